@@ -31,8 +31,11 @@ void prop_object_retain(prop_object *object)
     KASSERT(ncnt != 0);
 }
 
-/* Gives back one reference. A container that loses its last one is only put aside. */
-static void object_drop(prop_object *object, prop_container **dead)
+/*
+ * Gives back one reference. A container that loses its last one is only put aside. Only kinds whose
+ * objects are looked up to be shared have a lock.
+ */
+static void object_drop(prop_object *object, prop_container **dead) UNCHECKED_LOCKS
 {
     const prop_kind *kind = object->po_type;
     if (kind->lock)

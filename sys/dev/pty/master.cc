@@ -96,7 +96,6 @@ static bool has_output(const tty *tp) REQUIRES(tty_lock)
     return tp->t_outq.c_count > 0 && !(tp->t_state & TS_TTSTOP);
 }
 
-/* */
 static int pass_output(pt_softc *pti, clist *output, uio *uio) REQUIRES(tty_lock)
 {
     std::uint8_t piece[PIECE];

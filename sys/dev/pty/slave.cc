@@ -76,7 +76,6 @@ static void set_defaults(tty *tp) REQUIRES(tty_lock)
     ttsetwater(tp);
 }
 
-/* */
 static int wait_for_master(tty *tp) REQUIRES(tty_lock)
 {
     while (!(tp->t_state & TS_CARR_ON)) {
@@ -122,7 +121,7 @@ void shorten_queues(tty *tp)
 
 /*
  * What was put out belongs to the master, who reads it before he hears of the end. For what finds
- * no place here, the close waits until he has read it.
+ * no place here, the close waits as that of any terminal does: not long if nobody reads it.
  */
 static void leave_output(pt_softc *pti)
 {

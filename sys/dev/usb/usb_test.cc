@@ -263,12 +263,13 @@ KTEST(a_transfer_that_never_ends_is_ended)
     KCHECK(wake_disk());
 }
 
-/* A transfer that only an abort ends before all of it has come. */
-static void begin_read(unsigned sectors)
+/* A transfer that goes on until all has moved, or an abort ends it. */
+static void begin_transfer(bool in, unsigned sectors)
 {
-    send_command({0x28, 0, 0, 0, 0, 0, 0, 0, sectors, 0}, sectors * SECTOR, true);
-    usbd_setup_xfer(disk->in_xfer, nullptr, nullptr, sectors * SECTOR, 0, USBD_NO_TIMEOUT, nullptr);
-    KCHECK_EQ(usbd_transfer(disk->in_xfer), USBD_IN_PROGRESS);
+    usbd_xfer *xfer = in ? disk->in_xfer : disk->out_xfer;
+    send_command({in ? 0x28u : 0x2au, 0, 0, 0, 0, 0, 0, 0, sectors, 0}, sectors * SECTOR, in);
+    usbd_setup_xfer(xfer, nullptr, nullptr, sectors * SECTOR, 0, USBD_NO_TIMEOUT, nullptr);
+    KCHECK_EQ(usbd_transfer(xfer), USBD_IN_PROGRESS);
 }
 
 /* After an abort both sides begin anew. */
@@ -287,7 +288,7 @@ KTEST(a_transfer_is_cut_at_any_moment)
     char *data = kmem_alloc_array<char>(SECTORS * SECTOR);
     KREQUIRE(take_disk() && wake_disk());
     for (int round = 0; round < 60; round++) {
-        begin_read(SECTORS);
+        begin_transfer(true, SECTORS);
         delay(ktest_random() % (round % 2 ? 20000 : 600));
         usbd_abort_pipe(disk->in);
         recover_disk();
@@ -435,25 +436,33 @@ KTEST(a_controller_sleeps_and_wakes)
     }
 }
 
-/* The controller stopped between two endpoints, and does not move on from one that goes. */
+/*
+ * A controller that stops in the middle of a transfer has often just moved on to the endpoint
+ * behind that one, and does not leave it while that is closed. The one opened last is the first in
+ * line.
+ */
 KTEST(a_pipe_closes_while_its_controller_sleeps)
 {
     constexpr unsigned SECTORS = 128;
     KREQUIRE(take_disk() && wake_disk());
     device *ohci = device_find_by_xname("ohci0"), *ehci = device_find_by_xname("ehci0");
-    const std::uint8_t out = disk->out->up_endpoint->ue_edesc->bEndpointAddress;
     char *data = kmem_alloc_array<char>(SECTORS * SECTOR);
     for (int round = 0; round < 10; round++) {
-        begin_read(SECTORS);
+        const bool reads = round % 2;
+        usbd_pipe **busy = reads ? &disk->in : &disk->out, **idle = reads ? &disk->out : &disk->in;
+        usbd_xfer **xfer = reads ? &disk->out_xfer : &disk->in_xfer;
+        const std::uint8_t address = (*idle)->up_endpoint->ue_edesc->bEndpointAddress;
+
+        begin_transfer(reads, SECTORS);
         delay(ktest_random() % 2000);
         KCHECK(ohci ? ohci_suspend(ohci, nullptr) : ehci_suspend(ehci, nullptr));
-        usbd_abort_pipe(disk->in);
-        usbd_destroy_xfer(disk->out_xfer);
-        usbd_close_pipe(disk->out);
+        usbd_abort_pipe(*busy);
+        usbd_destroy_xfer(*xfer);
+        usbd_close_pipe(*idle);
         KCHECK(ohci ? ohci_resume(ohci, nullptr) : ehci_resume(ehci, nullptr));
-        KCHECK_EQ(usbd_open_pipe(&disk->dev->ud_ifaces[0], out, USBD_EXCLUSIVE, &disk->out),
+        KCHECK_EQ(usbd_open_pipe(&disk->dev->ud_ifaces[0], address, USBD_EXCLUSIVE, idle),
                   USBD_NORMAL_COMPLETION);
-        usbd_create_xfer(disk->out, UMASS_MAX_TRANSFER_SIZE, 0, 0, &disk->out_xfer);
+        usbd_create_xfer(*idle, UMASS_MAX_TRANSFER_SIZE, 0, 0, xfer);
         recover_disk();
         KCHECK_EQ(move_sectors(true, 0, SECTORS, data), 0);
     }

@@ -162,6 +162,22 @@ static void share_lock(socket *so, const socket *other) UNCHECKED_LOCKS
     mutex_enter(so->so_lock);
 }
 
+/* Its options are set before it is attached: the protocol may look at them. */
+static socket *new_socket(const socket_setup &setup, const protosw *pr) HAS_IT_ALONE
+{
+    socket *so = soget(true);
+
+    so->so_socktype = setup.type;
+    so->so_proto = pr;
+    so->so_sendfn = sosend;
+    so->so_recvfn = soreceive;
+    so->so_options = sooptions;
+    so->so_uinfo = uid_find(kauth_cred_geteuid(setup.l->l_cred));
+    so->so_creatorgid = kauth_cred_getegid(setup.l->l_cred);
+    so->so_creatorpid = proc_of(setup.l)->p_pid;
+    return so;
+}
+
 int socreate(const socket_setup &setup, socket **created)
 {
     kauth_cred *cred = setup.l->l_cred;
@@ -174,20 +190,12 @@ int socreate(const socket_setup &setup, socket **created)
     if (int error = find_protocol(setup, &pr))
         return error;
 
-    socket *so = soget(true);
-    so->so_socktype = setup.type;
-    so->so_proto = pr;
-    so->so_sendfn = sosend;
-    so->so_recvfn = soreceive;
-    so->so_uinfo = uid_find(kauth_cred_geteuid(cred));
-    so->so_creatorgid = kauth_cred_getegid(cred);
-    so->so_creatorpid = proc_of(setup.l)->p_pid;
+    socket *so = new_socket(setup, pr);
     if (setup.lock_of)
         share_lock(so, setup.lock_of);
 
     const int error = pr->pr_usrreqs->pr_attach(so, setup.protocol);
     KASSERT(solocked(so));
-    so->so_options |= sooptions;
     if (error) {
         KASSERT_TEXT(!so->so_pcb, "so->so_pcb == NULL");
         so->so_state |= SS_NOFDREF;

@@ -172,7 +172,7 @@ void tty_release(tty *);
 void ttycancel(tty *);
 
 int tty_get_qsize(int *size, int wanted); /* EINVAL */
-int tty_set_qsize(tty *, int size);       /* EBUSY, ENOMEM; never sleeps */
+int tty_set_qsize(tty *, int size);       /* EBUSY; ENOMEM at once */
 
 /* Operations of the ordinary line discipline. */
 int ttylopen(dev_t, tty *);

@@ -18,13 +18,14 @@ void extent_init()
     pool_init(&expool, {.name = "extent", .ipl = IPL_VM});
 }
 
-static void extent_lock(extent *ex)
+/* An early extent has no lock: nobody runs beside who uses it. */
+static void extent_lock(extent *ex) ACQUIRES(ex->ex_lock) UNCHECKED_LOCKS
 {
     if (!(ex->ex_flags & EXF_EARLY))
         mutex_enter(&ex->ex_lock);
 }
 
-static void extent_unlock(extent *ex) RELEASES(ex->ex_lock)
+static void extent_unlock(extent *ex) RELEASES(ex->ex_lock) UNCHECKED_LOCKS
 {
     if (!(ex->ex_flags & EXF_EARLY))
         mutex_exit(&ex->ex_lock);

@@ -159,6 +159,7 @@ void *pool_get(pool *pp, unsigned flags)
 
 /* The last item came back: the page is kept, unless the pool has more than it should. */
 static void page_became_empty(pool *pp, pool_item_header *ph, pool_page_list *removed)
+    REQUIRES(pp->pr_lock)
 {
     pp->pr_nidle++;
     if (pp->pr_nitems - pp->pr_itemsperpage >= pp->pr_minitems && pp->pr_npages > pp->pr_minpages &&

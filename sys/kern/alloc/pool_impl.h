@@ -54,12 +54,12 @@ pool_cache_totals pool_cache_count(const pool_cache *);
 /* pool_cache_put() of what is marked free already. */
 void pool_cache_return(pool_cache *, void *object);
 
-/* Pages. With `pr_lock` held. */
-int pool_grow(pool *, unsigned flags);
-void pool_catch_up(pool *);
-pool_item_header *pool_find_page(pool *, void *item);
-void pool_remove_page(pool *, pool_item_header *, pool_page_list *removed);
-void pool_choose_page(pool *);
+/* Pages. */
+int pool_grow(pool *pp, unsigned flags) REQUIRES(pp->pr_lock);
+void pool_catch_up(pool *pp) REQUIRES(pp->pr_lock);
+pool_item_header *pool_find_page(pool *pp, void *item) REQUIRES(pp->pr_lock);
+void pool_remove_page(pool *pp, pool_item_header *, pool_page_list *removed) REQUIRES(pp->pr_lock);
+void pool_choose_page(pool *pp) REQUIRES(pp->pr_lock);
 
 /* Without it. */
 void pool_return(pool *, void *item); /* pool_put() of what is marked free already */

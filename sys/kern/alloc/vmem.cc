@@ -68,7 +68,7 @@ vmem_btag_list *bt_hashhead(vmem *vm, vmem_addr_t start)
     return &vm->vm_hashlist[(hash >> 16 ^ hash) & vm->vm_hashmask];
 }
 
-static void insert_busy(vmem *vm, vmem_btag *bt)
+static void insert_busy(vmem *vm, vmem_btag *bt) REQUIRES(vm->vm_lock)
 {
     bt->bt_type = BT_TYPE_BUSY;
     bt_hashhead(vm, bt->bt_start)->push_front(bt);
@@ -78,7 +78,7 @@ static void insert_busy(vmem *vm, vmem_btag *bt)
     vm->vm_inuse += bt->bt_size;
 }
 
-static vmem_btag *find_busy(vmem *vm, vmem_addr_t start)
+static vmem_btag *find_busy(vmem *vm, vmem_addr_t start) REQUIRES(vm->vm_lock)
 {
     for (vmem_btag &bt : *bt_hashhead(vm, start))
         if (bt.bt_start == start)
@@ -204,7 +204,7 @@ static int await_space(vmem *vm, const placement &want, unsigned flags) REQUIRES
 
 /* Make [start, start + size) of a free range busy; the tags that are not needed stay set. */
 static void vmem_carve(vmem *vm, vmem_btag *bt, vmem_addr_t start, vmem_size_t size,
-                       vmem_btag **before, vmem_btag **busy)
+                       vmem_btag **before, vmem_btag **busy) REQUIRES(vm->vm_lock)
 {
     KASSERT(bt->bt_type == BT_TYPE_FREE);
     KASSERT(bt->bt_size >= size);
@@ -333,7 +333,7 @@ int vmem_alloc(vmem *vm, vmem_size_t size, unsigned flags, vmem_addr_t *address)
     return error;
 }
 
-static void vmem_merge(vmem *vm, vmem_btag *bt, vmem_btag *neighbour)
+static void vmem_merge(vmem *vm, vmem_btag *bt, vmem_btag *neighbour) REQUIRES(vm->vm_lock)
 {
     vmem_btag_list::remove(neighbour);
     vm->vm_seglist.remove(neighbour);

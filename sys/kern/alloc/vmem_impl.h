@@ -89,18 +89,17 @@ extern vmem *kmem_va_meta_arena;
 extern pool_of<vmem_btag> vmem_btag_pool;
 extern "C" pool_allocator pool_allocator_vmem_meta;
 
-/* Spare tags; all with `vm_lock` held, which only the last gives up for good. */
+/* Spare tags. */
 inline constexpr unsigned BT_MAXFREE = 64; /* kept by an arena */
 extern evcnt vmem_ev_static_bt_count, vmem_ev_static_bt_inuse;
 void vmem_tags_init();
-vmem_btag *bt_alloc(vmem *, unsigned flags); /* may drop the lock for a time */
-void bt_free(vmem *, vmem_btag *);
+vmem_btag *bt_alloc(vmem *vm, unsigned flags) REQUIRES(vm->vm_lock); /* drops it for a time */
+void bt_free(vmem *vm, vmem_btag *) REQUIRES(vm->vm_lock);
 void bt_freetrim(vmem *vm, unsigned limit) RELEASES(vm->vm_lock);
-void bt_refill(vmem *); /* without the lock */
+void bt_refill(vmem *vm) EXCLUDES(vm->vm_lock);
 
-/* With `vm_lock` held. */
-int vmem_add1(vmem *, vmem_addr_t, vmem_size_t, btag_type, unsigned flags);
-vmem_btag_list *bt_hashhead(vmem *, vmem_addr_t);
+int vmem_add1(vmem *vm, vmem_addr_t, vmem_size_t, btag_type, unsigned flags) REQUIRES(vm->vm_lock);
+vmem_btag_list *bt_hashhead(vmem *vm, vmem_addr_t) REQUIRES(vm->vm_lock);
 
 /* Gives every arena the hash table that suits it; also runs by itself, from time to time. */
 void vmem_rehash_arenas();

@@ -46,7 +46,7 @@ void bt_free(vmem *vm, vmem_btag *bt)
     vm->vm_nfreetags++;
 }
 
-static void take_static_tags(vmem *vm)
+static void take_static_tags(vmem *vm) REQUIRES(vm->vm_lock)
 {
     mutex_guard guard(vmem_btag_lock);
     while (vm->vm_nfreetags < BT_MINRESERVE) {

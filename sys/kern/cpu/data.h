@@ -96,18 +96,22 @@ struct run_queue_head {
 struct schedstate_percpu {
     kmutex *spc_mutex;
     kmutex *spc_lwplock;
-    lwp *spc_migrating; /* leaving for its target CPU */
+    lwp *spc_migrating WRITES_GUARDED_BY(spc_mutex); /* leaving for its target CPU */
     cpu_info *spc_nextpkg;
     int spc_psid;
     time_t spc_lastmod;
     unsigned spc_flags;
     int spc_schedticks;
     std::uint64_t spc_cp_time[CP_STATES];
-    int spc_ticks;       /* left of the time slice */
-    int spc_curpriority; /* of the running thread; 0 when idle */
-    int spc_maxpriority; /* best on the queue; 0 when empty */
-    unsigned spc_count;
-    lwp *spc_lone; /* the only one on the queue, if no list has it; see kern/sched/runq.h */
-    std::uint32_t spc_bitmap[PRI_COUNT / 32];
+    int spc_ticks; /* left of the time slice */
+
+    /* Of the running thread, 0 when idle; only the CPU itself changes it, like its flags. */
+    int spc_curpriority;
+
+    int spc_maxpriority WRITES_GUARDED_BY(spc_mutex); /* best on the queue; 0 when empty */
+    unsigned spc_count WRITES_GUARDED_BY(spc_mutex);
+    /* The only one on the queue, if no list has it; see kern/sched/runq.h. */
+    lwp *spc_lone WRITES_GUARDED_BY(spc_mutex);
+    std::uint32_t spc_bitmap[PRI_COUNT / 32] WRITES_GUARDED_BY(spc_mutex);
     run_queue_head *spc_queue;
 };

@@ -183,6 +183,7 @@ int rnd_lock_sources(int flags)
     while (e.sourcelock) {
         if (!(flags & ENTROPY_EXTRACT_WAIT))
             return EWOULDBLOCK;
+        KASSERT(mutex_owned(&e.lock)); /* a cold system does not wait */
         if (!(flags & ENTROPY_EXTRACT_INTR))
             cv_wait(&e.sourcelock_cv, &e.lock);
         else if (int error = cv_wait_sig(&e.sourcelock_cv, &e.lock))
@@ -202,7 +203,8 @@ void rnd_unlock_sources()
         cv_signal(&e.sourcelock_cv);
 }
 
-int entropy_request(std::size_t bytes, int flags)
+/* The sources are asked without the lock, which nobody has while the system is cold. */
+int entropy_request(std::size_t bytes, int flags) UNCHECKED_LOCKS
 {
     entropy_state &e = entropy_global;
     if (int error = rnd_lock_sources(flags))

@@ -242,12 +242,12 @@ void exec_show_process(lwp *l, bool is_spawn)
 
     if (!is_spawn && (p->p_slflag & PSL_TRACED)) {
         mutex_enter(&proc_lock);
-        mutex_enter(p->p_lock);
+        mutex_enter(curproc()->p_lock);
         eventswitch(TRAP_EXEC, 0, 0); /* releases both */
     }
     if (p->p_sflag & PS_STOPEXEC) {
         mutex_guard guard(*p->p_lock);
-        stop_for_a_look(l);
+        stop_for_a_look(p);
     }
 }
 
@@ -256,6 +256,7 @@ int execve_runproc(lwp *l, execve_data *data)
     proc *p = l->l_proc;
 
     KASSERT(rw_lock_held(&exec_lock));
+    KASSERT(rw_write_held(&p->p_reflock));
     KASSERT(data != NULL);
     KASSERT(p->p_nlwps == 1);
     const int error = replace_program(l, data);

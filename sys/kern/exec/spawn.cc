@@ -302,7 +302,7 @@ static int copy_actions(const proc *p, user_ptr<const posix_spawn_file_actions_t
         mutex_exit(&proc_lock);
         return;
     }
-    mutex_enter(p->p_lock);
+    mutex_enter(curproc()->p_lock);
     eventswitch(TRAP_CHLD, PTRACE_POSIX_SPAWN, child); /* releases both locks */
 }
 

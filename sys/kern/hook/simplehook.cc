@@ -50,37 +50,47 @@ static void check_established(const simplehook *l, const simplehook_entry *hook)
 }
 
 /*
- * With hl_mutex held, which is released. The runner clears hl_cvlock under the very lock
- * that the waiter sleeps with, so neither can miss the other.
+ * Until the hook that runs has returned. The runner clears hl_cvlock under the very lock that the
+ * waiter sleeps with, so neither can miss the other.
  */
-static void wait_for_running(simplehook *l, kmutex *lock)
+static void wait_for_running(simplehook *l) REQUIRES(l->hl_mutex)
 {
     KASSERT(l->hl_cvlock == NULL);
-    l->hl_cvlock = lock ? lock : &l->hl_mutex;
-    if (lock)
-        mutex_exit(&l->hl_mutex);
+    l->hl_cvlock = &l->hl_mutex;
     while (l->hl_cvlock)
-        cv_wait(&l->hl_waitcv, lock ? lock : &l->hl_mutex);
-    if (!lock)
-        mutex_exit(&l->hl_mutex);
+        cv_wait(&l->hl_waitcv, &l->hl_mutex);
 }
 
-/* With hl_mutex held; released and taken again when the waiter has another lock. */
+/* The same for who has a lock that the hook may need. */
+static void wait_with_lock(simplehook *l, kmutex *lock) RELEASES(l->hl_mutex)
+{
+    KASSERT(l->hl_cvlock == NULL);
+    KASSERT(mutex_owned(lock));
+    l->hl_cvlock = lock;
+    mutex_exit(&l->hl_mutex);
+    while (l->hl_cvlock)
+        cv_wait(&l->hl_waitcv, lock);
+}
+
+static void wake_waiter(simplehook *l)
+{
+    l->hl_cvlock = nullptr;
+    cv_broadcast(&l->hl_waitcv);
+}
+
 static void release_waiter(simplehook *l) REQUIRES(l->hl_mutex)
 {
     kmutex *lock = l->hl_cvlock;
-    bool other = lock != &l->hl_mutex;
 
-    if (other) {
-        mutex_exit(&l->hl_mutex);
-        mutex_enter(lock);
+    if (lock == &l->hl_mutex) {
+        wake_waiter(l);
+        return;
     }
-    l->hl_cvlock = nullptr;
-    cv_broadcast(&l->hl_waitcv);
-    if (other) {
-        mutex_exit(lock);
-        mutex_enter(&l->hl_mutex);
-    }
+    mutex_exit(&l->hl_mutex);
+    mutex_enter(lock);
+    wake_waiter(l);
+    mutex_exit(lock);
+    mutex_enter(&l->hl_mutex);
 }
 
 void simplehook_disestablish(simplehook *l, simplehook_entry *hook, kmutex *lock)
@@ -96,10 +106,14 @@ void simplehook_disestablish(simplehook *l, simplehook_entry *hook, kmutex *lock
     }
     hook->hk_fn = nullptr;
     hook->hk_arg = nullptr;
-    if (l->hl_running == hook && l->hl_runner != curlwp)
-        wait_for_running(l, lock);
-    else
-        mutex_exit(&l->hl_mutex);
+    if (l->hl_running == hook && l->hl_runner != curlwp) {
+        if (lock) {
+            wait_with_lock(l, lock);
+            return;
+        }
+        wait_for_running(l);
+    }
+    mutex_exit(&l->hl_mutex);
 }
 
 static void simplehook_run(simplehook *l, simplehook_entry *hook) REQUIRES(l->hl_mutex)

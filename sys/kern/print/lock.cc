@@ -14,7 +14,8 @@ void kprintf_init()
     kprintf_inited = true;
 }
 
-void kprintf_lock()
+/* A panic that came under this very lock goes on without it. */
+void kprintf_lock() UNCHECKED_LOCKS
 {
     if (kprintf_inited && !output_lock(kprintf_mtx))
         passed++;

@@ -213,19 +213,23 @@ static void filt_logrdetach(knote *kn)
     selremove_knote(&log_selp, kn);
 }
 
-/* Who posts new text holds the lock. */
-static int filt_logread(knote *kn, long hint)
+static int tell_unread(knote *kn) REQUIRES(log_lock)
 {
-    const bool locked = hint & NOTE_SUBMIT;
-
-    if (!locked)
-        mutex_spin_enter(&log_lock);
     const std::size_t unread = msgbuf_unread();
-    if (!locked)
-        mutex_spin_exit(&log_lock);
+
     if (unread > 0)
         kn->kn_kevent.data = unread;
     return unread > 0;
+}
+
+static int filt_logread(knote *kn, long hint)
+{
+    if (hint & NOTE_SUBMIT) { /* from who posts new text */
+        KASSERT(mutex_owned(&log_lock));
+        return tell_unread(kn);
+    }
+    mutex_spin_guard guard(log_lock);
+    return tell_unread(kn);
 }
 
 static constexpr filterops logread_filtops = {

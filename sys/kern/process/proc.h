@@ -119,7 +119,7 @@ struct proc_own {
     kmutex *p_lock;
     kcondvar p_waitcv; /* waits for its children */
     kcondvar p_lwpcv;  /* waits for, and between, its threads */
-    kauth_cred *p_cred;
+    kauth_cred *p_cred WRITES_GUARDED_BY(p_lock);
     filedesc *p_fd;
     cwdinfo *p_cwdi;
     pstats *p_stats;
@@ -130,23 +130,23 @@ struct proc_own {
     unsigned p_mqueue_cnt GUARDED_BY(proc_lock); /* files of message queues that it opened */
     specificdata_reference p_specdataref;
     int p_exitsig;
-    unsigned p_flag;
-    unsigned p_sflag;
-    unsigned p_slflag;
+    unsigned p_flag WRITES_GUARDED_BY(p_lock);
+    unsigned p_sflag WRITES_GUARDED_BY(p_lock);
+    unsigned p_slflag WRITES_GUARDED_BY(p_lock);
     unsigned p_lflag WRITES_GUARDED_BY(proc_lock);
-    unsigned p_stflag;
-    std::uint8_t p_stat;
+    unsigned p_stflag WRITES_GUARDED_BY(p_stmutex);
+    std::uint8_t p_stat WRITES_GUARDED_BY(p_lock);
     bool p_trace_enabled;
     pid_t p_pid;
     list_link<proc> p_pglist GUARDED_BY(proc_lock);
     proc *p_pptr GUARDED_BY(proc_lock);
-    pid_t p_ppid;
+    pid_t p_ppid WRITES_GUARDED_BY(proc_lock);
     list_link<proc> p_sibling GUARDED_BY(proc_lock);
     list<proc, &proc_own::p_sibling> p_children GUARDED_BY(proc_lock);
     list<lwp, lwp_link::sibling> p_lwps GUARDED_BY(p_lock);
     ras *p_raslist;
-    std::uint16_t p_xsig;
-    std::uint16_t p_acflag;
+    std::uint16_t p_xsig WRITES_GUARDED_BY(p_lock);
+    std::uint16_t p_acflag WRITES_GUARDED_BY(p_lock);
     proc_md p_md;
     vaddr_t p_stackbase;
     kmutex p_auxlock;
@@ -159,24 +159,26 @@ kmutex *lock_around(const void *part);
 
 /* Zeroes in a new process. */
 struct proc_fresh {
-    int p_nlwps;
+    int p_nlwps WRITES_GUARDED_BY(lock_around(this));
     int p_nzlwps GUARDED_BY(lock_around(this));
-    int p_nrlwps; /* running or sleeping, not stopped */
+    int p_nrlwps WRITES_GUARDED_BY(lock_around(this)); /* running or sleeping, not stopped */
     int p_nlwpwait GUARDED_BY(lock_around(this));
     int p_ndlwps GUARDED_BY(lock_around(this));
     unsigned p_nstopchild GUARDED_BY(proc_lock);
     unsigned p_waited GUARDED_BY(proc_lock);
-    lwp *p_zomblwp; /* a detached one whose record the next thread takes over */
-    lwp *p_vforklwp;
+    /* A detached one whose record the next thread takes over. */
+    lwp *p_zomblwp WRITES_GUARDED_BY(lock_around(this));
+    lwp *p_vforklwp WRITES_GUARDED_BY(proc_lock);
     void *p_sched_info;
-    unsigned p_estcpu;
+    unsigned p_estcpu WRITES_GUARDED_BY(lock_around(this));
     unsigned p_estcpu_inherited;
     unsigned p_forktime;
-    std::uint32_t p_pctcpu;
-    std::uint64_t p_xcputime; /* run time, in seconds, at which the next SIGXCPU is due */
+    std::uint32_t p_pctcpu WRITES_GUARDED_BY(lock_around(this));
+    /* Run time, in seconds, at which the next SIGXCPU is due. */
+    std::uint64_t p_xcputime WRITES_GUARDED_BY(lock_around(this));
     proc *p_opptr GUARDED_BY(proc_lock);
     ptimers *p_timers;
-    bintime p_rtime;
+    bintime p_rtime WRITES_GUARDED_BY(lock_around(this));
     std::uint64_t p_uticks;
     std::uint64_t p_sticks;
     std::uint64_t p_iticks;
@@ -189,7 +191,7 @@ struct proc_fresh {
     const execsw *p_execsw;
     void *p_klist;
     list<lwp, lwp_link::sigwaiter> p_sigwaiters GUARDED_BY(lock_around(this));
-    sigpend p_sigpend;
+    sigpend p_sigpend WRITES_GUARDED_BY(lock_around(this));
     lcproc *p_lwpctl;
     pid_t p_oppid GUARDED_BY(proc_lock);
     char *p_path;
@@ -197,10 +199,10 @@ struct proc_fresh {
 
 /* Taken over from the parent. */
 struct proc_inherited {
-    sigctx p_sigctx;
-    std::uint8_t p_nice;
+    sigctx p_sigctx WRITES_GUARDED_BY(lock_around(this));
+    std::uint8_t p_nice WRITES_GUARDED_BY(lock_around(this));
     char p_comm[17];
-    pgrp *p_pgrp;
+    pgrp *p_pgrp WRITES_GUARDED_BY(proc_lock);
     vaddr_t p_psstrp;
     unsigned p_pax;
     int p_xexit;
@@ -252,12 +254,11 @@ void proc_sessrele(session *) RELEASES(proc_lock);
 int pgid_in_session(proc *, pid_t); /* EPERM, EINVAL; a negative number: that process's group */
 
 /*
- * Changing the current process's credential: enter returns with p_lock held, leave releases
- * it, installs the new one and frees the old one. `setid`: the process is marked as one that
- * has changed its identity.
+ * Changing the current process's credential: leaving installs the new one and frees the old one.
+ * `setid`: the process is marked as one that has changed its identity.
  */
-void proc_crmod_enter();
-void proc_crmod_leave(kauth_cred *wanted, kauth_cred *old, bool setid);
+void proc_crmod_enter() ACQUIRES(curproc()->p_lock);
+void proc_crmod_leave(kauth_cred *wanted, kauth_cred *old, bool setid) RELEASES(curproc()->p_lock);
 
 /*
  * A process that the thread may see; -1: its own. Any other one is returned with its p_lock

@@ -76,8 +76,8 @@ void sched_schedclock(lwp *l)
     if (l->l_class != SCHED_OTHER)
         return;
     KASSERT_TEXT(curcpu()->ci_data.cpu_onproc != curcpu()->ci_data.cpu_idlelwp, "!CURCPU_IDLE_P()");
-    l->l_estcpu = cap_estcpu(l->l_estcpu + ESTCPU_TICK);
     lwp_lock(l);
+    l->l_estcpu = cap_estcpu(l->l_estcpu + ESTCPU_TICK);
     resetpriority(l);
     lwp_unlock(l);
 }
@@ -108,7 +108,9 @@ void sched_tick(cpu_info *ci)
     spc->spc_ticks = sched_rrticks;
     if (!l)
         return;
+    lwp_lock(l);
     updatertime(l, cpu_counter32());
+    lwp_unlock(l);
 
     int priority = PRI_SHARE;
     if (l != ci->ci_data.cpu_idlelwp) {
@@ -174,7 +176,7 @@ void sched_proc_exit(proc *parent, proc *child)
     lwp_unlock(payer);
 }
 
-void sched_lwp_fork(lwp *parent, lwp *child)
+void sched_lwp_fork(lwp *parent, lwp *child) HAS_IT_ALONE
 {
     child->l_estcpu = parent->l_estcpu;
 }

@@ -29,6 +29,7 @@ static void prepare(int sched_class)
          {.l_proc = &process}},
         {.l_class = sched_class, .l_syncobj = &sched_syncobj},
     };
+    idle.l_mutex = thread.l_mutex;
 }
 
 KTEST(priority_is_what_use_and_niceness_leave)

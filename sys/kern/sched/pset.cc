@@ -76,9 +76,12 @@ static int kern_pset_destroy(psetid_t psid)
             ci->ci_schedstate.spc_psid = PS_NONE;
     {
         mutex_guard process_guard(proc_lock);
-        for (lwp &l : alllwp)
+        for (lwp &l : alllwp) {
+            lwp_lock(&l);
             if (l.l_psid == psid)
                 l.l_psid = PS_NONE;
+            lwp_unlock(&l);
+        }
     }
     psets[psid - 1] = false;
     psets_count--;
@@ -118,6 +121,15 @@ static bool is_last_default_cpu(const cpu_info *ci)
     return true;
 }
 
+/* Does the thread ask for the CPU itself? */
+static bool is_bound_to(lwp *l, const cpu_info *ci)
+{
+    lwp_lock(l);
+    const bool bound = l->l_affinity && kcpuset_isset(l->l_affinity, ci->ci_data.cpu_index);
+    lwp_unlock(l);
+    return bound;
+}
+
 static int assign_cpu(cpu_info *ci, psetid_t psid)
 {
     schedstate_percpu *spc = &ci->ci_schedstate;
@@ -128,8 +140,8 @@ static int assign_cpu(cpu_info *ci, psetid_t psid)
         return EBUSY;
 
     mutex_guard guard(proc_lock);
-    for (const lwp &l : alllwp)
-        if (l.l_affinity && kcpuset_isset(l.l_affinity, ci->ci_data.cpu_index))
+    for (lwp &l : alllwp)
+        if (is_bound_to(&l, ci))
             return EPERM;
     spc->spc_psid = psid;
     for (lwp &l : alllwp) {

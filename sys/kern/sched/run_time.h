@@ -8,16 +8,16 @@
 #include "kern/thread/lwp.h"
 #include "machine/cpu_counter.h"
 
-/* Charge the thread for the time until now; under its lock. The idle thread's counts for nobody. */
-inline void updatertime(lwp *l, std::uint32_t now)
+/* Charge the thread for the time until now. The idle thread's counts for nobody. */
+inline void updatertime(lwp *l, std::uint32_t now) REQUIRES(l)
 {
     if ((l->l_flag & LW_IDLE) == 0)
         l->l_rtime += now - l->l_stime;
     l->l_stime = now;
 }
 
-/* All its time, for a thread that is locked. Of a soft interrupt only what is measured counts. */
-inline bintime lwp_run_time(const lwp *l)
+/* All its time. Of a soft interrupt only what is measured counts. */
+inline bintime lwp_run_time(const lwp *l) REQUIRES(l)
 {
     std::uint64_t counts = l->l_rtime;
 

@@ -26,8 +26,8 @@ void sched_unsleep(lwp *l, bool)
 }
 
 /* Change what the effective priority is made of, where the thread stands by it. */
-template <class Change>
-static void runq_reprioritise(lwp *l, Change change) REQUIRES(l)
+template <void (*change)(lwp *, int)>
+static void runq_reprioritise(lwp *l, int priority) REQUIRES(l)
 {
     cpu_info *ci = l->l_cpu;
     schedstate_percpu *spc = &ci->ci_schedstate;
@@ -36,39 +36,46 @@ static void runq_reprioritise(lwp *l, Change change) REQUIRES(l)
     if (l->l_stat == LSRUN) {
         KASSERT_TEXT(lwp_locked(l, spc->spc_mutex), "lwp_locked(l, ci->ci_schedstate.spc_mutex)");
         sched_dequeue(l);
-        change();
+        change(l, priority);
         sched_enqueue(l);
         sched_resched_lwp(l, false);
     } else if (l->l_stat == LSONPROC) {
         KASSERT_TEXT(lwp_locked(l, spc->spc_lwplock),
                      "lwp_locked(l, ci->ci_schedstate.spc_lwplock)");
-        change();
+        change(l, priority);
         mutex_spin_enter(spc->spc_mutex);
         if (l == ci->ci_data.cpu_onproc)
             spc->spc_curpriority = lwp_eprio(l);
         sched_resched_cpu(ci, spc->spc_maxpriority, false);
         mutex_spin_exit(spc->spc_mutex);
     } else {
-        change();
+        change(l, priority);
     }
+}
+
+static void set_own_priority(lwp *l, int priority) REQUIRES(l)
+{
+    l->l_priority = priority;
+}
+
+static void set_ceiling(lwp *l, int priority) REQUIRES(l)
+{
+    l->l_protectprio = l->l_auxprio = priority;
 }
 
 void sched_changepri(lwp *l, int priority)
 {
-    runq_reprioritise(l, [=] { l->l_priority = priority; });
+    runq_reprioritise<set_own_priority>(l, priority);
 }
 
 void sched_lendpri(lwp *l, int priority)
 {
-    runq_reprioritise(l, [=] {
-        l->l_inheritedprio = priority;
-        l->l_auxprio = l->l_protectprio > priority ? l->l_protectprio : priority;
-    });
+    runq_reprioritise<lwp_set_loan>(l, priority);
 }
 
 void sched_protectpri(lwp *l, int priority)
 {
-    runq_reprioritise(l, [=] { l->l_protectprio = l->l_auxprio = priority; });
+    runq_reprioritise<set_ceiling>(l, priority);
 }
 
 /* Back to work. Its lock is another one then; the caller has the old one. */

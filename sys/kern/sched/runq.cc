@@ -73,7 +73,7 @@ static bool goes_first(const lwp *l)
     }
 }
 
-static void runq_link(schedstate_percpu *spc, lwp *l, int priority)
+static void runq_link(schedstate_percpu *spc, lwp *l, int priority) REQUIRES(spc->spc_mutex)
 {
     run_queue &queue = run_queue_of(spc, priority);
     std::uint32_t &word = spc->spc_bitmap[priority >> BITMAP_SHIFT];
@@ -109,7 +109,7 @@ static int best_priority(const schedstate_percpu *spc, int last)
     return 0;
 }
 
-static void runq_unlink(schedstate_percpu *spc, lwp *l, int priority)
+static void runq_unlink(schedstate_percpu *spc, lwp *l, int priority) REQUIRES(spc->spc_mutex)
 {
     run_queue &queue = run_queue_of(spc, priority);
 

@@ -12,12 +12,11 @@
 
 extern "C" {
 /* For a queue with more than one thread, or with one that is left of them. */
-void runq_put_listed(schedstate_percpu *, lwp *, int priority);
-lwp *runq_take_listed(schedstate_percpu *);
+void runq_put_listed(schedstate_percpu *spc, lwp *, int priority) REQUIRES(spc->spc_mutex);
+lwp *runq_take_listed(schedstate_percpu *spc) REQUIRES(spc->spc_mutex);
 }
 
-/* With the queue locked. */
-inline void runq_put(schedstate_percpu *spc, lwp *l, int priority)
+inline void runq_put(schedstate_percpu *spc, lwp *l, int priority) REQUIRES(spc->spc_mutex)
 {
     KASSERT_TEXT(unsigned(priority) < PRI_COUNT, "prio < PRI_COUNT");
 
@@ -30,7 +29,7 @@ inline void runq_put(schedstate_percpu *spc, lwp *l, int priority)
 }
 
 /* The best thread, which is off the queue then, or null. */
-inline lwp *runq_take(schedstate_percpu *spc)
+inline lwp *runq_take(schedstate_percpu *spc) REQUIRES(spc->spc_mutex)
 {
     lwp *l = spc->spc_lone;
 

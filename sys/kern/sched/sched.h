@@ -47,10 +47,10 @@ void sched_resched_cpu(cpu_info *ci, int priority, bool unlock)
 void sched_resched_lwp(lwp *l, bool unlock) REQUIRES(l);
 
 /* The policy. */
-void resetpriority(lwp *);
+void resetpriority(lwp *l) REQUIRES(l);
 void sched_schedclock(lwp *); /* a tick of the scheduler's clock is charged to it */
 void sched_tick(cpu_info *);  /* the time slice is over */
-void sched_setrunnable(lwp *);
+void sched_setrunnable(lwp *l) REQUIRES(l);
 void sched_nice(proc *p, int nice) REQUIRES(p->p_lock); /* 20 is neutral */
 void sched_proc_fork(proc *parent, proc *child);
 void sched_proc_exit(proc *parent, proc *child);

@@ -295,7 +295,8 @@ static void softint_execute(lwp *l, int ipl)
     panic("softint screwup");
 }
 
-void softint_dispatch(lwp *interrupted, int ipl)
+/* The level's thread has no lock to take: it idles, and interrupts stay out but in handlers. */
+void softint_dispatch(lwp *interrupted, int ipl) UNCHECKED_LOCKS
 {
     lwp *l = curlwp;
     const bool timing = softint_timing;

@@ -5,6 +5,9 @@
  * it belongs, chooses the next and calls cpu_switchto(). The second runs in the next thread,
  * when its own earlier call returns: it releases the lock that the first thread left behind.
  *
+ * Both run queue and current thread are locked in the first half, and with the queue every thread
+ * on it, which the tool that checks locks cannot know.
+ *
  * From the first half to the end of the second the CPU counts one spin mutex as held, so that
  * interrupts stay out until the next thread has its own level back.
  */
@@ -21,7 +24,7 @@
 #include "uvm/pmap/pmap.h"
 
 /* Null if there is nobody, or somebody whom the idle thread has to move to another CPU first. */
-static inline lwp *sched_nextlwp(schedstate_percpu *spc)
+static inline lwp *sched_nextlwp(schedstate_percpu *spc) UNCHECKED_LOCKS
 {
     const int priority = spc->spc_maxpriority;
     lwp *next = (spc->spc_migrating != nullptr) ? nullptr : runq_take(spc);
@@ -60,7 +63,7 @@ static inline lwp *choose_next_lwp(cpu_info *ci)
 }
 
 /* The thread stays runnable: it goes to the run queue, and may come straight back. */
-[[gnu::noinline]] static lwp *make_way(lwp *l, cpu_info *ci)
+[[gnu::noinline]] static lwp *make_way(lwp *l, cpu_info *ci) UNCHECKED_LOCKS
 {
     schedstate_percpu *spc = &ci->ci_schedstate;
     const int priority = lwp_eprio(l);
@@ -79,7 +82,7 @@ static inline lwp *choose_next_lwp(cpu_info *ci)
 }
 
 /* The time so far is the current thread's, and what follows the next one's. */
-static inline void switch_time(lwp *l, lwp *next)
+static inline void switch_time(lwp *l, lwp *next) UNCHECKED_LOCKS
 {
     const std::uint32_t now = cpu_counter32();
     const unsigned ticks = getticks();
@@ -103,7 +106,7 @@ static inline void switch_time(lwp *l, lwp *next)
 }
 
 /* The end of the first half: of the locks, only the thread's own one stays held. */
-static inline void switch_leave(lwp *l, cpu_info *ci)
+static inline void switch_leave(lwp *l, cpu_info *ci) REQUIRES(l)
 {
     schedstate_percpu *spc = &ci->ci_schedstate;
 

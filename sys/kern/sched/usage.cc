@@ -17,7 +17,7 @@ static constexpr unsigned cexp[3] = {1884, 2014, 2036};
 static constexpr unsigned LOAD_INTERVAL = 5; /* seconds */
 static constexpr unsigned XCPU_INTERVAL = 5; /* seconds between two warnings */
 
-static void sched_lwp_stats(lwp *l)
+static void sched_lwp_stats(lwp *l) REQUIRES(l)
 {
     if (l->l_stat == LSSLEEP || l->l_stat == LSSTOP || l->l_stat == LSSUSPENDED)
         l->l_slptime++;
@@ -64,13 +64,12 @@ static std::int64_t visit_thread(lwp *l, unsigned clock, unsigned *runnable)
     l->l_swtime++;
     sched_lwp_stats(l);
     *runnable += is_load(l);
-    lwp_unlock(l);
-
     l->l_pctcpu = decay_share(l->l_pctcpu);
     if (l->l_slptime == 0) {
         unsigned ticks = atomic_swap_uint(&l->l_cpticks, 0);
         l->l_pctcpu += (FSCALE - ccpu) * ((ticks << FSHIFT) / clock) >> FSHIFT;
     }
+    lwp_unlock(l);
     return seconds;
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "abi/types.h"
+#include "kern/base/annotations.h"
 
 struct lwp;
 struct proc;
@@ -23,9 +24,9 @@ extern unsigned sched_pstats_ticks;
 
 void sched_pstats(); /* once a second */
 
-/* The signal that a process gets for having run so many seconds, or 0; under p_lock. */
-int sched_limit_signal(proc *, std::uint64_t seconds);
+/* The signal that a process gets for having run so many seconds, or 0. */
+int sched_limit_signal(proc *p, std::uint64_t seconds) REQUIRES(p->p_lock);
 
 /* The policy's part of a thread's second; `batch`: it ran more than it slept, again. */
-void sched_pstats_hook(lwp *, bool batch);
+void sched_pstats_hook(lwp *l, bool batch) REQUIRES(l);
 }

@@ -15,16 +15,14 @@
 #include <utility>
 
 /* What the debugger said instead of the signal that it was shown; 0: nothing, or not for us. */
-static int sigchecktrace()
+static int sigchecktrace(proc *p) REQUIRES(p->p_lock)
 {
-    lwp *l = curlwp;
-    proc *p = l->l_proc;
 
     if (sigismember(&p->p_sigpend.sp_set, SIGKILL) || (p->p_slflag & PSL_TRACED) == 0 ||
         p->p_xsig == 0 || is_stopping(p))
         return 0;
     const int sig = p->p_xsig;
-    if (sigismember(&l->l_sigmask, sig))
+    if (sigismember(&curlwp->l_sigmask, sig))
         return 0;
     p->p_xsig = 0;
     return sig;
@@ -56,11 +54,10 @@ static int choose_signal(lwp *l, sigpend **from)
     return 0;
 }
 
-/* For the trace of what the process does. Gives up p_lock for a while. */
-static void trace_signal(lwp *l, int sig, const sigset_t *mask, const ksiginfo *ksi)
+/* For the trace of what the process does. The lock is given up meanwhile. */
+static void trace_signal(proc *p, int sig, const sigset_t *mask, const ksiginfo *ksi)
+    REQUIRES(p->p_lock)
 {
-    proc *p = l->l_proc;
-
     if (!ktrace_on)
         return;
     const auto handler = reinterpret_cast<vaddr_t>(action_of(p, sig).sd_sigact.sa_handler);
@@ -73,14 +70,16 @@ void trace_own_signal(lwp *l, const ksiginfo *ksi)
 {
     if (!ktrace_on)
         return;
-    mutex_guard guard(*l->l_proc->p_lock);
-    trace_signal(l, ksi->ksi_info._signo, &l->l_sigmask, ksi);
+    proc *p = l->l_proc;
+    mutex_guard guard(*p->p_lock);
+    trace_signal(p, ksi->ksi_info._signo, &l->l_sigmask, ksi);
 }
 
 /* Let the debugger see the signal, with what is known of it. */
-static void show_debugger(lwp *l, sigpend *from, int sig)
+static void show_debugger(proc *p, sigpend *from, int sig) REQUIRES(p->p_lock)
 {
-    sigctx &context = l->l_proc->p_sigctx;
+    const lwp *l = curlwp;
+    sigctx &context = p->p_sigctx;
     const ksiginfo *ksi = sigpeek(from, sig);
 
     context.ps_lwp = ksi ? ksi->ksi_lid : from == &l->l_sigpend ? l->l_lid : 0;
@@ -107,9 +106,8 @@ enum class verdict { act, drop, stopped };
 } // namespace
 
 /* A signal without a handler. */
-[[gnu::noinline]] static verdict judge_default(lwp *l, int sig, sigpend *from)
+[[gnu::noinline]] static verdict judge_default(proc *p, int sig, sigpend *from) REQUIRES(p->p_lock)
 {
-    proc *p = l->l_proc;
     const std::uint32_t prop = sigprop[sig];
 
     if (p->p_pid <= 1) {
@@ -122,33 +120,29 @@ enum class verdict { act, drop, stopped };
         sigget(from, nullptr, sig, nullptr);
         p->p_xsig = sig;
         p->p_sflag &= ~PS_CONTINUED;
-        sigswitch(PS_NOCLDSTOP, sig, false);
-        mutex_enter(p->p_lock);
+        sigswitch(p, PS_NOCLDSTOP, sig);
         return verdict::stopped;
     }
     return prop & SIGP_IGNORE ? verdict::drop : verdict::act;
 }
 
-static verdict judge_signal(lwp *l, int sig, sigpend *from)
+static verdict judge_signal(proc *p, int sig, sigpend *from) REQUIRES(p->p_lock)
 {
-    const sigact_sigdesc &action = action_of(l->l_proc, sig);
+    const sigact_sigdesc &action = action_of(p, sig);
 
     if (sig_is_default(action))
-        return judge_default(l, sig, from);
+        return judge_default(p, sig, from);
     return sig_is_ignored(action) ? verdict::drop : verdict::act;
 }
 
 /* The debugger decides about the signal, and may put another one in its place. */
-[[gnu::noinline]] static int ask_debugger(lwp *l, int sig, sigpend *from)
+[[gnu::noinline]] static int ask_debugger(proc *p, int sig, sigpend *from) REQUIRES(p->p_lock)
 {
-    proc *p = l->l_proc;
-
-    show_debugger(l, from, sig);
+    show_debugger(p, from, sig);
     sigget(from, nullptr, sig, nullptr);
     p->p_xsig = sig;
-    sigswitch(0, sig, false);
-    mutex_enter(p->p_lock);
-    return sigchecktrace();
+    sigswitch(p, 0, sig);
+    return sigchecktrace(p);
 }
 
 int issignal(lwp *l)
@@ -160,11 +154,10 @@ int issignal(lwp *l)
         sigpend *from = nullptr;
 
         if (is_stopping(p)) {
-            sigswitch_unlock_and_switch_away(l);
-            mutex_enter(p->p_lock);
+            sigswitch_unlock_and_switch_away(p);
             continue;
         }
-        int sig = sigchecktrace();
+        int sig = sigchecktrace(p);
         if (sig == 0 && (sig = choose_signal(l, &from)) == 0) {
             lwp_lock(l);
             l->l_flag &= ~LW_PENDSIG;
@@ -181,11 +174,11 @@ int issignal(lwp *l)
             continue;
         }
         if (traced && from && sig != SIGKILL && stops_for_debugger(p)) {
-            if ((sig = ask_debugger(l, sig, from)) == 0)
+            if ((sig = ask_debugger(p, sig, from)) == 0)
                 continue;
             from = nullptr;
         }
-        switch (judge_signal(l, sig, from)) {
+        switch (judge_signal(p, sig, from)) {
         case verdict::act:
             l->l_sigpendset = from;
             return sig;
@@ -199,12 +192,12 @@ int issignal(lwp *l)
     }
 }
 
-static void get_info(lwp *l, int sig, ksiginfo *ksi)
+static void get_info(proc *p, int sig, ksiginfo *ksi) REQUIRES(p->p_lock)
 {
-    sigctx &context = l->l_proc->p_sigctx;
+    sigctx &context = p->p_sigctx;
 
-    if (l->l_sigpendset) {
-        sigget(l->l_sigpendset, ksi, sig, nullptr);
+    if (curlwp->l_sigpendset) {
+        sigget(curlwp->l_sigpendset, ksi, sig, nullptr);
         return;
     }
     /* The debugger chose this signal: perhaps the one that the process had stopped for. */
@@ -237,10 +230,11 @@ void postsig(int sig)
     ksiginfo ksi;
 
     KASSERT(sig != 0);
+    KASSERT(mutex_owned(p->p_lock));
     l->l_sigrestore = false;
     l->l_ru.ru_nsignals++;
-    get_info(l, sig, &ksi);
-    trace_signal(l, sig, &back, &ksi);
+    get_info(p, sig, &ksi);
+    trace_signal(p, sig, &back, &ksi);
     if (does_nothing(action, sig))
         return; /* another thread has changed its mind while the record was written */
     if (sig_is_default(action))
@@ -342,7 +336,8 @@ void trapsignal(lwp *l, ksiginfo *ksi)
         if (!is_stopping(p))
             break;
         mutex_exit(&proc_lock);
-        sigswitch_unlock_and_switch_away(l);
+        sigswitch_unlock_and_switch_away(p);
+        mutex_exit(p->p_lock);
         mutex_enter(&proc_lock);
         mutex_enter(p->p_lock);
     }
@@ -353,7 +348,9 @@ void trapsignal(lwp *l, ksiginfo *ksi)
         p->p_sigctx.ps_faked = true;
         p->p_sigctx.ps_lwp = ksi->ksi_lid;
         p->p_sigctx.ps_info = ksi->ksi_info;
-        sigswitch(0, sig, true); /* releases both locks */
+        mutex_exit(&proc_lock);
+        sigswitch(p, 0, sig);
+        mutex_exit(p->p_lock);
         trace_own_signal(l, ksi);
         return;
     }

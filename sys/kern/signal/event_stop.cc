@@ -7,77 +7,68 @@
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
 
-namespace
+static bool wants_events(const proc *p)
 {
-enum class may { stop, go_on, retry };
-} // namespace
-
-/* With p_lock held; also proc_lock, when `both`. They are released unless the answer is to stop. */
-static may ask_to_stop(lwp *l, bool both)
-{
-    proc *p = l->l_proc;
-
-    if (p->p_xsig == SIGKILL || sigismember(&p->p_sigpend.sp_set, SIGKILL) ||
-        (p->p_slflag & PSL_TRACED) == 0) {
-        mutex_exit(p->p_lock);
-        if (both)
-            mutex_exit(&proc_lock);
-        return may::go_on;
-    }
-    if (!is_stopping(p))
-        return may::stop;
-    if (both)
-        mutex_exit(&proc_lock);
-    sigswitch_unlock_and_switch_away(l);
-    if (both)
-        mutex_enter(&proc_lock);
-    mutex_enter(p->p_lock);
-    return may::retry;
+    return (p->p_slflag & PSL_TRACED) && p->p_xsig != SIGKILL &&
+           !sigismember(&p->p_sigpend.sp_set, SIGKILL);
 }
 
-static void report_event(lwp *l, const ksiginfo &ksi, bool proc_lock_held)
+namespace
 {
-    proc *p = l->l_proc;
+enum class outcome {
+    shown,
+    unwanted, /* no debugger is there any more, or the process is killed */
+    ending,   /* by another thread, so that this one has to end as well */
+};
+} // namespace
 
-    p->p_xsig = SIGTRAP;
-    p->p_sigctx.ps_faked = true;
-    p->p_sigctx.ps_lwp = l->l_lid;
-    p->p_sigctx.ps_info = ksi.ksi_info;
-    sigswitch(0, SIGTRAP, proc_lock_held);
+/* Stop the process until its debugger has seen the event. Another stop may come first. */
+static outcome show_event(proc *p, const ksiginfo &ksi) RELEASES(p->p_lock)
+{
+    while (is_stopping(p) && (p->p_sflag & PS_WEXIT) == 0 && wants_events(p))
+        sigswitch_unlock_and_switch_away(p);
+
+    outcome result = outcome::shown;
+    if (p->p_sflag & PS_WEXIT) {
+        result = outcome::ending;
+    } else if (!wants_events(p)) {
+        result = outcome::unwanted;
+    } else {
+        p->p_xsig = SIGTRAP;
+        p->p_sigctx.ps_faked = true;
+        p->p_sigctx.ps_lwp = ksi.ksi_lid;
+        p->p_sigctx.ps_info = ksi.ksi_info;
+        sigswitch(p, 0, SIGTRAP);
+    }
+    mutex_exit(p->p_lock);
+    return result;
 }
 
 void eventswitch(int code, int event, int entity)
 {
     lwp *l = curlwp;
-    proc *p = l->l_proc;
     ksiginfo ksi = {.ksi_flags = KSI_TRAP, .ksi_lid = l->l_lid};
     siginfo_data &info = ksi.ksi_info;
 
-    KASSERT(mutex_owned(&proc_lock));
-    KASSERT(mutex_owned(p->p_lock));
-    KASSERT(p->p_pptr != initproc);
+    KASSERT(curproc()->p_pptr != initproc);
     KASSERT((l->l_flag & LW_SYSTEM) == 0);
+    mutex_exit(&proc_lock);
 
-    for (;;) {
-        if (p->p_sflag & PS_WEXIT) {
-            mutex_exit(p->p_lock);
-            mutex_exit(&proc_lock);
-            if (event == PTRACE_LWP_EXIT)
-                return;
-            lwp_exit(l);
-            panic("eventswitch");
-        }
-        may answer = ask_to_stop(l, true);
-        if (answer == may::go_on)
-            return;
-        if (answer == may::stop)
-            break;
-    }
     info._signo = SIGTRAP;
     info._code = code;
     info._reason._ptrace_state._pe_report_event = event;
     info._reason._ptrace_state._pe_other_pid = entity;
-    report_event(l, ksi, true);
+    switch (show_event(curproc(), ksi)) {
+    case outcome::shown:
+        break;
+    case outcome::unwanted:
+        return;
+    case outcome::ending:
+        if (event == PTRACE_LWP_EXIT)
+            return;
+        lwp_exit(l);
+        panic("eventswitch");
+    }
 
     if (code == TRAP_CHLD) {
         mutex_guard guard(proc_lock);
@@ -92,9 +83,9 @@ void eventswitchchild(proc *p, int code, int event)
     constexpr unsigned born_traced = PSL_TRACED | PSL_TRACEDCHILD;
 
     mutex_enter(&proc_lock);
-    mutex_enter(p->p_lock);
+    mutex_enter(curproc()->p_lock);
     if ((p->p_slflag & born_traced) != born_traced) {
-        mutex_exit(p->p_lock);
+        mutex_exit(curproc()->p_lock);
         mutex_exit(&proc_lock);
         return;
     }
@@ -124,18 +115,14 @@ void proc_stoptrace(int trap, int call, const register_t *arguments, const regis
         said._args[i] = std::int64_t(arguments[i]);
 
     mutex_enter(p->p_lock);
-    for (;;) {
-        if (p->p_sflag & PS_WEXIT) {
-            mutex_exit(p->p_lock);
-            lwp_exit(l);
-            panic("proc_stoptrace");
-        }
-        may answer = ask_to_stop(l, false);
-        if (answer == may::go_on)
-            return;
-        if (answer == may::stop)
-            break;
+    switch (show_event(p, ksi)) {
+    case outcome::shown:
+        trace_own_signal(l, &ksi);
+        break;
+    case outcome::unwanted:
+        break;
+    case outcome::ending:
+        lwp_exit(l);
+        panic("proc_stoptrace");
     }
-    report_event(l, ksi, false);
-    trace_own_signal(l, &ksi);
 }

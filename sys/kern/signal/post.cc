@@ -19,7 +19,6 @@
 
 void signotify(lwp *l)
 {
-    KASSERT(lwp_locked(l, NULL));
     lwp_set_userret(l, LW_PENDSIG);
 }
 

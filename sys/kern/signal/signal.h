@@ -46,14 +46,14 @@ void siginit(proc *);        /* process 0 */
 extern sigset_t contsigmask; /* all that continue a process */
 
 /*
- * Stop the current process to tell its debugger something. With proc_lock and p_lock held,
- * which it releases; the second one takes them, and asks whether the debugger wants to know.
+ * Stop the current process to tell its debugger something. The second one takes the locks, and asks
+ * whether the debugger wants to know.
  */
-void eventswitch(int code, int event, int entity) RELEASES(proc_lock);
+void eventswitch(int code, int event, int entity) RELEASES(proc_lock, curproc()->p_lock);
 void eventswitchchild(proc *, int code, int event);
 
-/* A signal may wait for the thread, which is locked: let it look. */
-void signotify(lwp *);
+/* A signal may wait for the thread: let it look. */
+void signotify(lwp *l) REQUIRES(l);
 
 /* The lowest signal that is pending and not blocked, or 0; of one number if that is not 0. */
 int sigispending(lwp *, int sig);
@@ -72,7 +72,7 @@ void proc_stoptrace(int trap, int call, const register_t *arguments, const regis
 /* For the current process, with p_lock held. */
 [[noreturn]] void sigexit(lwp *, int sig);
 void sendsig_reset(lwp *, int sig); /* the handler is about to run */
-void sendsig(const ksiginfo *, const sigset_t *mask);
+void sendsig(const ksiginfo *, const sigset_t *mask) REQUIRES(curproc()->p_lock);
 void kpsendsig(lwp *, const ksiginfo *, const sigset_t *mask);
 
 void kpgsignal(pgrp *group, ksiginfo *ksi, void *data, int checkctty) REQUIRES(proc_lock);

@@ -64,8 +64,11 @@ bool look_for_signals(lwp *l) REQUIRES(l->l_proc->p_lock);
 /* With proc_lock and p_lock held: offer a signal to a thread; true when it will take it soon. */
 bool sigpost(lwp *, bool by_default, std::uint32_t prop, int sig);
 
-/* Tell the parent of a stop or of going on. With both locks held; `mask`: flags that forbid it. */
-void child_psignal(proc *p, unsigned mask) REQUIRES(proc_lock);
+/*
+ * Tell the parent of a stop or of going on; `mask`: flags that forbid it. The child's lock is given
+ * up for the parent's.
+ */
+void child_psignal(proc *p, unsigned mask) REQUIRES(proc_lock, p->p_lock);
 
 /*
  * A process that signals itself runs its handler when the call returns. If nothing else is in the
@@ -77,7 +80,10 @@ void take_signal_in_call(lwp *, const ksiginfo *);
 /* A signal that the current thread has caused was delivered, or shown to the debugger. */
 void trace_own_signal(lwp *, const ksiginfo *);
 
-/* Stop the current thread, and first the process. With p_lock held, which it releases. */
-void sigswitch(unsigned ppmask, int sig, bool proc_lock_held);
-void sigswitch_unlock_and_switch_away(lwp *);
+/*
+ * Stop the current thread, and with the first one its process before. They return when the process
+ * goes on, and are without its lock until then.
+ */
+void sigswitch(proc *p, unsigned ppmask, int sig) REQUIRES(p->p_lock);
+void sigswitch_unlock_and_switch_away(proc *p) REQUIRES(p->p_lock);
 void proc_stop_callout(void *);

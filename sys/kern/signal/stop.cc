@@ -5,6 +5,7 @@
  * process is stopped and its parent is told.
  */
 #include "kern/auth/kauth.h"
+#include "kern/process/life/exit.h"
 #include "kern/process/limits/pstats.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
@@ -46,7 +47,7 @@ void child_psignal(proc *p, unsigned mask)
 }
 
 /* No thread runs any more, but perhaps the current one. */
-static void proc_stop_done(proc *p, unsigned ppmask) REQUIRES(proc_lock)
+static void proc_stop_done(proc *p, unsigned ppmask) REQUIRES(proc_lock, p->p_lock)
 {
     p->p_sflag &= ~PS_STOPPING;
     p->p_stat = SSTOP;
@@ -102,12 +103,11 @@ void proc_stop_callout(void *)
         callout_schedule(&proc_stop_ch, 1);
 }
 
-void sigswitch_unlock_and_switch_away(lwp *l)
+void sigswitch_unlock_and_switch_away(proc *p)
 {
-    proc *p = l->l_proc;
+    lwp *l = curlwp;
     int biglocks;
 
-    KASSERT(l == curlwp);
     KASSERT(mutex_owned(p->p_lock));
     _kernel_unlock(0, &biglocks);
     lwp_lock(l);
@@ -120,6 +120,7 @@ void sigswitch_unlock_and_switch_away(lwp *l)
     switch_away(l);
     if (biglocks)
         _kernel_lock(biglocks);
+    mutex_enter(p->p_lock);
 }
 
 static void begin_stop(proc *p, int sig) REQUIRES(p->p_lock)
@@ -133,22 +134,15 @@ static void begin_stop(proc *p, int sig) REQUIRES(p->p_lock)
     callout_schedule(&proc_stop_ch, 1);
 }
 
-void sigswitch(unsigned ppmask, int sig, bool proc_lock_held)
+void sigswitch(proc *p, unsigned ppmask, int sig)
 {
-    lwp *l = curlwp;
-    proc *p = l->l_proc;
-
     KASSERT(mutex_owned(p->p_lock));
-    KASSERT(l->l_stat == LSONPROC);
+    KASSERT(curlwp->l_stat == LSONPROC);
     KASSERT(p->p_nrlwps > 0);
 
     /* One thread ends the process and waits for the others: they must not stop on their way. */
-    if (p->p_sflag & PS_WEXIT) {
-        mutex_exit(p->p_lock);
-        if (proc_lock_held)
-            mutex_exit(&proc_lock);
+    if (p->p_sflag & PS_WEXIT)
         return;
-    }
     if (p->p_stat == SACTIVE && (p->p_sflag & PS_STOPPING) == 0) {
         if (p->p_nrlwps == 1 && p->p_nlwps == 1)
             p->p_sflag |= PS_STOPPING;
@@ -156,19 +150,13 @@ void sigswitch(unsigned ppmask, int sig, bool proc_lock_held)
             begin_stop(p, sig);
     }
     if (p->p_sflag & PS_STOPPING) {
-        if (!proc_lock_held && !mutex_tryenter(&proc_lock)) {
-            mutex_exit(p->p_lock);
-            mutex_enter(&proc_lock);
-            mutex_enter(p->p_lock);
-        }
+        enter_proc_lock(p);
         /* A signal may have continued the process meanwhile. */
         if (p->p_nrlwps == 1 && (p->p_sflag & PS_STOPPING))
             proc_stop_done(p, ppmask);
         mutex_exit(&proc_lock);
-    } else if (proc_lock_held) {
-        mutex_exit(&proc_lock);
     }
-    sigswitch_unlock_and_switch_away(l);
+    sigswitch_unlock_and_switch_away(p);
 }
 
 void proc_unstop(proc *p)

@@ -3,6 +3,7 @@
 
 #include "abi/siginfo.h"
 #include "abi/ucontext.h"
+#include "kern/base/annotations.h"
 #include "kern/base/user_ptr.h"
 
 struct ksiginfo;
@@ -86,6 +87,6 @@ int sigtimedwait1(lwp *, const sys_____sigtimedwait50_args *, register_t *, copy
                   copy_out_t *store_info, copy_in_t *fetch_timeout, copy_out_t *store_timeout);
 
 /* With p_lock held, which is given up for a while. */
-void getucontext(lwp *, ucontext_t *);
-int setucontext(lwp *, const ucontext_t *);
+void getucontext(lwp *l, ucontext_t *) REQUIRES(l->l_proc->p_lock);
+int setucontext(lwp *l, const ucontext_t *) REQUIRES(l->l_proc->p_lock);
 }

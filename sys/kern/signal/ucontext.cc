@@ -10,9 +10,8 @@
 
 void getucontext(lwp *l, ucontext_t *ucp)
 {
-    proc *p = l->l_proc;
+    const proc *p = l->l_proc;
 
-    KASSERT(mutex_owned(p->p_lock));
     ucp->uc_flags = _UC_SIGMASK | _UC_STACK;
     ucp->uc_link = l->l_ctxlink;
     ucp->uc_sigmask = l->l_sigmask;
@@ -21,24 +20,21 @@ void getucontext(lwp *l, ucontext_t *ucp)
     else
         ucp->uc_stack = {p->p_stackbase, std::uint32_t(ptoa(p->p_vmspace->vm_stackpages)), 0};
 
-    mutex_exit(p->p_lock);
+    mutex_exit(l->l_proc->p_lock);
     unsigned flags = ucp->uc_flags;
     cpu_getmcontext(l, &ucp->uc_mcontext, &flags);
     ucp->uc_flags = flags;
-    mutex_enter(p->p_lock);
+    mutex_enter(l->l_proc->p_lock);
 }
 
 int setucontext(lwp *l, const ucontext_t *ucp)
 {
-    proc *p = l->l_proc;
-
-    KASSERT(mutex_owned(p->p_lock));
     if (ucp->uc_flags & _UC_SIGMASK)
         if (int error = sigprocmask1(l, SIG_SETMASK, &ucp->uc_sigmask, nullptr))
             return error;
-    mutex_exit(p->p_lock);
+    mutex_exit(l->l_proc->p_lock);
     int error = cpu_setmcontext(l, &ucp->uc_mcontext, ucp->uc_flags);
-    mutex_enter(p->p_lock);
+    mutex_enter(l->l_proc->p_lock);
     if (error)
         return error;
     l->l_ctxlink = ucp->uc_link;

@@ -329,11 +329,11 @@ static void reset_start_times()
             for (lwp &l : p.p_lwps) {
                 lwp_lock(&l);
                 l.l_rtime = 0;
+                l.l_stime = cpu_counter32();
                 lwp_unlock(&l);
             }
         }
     }
-    curlwp->l_stime = cpu_counter32();
     curcpu()->ci_schedstate.spc_lastmod = time_second;
 }
 

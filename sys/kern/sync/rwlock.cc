@@ -109,6 +109,8 @@ void rw_destroy(krwlock *rw)
             owner = found;
             continue;
         }
+        if (nobody_else_runs())
+            return; /* without the lock, which its holders never release */
 
         turnstile *ts = turnstile_lookup(rw);
         owner = rw->rw_owner;
@@ -253,6 +255,8 @@ static void rw_swap(krwlock *rw, std::uint32_t old, std::uint32_t next)
         RW_ASSERT_IN("rw_vector_exit", rw, is_writer(rw, curlwp), "RW_OWNER(rw) == curthread");
     else
         RW_ASSERT_IN("rw_vector_exit", rw, (owner & RW_THREAD) != 0, "RW_COUNT(rw) != 0");
+    if (panicstr && was_writer && !is_writer(rw, curlwp))
+        return;
 
     membar_exit();
     for (;;) {

@@ -1,3 +1,4 @@
+#include "kern/base/system.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/sync/rwlock.h"
@@ -246,5 +247,39 @@ KTEST(a_lock_is_handed_over_with_its_debts)
     threads.join();
     KCHECK_EQ(priority_of_writer, 125);
     KCHECK_EQ(priority_after, -1);
+    rw_destroy(&lock);
+}
+
+/* As it is for the thread that panicked, if another one was writing. */
+KTEST(a_panic_does_not_wait_for_writers)
+{
+    static constinit krwlock lock = {};
+    static constinit volatile bool held = false;
+    test_threads threads;
+
+    rw_init(&lock);
+    threads.start(
+        [](void *) {
+            rw_enter(&lock, RW_WRITER);
+            held = true;
+            while (held)
+                kpause("test", false, 1, nullptr);
+            rw_exit(&lock);
+            kthread_exit(0);
+        },
+        nullptr);
+    KREQUIRE(wait_until([] { return bool(held); }));
+    {
+        const spl_guard closed(IPL_HIGH);
+        panicstr = "test";
+        for (const krw_t op : {RW_READER, RW_WRITER}) {
+            rw_enter(&lock, op);
+            rw_exit(&lock);
+        }
+        panicstr = nullptr;
+    }
+    KCHECK(rw_owner(&lock) != nullptr);
+    held = false;
+    threads.join();
     rw_destroy(&lock);
 }

@@ -278,8 +278,7 @@ void sleepq_changepri(lwp *l, int priority)
 void sleepq_lendpri(lwp *l, int priority)
 {
     KASSERT(lwp_locked(l, NULL));
-    l->l_inheritedprio = priority;
-    l->l_auxprio = l->l_protectprio > priority ? l->l_protectprio : priority;
+    lwp_set_loan(l, priority);
     sleepq_reinsert(l->l_sleepq, l);
 }
 

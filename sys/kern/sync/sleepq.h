@@ -62,9 +62,10 @@ void sleepq_changepri(lwp *l, int priority) REQUIRES(l);
 void sleepq_lendpri(lwp *l, int priority) REQUIRES(l);
 lwp *syncobj_noowner(const void *wait_channel);
 
-void sleepq_transfer(lwp *, sleepq *from, sleepq *to, const void *wait_channel, const char *message,
-                     const syncobj *, kmutex *new_lock, bool catch_signals);
-void sleepq_uncatch(lwp *);
+void sleepq_transfer(lwp *l, sleepq *from, sleepq *to, const void *wait_channel,
+                     const char *message, const syncobj *, kmutex *new_lock, bool catch_signals)
+    REQUIRES(l);
+void sleepq_uncatch(lwp *l) REQUIRES(l);
 
 /* Instead of sleeping when nothing else could run: lets pending interrupts in. Returns 0. */
 int sleepq_abort(kmutex *interlock, int release);

@@ -49,7 +49,7 @@ void turnstile_exit(const volatile void *lock) UNCHECKED_LOCKS
     mutex_spin_exit(&turnstile_locks[chain_of(lock)].lock);
 }
 
-static void turnstile_lend(lwp *l, int priority)
+static void turnstile_lend(lwp *l, int priority) REQUIRES(l)
 {
     KASSERT(mutex_owned(l->l_mutex));
     l->l_syncobj->sobj_lendpri(l, priority);
@@ -57,10 +57,10 @@ static void turnstile_lend(lwp *l, int priority)
 }
 
 /*
- * The owner of the lock, which is locked itself, owes its waiters this much. That counts also when
+ * The owner of the lock owes its waiters this much. That counts also when
  * it is urgent enough just now: it may give back another loan, or what it has for having slept.
  */
-static void turnstile_record_loan(turnstile *ts, lwp *owner, int priority)
+static void turnstile_record_loan(turnstile *ts, lwp *owner, int priority) REQUIRES(owner)
 {
     KASSERT(ts->ts_inheritor == owner || ts->ts_inheritor == NULL);
     if (!ts->ts_inheritor) {
@@ -220,7 +220,7 @@ static void release_sleeper(turnstile *ts, int queue, lwp *l) UNCHECKED_LOCKS
 }
 
 /* A sleeper gets the lock, and with it the debt to those who go on waiting. */
-static void turnstile_pass_loan(turnstile *ts, lwp *owner)
+static void turnstile_pass_loan(turnstile *ts, lwp *owner) REQUIRES(owner)
 {
     int priority = -1;
 

@@ -28,7 +28,7 @@ static bool debugger_wants_to_know(const proc *p)
 }
 
 /* Where a new thread begins, on its way to user mode. */
-static void mi_startlwp(void *context) UNCHECKED_LOCKS
+static void mi_startlwp(void *context)
 {
     lwp *l = curlwp;
     proc *p = l->l_proc;
@@ -41,7 +41,7 @@ static void mi_startlwp(void *context) UNCHECKED_LOCKS
         mutex_exit(&proc_lock);
         return;
     }
-    mutex_enter(p->p_lock);
+    mutex_enter(curproc()->p_lock);
     eventswitch(TRAP_LWP, PTRACE_LWP_CREATE, l->l_lid); /* releases both locks */
 }
 

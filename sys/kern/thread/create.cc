@@ -30,7 +30,7 @@ constinit list<lwp, &lwp::l_list> alllwp;
 static constexpr int LWP_ID_LIMIT = 65535;
 static constexpr int MAXLWP_LEAST = 4096;
 
-static int lwp_ctor(void *, void *object, unsigned flags)
+static int lwp_ctor(void *, void *object, unsigned flags) HAS_IT_ALONE
 {
     auto l = static_cast<lwp *>(object);
 
@@ -175,18 +175,19 @@ static int get_record(lwp *creator, proc *p, lwp **record, uid_t *counted_for) U
 }
 
 /* What a new thread takes over from the thread that creates it. */
-static void lwp_inherit(lwp *l, lwp *creator, unsigned flags)
+static void lwp_inherit(lwp *l, lwp *creator, const lwp_setup &setup) HAS_IT_ALONE
 {
     proc *p = l->l_proc;
 
-    l->l_kpriority = (flags & LWP_VFORK) != 0;
+    l->l_class = setup.sched_class;
+    l->l_kpriority = (setup.flags & LWP_VFORK) != 0;
     l->l_kpribase = PRI_KERNEL;
     l->l_priority = creator->l_priority;
     l->l_inheritedprio = -1;
     l->l_protectprio = -1;
     l->l_auxprio = -1;
     l->l_pflag = LP_MPSAFE;
-    if ((flags & LWP_VFORK) && creator->l_lwpctl) {
+    if ((setup.flags & LWP_VFORK) && creator->l_lwpctl) {
         l->l_lwpctl = creator->l_lwpctl;
         l->l_flag |= LW_LWPCTL;
     }
@@ -216,6 +217,25 @@ static void recount_new_lwp(const proc *p, uid_t counted_for)
     chglwpcnt(uid, 1);
 }
 
+/* What may change while the thread is created, and what other threads of the process change. */
+static void lwp_inherit_state(lwp *l, lwp *creator, const lwp_setup &setup) HAS_IT_ALONE
+{
+    const unsigned inherited =
+        creator->l_proc == l->l_proc ? LW_WEXIT | LW_WREBOOT | LW_WCORE : unsigned{LW_WREBOOT};
+
+    l->l_flag |= creator->l_flag & inherited;
+    l->l_sigstk = setup.sigstk ? *setup.sigstk : creator->l_sigstk;
+    l->l_sigmask = setup.sigmask ? *setup.sigmask : creator->l_sigmask;
+    l->l_sigpend.sp_info_last = &l->l_sigpend.sp_info_first;
+
+    lwp_lock(creator);
+    if (creator->l_affinity) {
+        kcpuset_use(creator->l_affinity);
+        l->l_affinity = creator->l_affinity;
+    }
+    lwp_unlock(creator);
+}
+
 /* From here on others can find it. */
 static void join_process(lwp *l, lwp *creator, const lwp_setup &setup, uid_t counted_for)
 {
@@ -227,26 +247,16 @@ static void join_process(lwp *l, lwp *creator, const lwp_setup &setup, uid_t cou
             l->l_prflag = LPR_DETACHED;
             p->p_ndlwps++;
         }
-        const unsigned inherited =
-            creator->l_proc == p ? LW_WEXIT | LW_WREBOOT | LW_WCORE : unsigned{LW_WREBOOT};
-        l->l_flag |= creator->l_flag & inherited;
-        l->l_sigstk = setup.sigstk ? *setup.sigstk : creator->l_sigstk;
-        l->l_sigmask = setup.sigmask ? *setup.sigmask : creator->l_sigmask;
-        l->l_sigpend.sp_info_last = &l->l_sigpend.sp_info_first;
+        lwp_inherit_state(l, creator, setup);
         p->p_lwps.push_front(l);
         p->p_nlwps++;
         p->p_nrlwps++;
-
-        lwp_lock(creator);
-        if (creator->l_affinity) {
-            kcpuset_use(creator->l_affinity);
-            l->l_affinity = creator->l_affinity;
-        }
-        lwp_unlock(creator);
     }
     mutex_guard guard(proc_lock);
     alllwp.push_front(l);
+    lwp_lock(l);
     l->l_psid = creator->l_psid;
+    lwp_unlock(l);
 }
 
 int lwp_create(lwp *creator, proc *p, const lwp_setup &setup, lwp **created)
@@ -257,9 +267,8 @@ int lwp_create(lwp *creator, proc *p, const lwp_setup &setup, lwp **created)
     if (int error = get_record(creator, p, &l, &counted_for))
         return error;
     l->l_proc = p;
-    l->l_class = setup.sched_class;
     proc_alloc_lwpid(p, l);
-    lwp_inherit(l, creator, setup.flags);
+    lwp_inherit(l, creator, setup);
     *created = l;
 
     pcu_save_all(creator);

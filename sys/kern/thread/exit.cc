@@ -97,14 +97,14 @@ static void lwp_become_zombie(lwp *l) UNCHECKED_LOCKS
     mutex_exit(p->p_lock);
 }
 
-/* With proc_lock held, which is given up while the debugger looks. */
-[[gnu::noinline]] static void report_thread_exit(lwp *l) UNCHECKED_LOCKS
+/* The lock is given up while the debugger looks. */
+[[gnu::noinline]] static void report_thread_exit(lwp *l) REQUIRES(proc_lock)
 {
     proc *p = l->l_proc;
 
     if ((p->p_slflag & PSL_TRACELWP_EXIT) == 0 || (p->p_sflag & PS_WEXIT))
         return;
-    mutex_enter(p->p_lock);
+    mutex_enter(curproc()->p_lock);
     eventswitch(TRAP_LWP, PTRACE_LWP_EXIT, l->l_lid); /* releases both locks */
     mutex_enter(&proc_lock);
 }
@@ -148,7 +148,7 @@ void lwp_exit(lwp *l) UNCHECKED_LOCKS
 }
 
 /* The thread's use of the machine counts for its process from now on. */
-static void leave_usage(lwp *l)
+static void leave_usage(lwp *l) HAS_IT_ALONE
 {
     proc *p = l->l_proc;
 
@@ -178,6 +178,24 @@ static void leave_process(lwp *l) UNCHECKED_LOCKS
     proc_free_lwpid(p, lid);
 }
 
+/* What a thread that nobody finds any more had beside its record. */
+static void free_rest(lwp *l) HAS_IT_ALONE
+{
+    sigpend_discard(&l->l_sigpend);
+    cv_destroy(&l->l_sigcv);
+    cv_destroy(&l->l_waitcv);
+    if (l->l_lwpctl)
+        lwp_ctl_free(l);
+    if (l->l_affinity) {
+        kcpuset_unuse(l->l_affinity, nullptr);
+        l->l_affinity = nullptr;
+    }
+    if (l->l_name)
+        kmem_free_array(l->l_name, LWP_NAME_SIZE);
+    cpu_lwp_free2(l);
+    uvm_lwp_exit(l);
+}
+
 void lwp_free(lwp *l, bool recycle, bool last)
 {
     proc *p = l->l_proc;
@@ -200,20 +218,7 @@ void lwp_free(lwp *l, bool recycle, bool last)
 
     if (!last)
         leave_process(l);
-
-    sigpend_discard(&l->l_sigpend);
-    cv_destroy(&l->l_sigcv);
-    cv_destroy(&l->l_waitcv);
-    if (l->l_lwpctl)
-        lwp_ctl_free(l);
-    if (l->l_affinity) {
-        kcpuset_unuse(l->l_affinity, nullptr);
-        l->l_affinity = nullptr;
-    }
-    if (l->l_name)
-        kmem_free_array(l->l_name, LWP_NAME_SIZE);
-    cpu_lwp_free2(l);
-    uvm_lwp_exit(l);
+    free_rest(l);
 
     KASSERT_TEXT(!l->l_pi_lenders, "SLIST_EMPTY(&l->l_pi_lenders)");
     KASSERT(l->l_inheritedprio == -1);

@@ -4,6 +4,7 @@
  */
 #pragma once
 
+#include "kern/base/annotations.h"
 #include "machine/curlwp.h"
 
 struct cpu_info;
@@ -36,7 +37,7 @@ struct lwp_lasting {
     cpu_info *l_cpu;
     kmutex *volatile l_mutex;
     turnstile *l_ts; /* lent to the lock it blocks on */
-    int l_stat;
+    int l_stat WRITES_GUARDED_BY(this);
 };
 
 /* Zeroes when a new thread gets the record. */

@@ -86,36 +86,42 @@ enum : unsigned {
 /* Flag of lwp_create(), beside those that programs know. */
 inline constexpr unsigned LWP_VFORK = 0x80000000;
 
-/* Zeroes when a new thread gets the record. */
+/*
+ * Zeroes when a new thread gets the record. `this` stands for the thread's lock. What has no rule
+ * is the thread's own business, or its process's: `l_prflag`, `l_refcnt`, the links of both lists
+ * and what is pending of signals go with `p_lock` or `proc_lock`.
+ */
 struct lwp_fresh {
     /* Scheduler. */
     void *l_addr; /* uarea: kernel stack and saved registers */
-    tailq_link<lwp> l_runq;
-    std::uint64_t l_rtime; /* total run time: see kern/sched/run_time.h */
-    std::uint32_t l_stime; /* what the CPU's counter showed when it was last charged */
-    unsigned l_flag;
-    int l_class;
-    int l_kpribase;
-    int l_priority;
-    int l_inheritedprio; /* lent by who waits for our locks; -1: nothing */
-    int l_protectprio;   /* priority ceiling; -1: none */
-    int l_auxprio;       /* the larger of the two */
-    int l_protectdepth;
-    unsigned l_estcpu;
-    volatile unsigned l_cpticks;
-    std::uint32_t l_pctcpu;
-    int l_psid;
-    unsigned l_swtime;
-    unsigned l_slptime;
-    unsigned l_rticks; /* tick when it was switched in */
-    unsigned l_rticksum;
-    unsigned l_slpticks; /* tick when it fell asleep */
-    unsigned l_slpticksum;
-    lwp *l_switchto; /* switch to this one without looking at the run queue */
-    cpu_info *l_target_cpu;
-    kcpuset *l_affinity;
-    std::uint64_t l_ncsw;
-    std::uint64_t l_nivcsw;
+    tailq_link<lwp> l_runq WRITES_GUARDED_BY(this);
+    std::uint64_t l_rtime WRITES_GUARDED_BY(this); /* total run time: see kern/sched/run_time.h */
+    /* What the CPU's counter showed when it was last charged. */
+    std::uint32_t l_stime WRITES_GUARDED_BY(this);
+    unsigned l_flag WRITES_GUARDED_BY(this);
+    int l_class WRITES_GUARDED_BY(this);
+    int l_kpribase WRITES_GUARDED_BY(this);
+    int l_priority WRITES_GUARDED_BY(this);
+    int l_inheritedprio WRITES_GUARDED_BY(this); /* lent by who waits for our locks; -1: nothing */
+    int l_protectprio WRITES_GUARDED_BY(this);   /* priority ceiling; -1: none */
+    int l_auxprio WRITES_GUARDED_BY(this);       /* the larger of the two */
+    int l_protectdepth WRITES_GUARDED_BY(this);
+    unsigned l_estcpu WRITES_GUARDED_BY(this);
+    volatile unsigned l_cpticks WRITES_GUARDED_BY(this);
+    std::uint32_t l_pctcpu WRITES_GUARDED_BY(this);
+    int l_psid WRITES_GUARDED_BY(this);
+    unsigned l_swtime WRITES_GUARDED_BY(this);
+    unsigned l_slptime WRITES_GUARDED_BY(this);
+    unsigned l_rticks WRITES_GUARDED_BY(this); /* tick when it was switched in */
+    unsigned l_rticksum WRITES_GUARDED_BY(this);
+    unsigned l_slpticks WRITES_GUARDED_BY(this); /* tick when it fell asleep */
+    unsigned l_slpticksum WRITES_GUARDED_BY(this);
+    /* Switch to this one without looking at the run queue. */
+    lwp *l_switchto WRITES_GUARDED_BY(this);
+    cpu_info *l_target_cpu WRITES_GUARDED_BY(this);
+    kcpuset *l_affinity WRITES_GUARDED_BY(this);
+    std::uint64_t l_ncsw WRITES_GUARDED_BY(this);
+    std::uint64_t l_nivcsw WRITES_GUARDED_BY(this);
     volatile unsigned l_tcgen; /* reads the time: removals of timecounters before it began */
     /* One word, looked at on every return to user mode. */
     bool l_kpriority;     /* slept in the kernel: runs at kernel priority */
@@ -124,13 +130,13 @@ struct lwp_fresh {
     std::uintptr_t l_ld_wanted; /* where it last waited for the big kernel lock */
 
     /* Sleep. */
-    list_link<lwp> l_sleepchain;
-    sleepq *l_sleepq;
-    const void *l_wchan;
-    const char *l_wmesg;
-    const syncobj *l_syncobj;
+    list_link<lwp> l_sleepchain WRITES_GUARDED_BY(this);
+    sleepq *l_sleepq WRITES_GUARDED_BY(this);
+    const void *l_wchan WRITES_GUARDED_BY(this);
+    const char *l_wmesg WRITES_GUARDED_BY(this);
+    const syncobj *l_syncobj WRITES_GUARDED_BY(this);
     callout l_timeout_ch;
-    turnstile *l_pi_lenders; /* turnstiles that lend us priority */
+    turnstile *l_pi_lenders WRITES_GUARDED_BY(this); /* turnstiles that lend us priority */
 
     /* Identity and life. */
     lwpid_t l_lid;
@@ -227,7 +233,7 @@ inline void lwp_unlock(lwp *l) RELEASES(l) UNCHECKED_LOCKS
 }
 
 /* Is it locked, and if a lock is given, with that one? */
-inline bool lwp_locked(const lwp *l, const kmutex *lock)
+inline bool lwp_locked(const lwp *l, const kmutex *lock) ASSERTS_HELD(l, lock)
 {
     const kmutex *current = l->l_mutex; /* always a spin mutex */
 
@@ -263,6 +269,13 @@ inline void lwp_set_userret(lwp *l, unsigned flags) REQUIRES(l)
 {
     l->l_flag |= flags;
     lwp_need_userret(l);
+}
+
+/* Who waits for the thread lends it this priority; -1: none. */
+inline void lwp_set_loan(lwp *l, int priority) REQUIRES(l)
+{
+    l->l_inheritedprio = priority;
+    l->l_auxprio = l->l_protectprio > priority ? l->l_protectprio : priority;
 }
 
 /* The effective priority: with what sleeping in the kernel adds, and what others lent. */

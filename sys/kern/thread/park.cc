@@ -30,7 +30,7 @@ static int park_for(int ticks)
 
     lwp_lock(curlwp);
     if (l->l_flag & (LW_CANCELLED | LW_UNPARKED)) {
-        l->l_flag &= ~(LW_CANCELLED | LW_UNPARKED);
+        curlwp->l_flag &= ~(LW_CANCELLED | LW_UNPARKED);
         lwp_unlock(curlwp);
         return EALREADY;
     }

@@ -481,3 +481,18 @@ KTEST(marked_packets)
     peer.write(1000);
     KCHECK(peer.link.seen[0].is(TH_ACK | TH_CWR));
 }
+
+/* Where all new sockets linger, they do so for a time: none at all would reset the connection. */
+KTEST(new_sockets_linger_if_that_is_set)
+{
+    socket *so;
+    sockopt option(SOL_SOCKET, SO_LINGER, sizeof(linger));
+
+    sooptions = SO_LINGER;
+    const int error = socreate({.domain = AF_INET, .type = SOCK_STREAM}, &so);
+    sooptions = 0;
+    KREQUIRE(error == 0);
+    KCHECK_EQ(sogetopt(so, &option), 0);
+    KCHECK_EQ(static_cast<const linger *>(option.opt_data)->l_linger, 120);
+    soclose(so);
+}

@@ -226,12 +226,19 @@ int directory_scan::run(std::int32_t from, std::int32_t end)
 /* In those chunks that may have the name, and then in one that has room for it. */
 int directory_scan::find_indexed(directory_index &index)
 {
+    constexpr unsigned MOST_CANDIDATES = 8;
     const std::int32_t end = end_of(ip_);
+    unsigned candidates = 0;
     int error = 0;
     for (dirhash_entry *name = nullptr;
          reclen_ == 0 && error == 0 &&
          dirhash_lookup(index.names, cnp_->cn_nameptr, cnp_->cn_namelen, &name);) {
         bp_.release();
+        /* More names get the same hash only on purpose. To read every chunk once is faster then. */
+        if (++candidates > MOST_CANDIDATES) {
+            error = run(0, end);
+            break;
+        }
         const std::int32_t chunk = std::int32_t(name->offset) & -UFS_DIRBLKSIZ;
         error = run(chunk, chunk + UFS_DIRBLKSIZ);
     }

@@ -123,6 +123,42 @@ static int grow()
     return 0;
 }
 
+/* 1024 names of the same length and with the same hash. */
+static void make_like_name(char (&name)[80], unsigned number)
+{
+    char *end = name + snprintf(name, sizeof(name), "d/");
+    for (unsigned bit = 0; bit < 10; bit++)
+        end += snprintf(end, 3, "%s", number >> bit & 1 ? "ab" : "bA");
+}
+
+/* Whoever chooses names that the index cannot tell apart makes the directory little slower. */
+static int collide()
+{
+    constexpr unsigned MANY = 700, ROUNDS = 20;
+    constexpr unsigned MOST = 1500000; /* instructions; to look at each name's chunk takes more */
+    char name[80];
+    CHECK(mkdir("d", 0755) == 0 && create("d/first"));
+    for (unsigned i = 0; i < MANY; i++) {
+        make_like_name(name, i);
+        CHECK(link("d/first", name) == 0);
+    }
+    const unsigned start = instructions();
+    for (unsigned i = MANY; i < MANY + ROUNDS; i++) {
+        make_like_name(name, i);
+        CHECK(access(name, F_OK) == -1);
+    }
+    const unsigned cost = (instructions() - start) / ROUNDS;
+    if (cost >= MOST)
+        print("a look-up among names with the same hash costs ", cost);
+    CHECK(cost < MOST);
+    for (unsigned i = 0; i < MANY; i++) {
+        make_like_name(name, i);
+        CHECK(unlink(name) == 0);
+    }
+    CHECK(unlink("d/first") == 0 && rmdir("d") == 0);
+    return 0;
+}
+
 static int use()
 {
     CHECK(mkdir("a", 0755) == 0 && mkdir("b", 0755) == 0);
@@ -149,7 +185,8 @@ int main()
 {
     const int most = setting("vfs.generic.dirhash.maxmem");
     CHECK(change_setting("vfs.generic.dirhash.maxmem", MEMORY) == 0);
-    const int status = run_on_disk(use) || run_on_disk(grow, MNT_ASYNC, "/mnt", false);
+    const int status = run_on_disk(use) || run_on_disk(grow, MNT_ASYNC, "/mnt", false) ||
+                       run_on_disk(collide, MNT_ASYNC, "/mnt", false);
     CHECK(change_setting("vfs.generic.dirhash.maxmem", most) == 0);
     return status || failed_checks;
 }

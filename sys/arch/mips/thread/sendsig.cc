@@ -58,11 +58,11 @@ void sendsig_siginfo(const ksiginfo *ksi, const sigset_t *mask)
     const vaddr_t context = frame + offsetof(sigframe_siginfo, sf_uc);
 
     sendsig_reset(l, sig);
-    mutex_exit(p->p_lock);
+    mutex_exit(curproc()->p_lock);
     int error = store_context(l, mask, flags, context);
     if (!error)
         error = copyout(ksi->ksi_info, user_ptr<siginfo_data>(info));
-    mutex_enter(p->p_lock);
+    mutex_enter(curproc()->p_lock);
     if (error)
         sigexit(l, SIGILL);
 

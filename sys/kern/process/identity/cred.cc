@@ -119,7 +119,7 @@ void proc_crmod_enter()
     if (p->p_limit->pl_corename != defcorename)
         lim_setcorename(p, defcorename, 0);
 
-    mutex_enter(p->p_lock);
+    mutex_enter(curproc()->p_lock);
     if (l->l_cred != p->p_cred) {
         kauth_cred *old = l->l_cred;
         kauth_cred_hold(p->p_cred);
@@ -151,7 +151,7 @@ void proc_crmod_leave(kauth_cred *fresh, kauth_cred *old, bool setid)
     }
     if (setid)
         p->p_flag |= PK_SUGID;
-    mutex_exit(p->p_lock);
+    mutex_exit(curproc()->p_lock);
 
     if (cached)
         kauth_cred_free(cached);

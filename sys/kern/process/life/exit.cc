@@ -55,6 +55,13 @@ void tell_to_exit(lwp *l)
     } while (p->p_nlwps > 1);
 }
 
+/* It gives up the lock for a moment: a spare thread is one of this process. */
+static void free_spare(proc *p, lwp *spare) REQUIRES(p->p_lock) UNCHECKED_LOCKS
+{
+    lwp_free(spare, false, false); /* releases the lock */
+    mutex_enter(p->p_lock);
+}
+
 bool exit_other_lwps(lwp *l)
 {
     proc *p = l->l_proc;
@@ -66,8 +73,7 @@ bool exit_other_lwps(lwp *l)
         if (p->p_nlwps == 1)
             return true;
         if (lwp *spare = std::exchange(p->p_zomblwp, nullptr)) {
-            lwp_free(spare, false, false); /* releases the lock */
-            mutex_enter(p->p_lock);
+            free_spare(p, spare);
             continue;
         }
         for (lwp &other : p->p_lwps)
@@ -77,8 +83,7 @@ bool exit_other_lwps(lwp *l)
     }
 }
 
-/* proc_lock comes before p_lock, which is held and may be given up for a moment. */
-static void enter_proc_lock(proc *p) REQUIRES(p->p_lock) ACQUIRES(proc_lock)
+void enter_proc_lock(proc *p)
 {
     if (mutex_tryenter(&proc_lock))
         return;
@@ -87,9 +92,9 @@ static void enter_proc_lock(proc *p) REQUIRES(p->p_lock) ACQUIRES(proc_lock)
     mutex_enter(p->p_lock);
 }
 
-void stop_for_a_look(lwp *l)
+void stop_for_a_look(proc *p)
 {
-    proc *p = l->l_proc;
+    lwp *l = curlwp;
     ksiginfo_queue continuations;
 
     sigclearall(p, &contsigmask, &continuations);
@@ -203,7 +208,10 @@ static void leave_lists(lwp *l) REQUIRES(proc_lock)
     list<lwp, &lwp::l_list>::remove(l);
     list<proc, &proc::p_list>::remove(p);
     zombproc.push_front(p);
-    p->p_stat = SDEAD;
+    {
+        mutex_guard guard(*p->p_lock);
+        p->p_stat = SDEAD;
+    }
 
     parent->p_nstopchild++;
     if (parent->p_children.first() != p) {
@@ -263,7 +271,7 @@ void exit1(lwp *l, int exitcode, int signo)
     if (p->p_nlwps > 1)
         exit_lwps(l);
     if (p->p_sflag & PS_STOPEXIT)
-        stop_for_a_look(l); /* as the node `stopexit` asks */
+        stop_for_a_look(p); /* as the node `stopexit` asks */
 
     /* From here on no signal comes any more, and none interrupts a sleep. */
     p->p_sigctx.ps_sigignore = {{~0u, ~0u, ~0u, ~0u}};

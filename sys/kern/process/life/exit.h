@@ -46,8 +46,11 @@ bool exit_other_lwps(lwp *);
 /* With proc_lock held: the parent of a vfork child goes on, and its memory is its own again. */
 void wake_vfork_parent(lwp *l) REQUIRES(proc_lock);
 
-/* Stop the current process, which somebody wants to look at; with p_lock held, also afterwards. */
-void stop_for_a_look(lwp *);
+/* Stop the current process, which somebody wants to look at. */
+void stop_for_a_look(proc *p) REQUIRES(p->p_lock);
+
+/* proc_lock comes before a process's lock, which is held and may be given up for a moment. */
+void enter_proc_lock(proc *p) REQUIRES(p->p_lock) ACQUIRES(proc_lock);
 
 /* How it ended: the code and the status of a SIGCHLD. */
 void describe_exit(const proc *, siginfo_data *);

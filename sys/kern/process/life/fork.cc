@@ -243,10 +243,10 @@ static void start_child(proc *child, lwp *first) REQUIRES(proc_lock)
     }
 }
 
-/* What the parent's debugger is told of, with proc_lock held: it is given up while it looks. */
-[[gnu::noinline]] static void report_fork(proc *parent, int event, pid_t child)
+/* What the parent's debugger is told of. The lock is given up while it looks. */
+[[gnu::noinline]] static void report_fork(int event, pid_t child) REQUIRES(proc_lock)
 {
-    mutex_enter(parent->p_lock);
+    mutex_enter(curproc()->p_lock);
     eventswitch(TRAP_CHLD, event, child); /* releases both locks */
     mutex_enter(&proc_lock);
 }
@@ -295,9 +295,6 @@ int fork1(lwp *l, const fork_setup &setup, register_t *result)
         chgproccnt(uid, -1);
         chgproccnt(owner, 1);
     }
-    if (flags & FORK_PPWAIT)
-        child->p_vforklwp = l;
-    l->l_vforkwaiting = flags & FORK_PPWAIT;
     lwp *first = create_first_thread(l, child, uarea, setup);
     if (child->p_emul && child->p_emul->e_proc_fork)
         child->p_emul->e_proc_fork(child, l, flags);
@@ -309,6 +306,9 @@ int fork1(lwp *l, const fork_setup &setup, register_t *result)
 
     /* From the first moment in its group on, the child gets the group's signals. */
     mutex_enter(&proc_lock);
+    if (flags & FORK_PPWAIT)
+        child->p_vforklwp = l;
+    l->l_vforkwaiting = flags & FORK_PPWAIT;
     const bool traced = join_family(child, parent, flags, setup.exit_signal);
     child->p_trace_enabled = trace_is_enabled(child);
     if (child->p_emul && child->p_emul->e_syscall_intern)
@@ -326,14 +326,14 @@ int fork1(lwp *l, const fork_setup &setup, register_t *result)
         result[1] = 0;
     }
     if (traced && !(flags & FORK_SPAWN)) /* which is told of when there is a program */
-        report_fork(parent, flags & FORK_PPWAIT ? PTRACE_VFORK : PTRACE_FORK, pid);
+        report_fork(flags & FORK_PPWAIT ? PTRACE_VFORK : PTRACE_FORK, pid);
 
     while (l->l_vforkwaiting)
         if (!cv_wait_unless_killed(&l->l_waitcv, &proc_lock) && l->l_vforkwaiting)
             leave_vfork_child(l, child);
     constexpr unsigned vfork_done = PSL_TRACED | PSL_TRACEVFORK_DONE;
     if ((flags & FORK_PPWAIT) && (parent->p_slflag & vfork_done) == vfork_done)
-        report_fork(parent, PTRACE_VFORK_DONE, pid);
+        report_fork(PTRACE_VFORK_DONE, pid);
     mutex_exit(&proc_lock);
     return 0;
 }

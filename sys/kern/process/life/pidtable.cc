@@ -324,7 +324,8 @@ lwp *proc_find_lwp(proc *p, lwpid_t lid)
     return l && is_thread_of(l, p, lid) ? l : nullptr;
 }
 
-lwp *proc_find_lwp_unlocked(proc *p, lwpid_t lid)
+/* The tool has no name for the lock of a thread that is found. */
+lwp *proc_find_lwp_unlocked(proc *p, lwpid_t lid) UNCHECKED_LOCKS
 {
     KASSERT(pserialize_in_read_section());
     lwp *l = find_thread(lid);
@@ -338,7 +339,8 @@ lwp *proc_find_lwp_unlocked(proc *p, lwpid_t lid)
     return nullptr;
 }
 
-lwp *proc_find_lwp_acquire_proc(lwpid_t lid, proc **owner)
+/* Nor for that of its process. */
+lwp *proc_find_lwp_acquire_proc(lwpid_t lid, proc **owner) UNCHECKED_LOCKS
 {
     mutex_guard guard(proc_lock);
     lwp *l = find_thread(lid);

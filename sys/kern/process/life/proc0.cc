@@ -78,7 +78,7 @@ void procinit()
     proc_cache = pool_cache_init<proc>({.name = "procpl", .align = align, .ctor = proc_ctor});
 }
 
-proc *proc_alloc()
+proc *proc_alloc() HAS_IT_ALONE
 {
     proc *p = pool_cache_get(proc_cache, PR_WAITOK);
 

@@ -4,15 +4,21 @@
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
 
+/* A place in the list that stays while processes come and go. */
+static proc *new_marker() HAS_IT_ALONE
+{
+    auto marker = kmem_new<proc>();
+
+    marker->p_flag = PK_MARKER;
+    return marker;
+}
+
 int proclist_foreach_call(list<proc, &proc::p_list> *processes, int (*callback)(proc *, void *),
                           void *argument)
 {
     using process_list = list<proc, &proc::p_list>;
+    proc *marker = new_marker();
     int result = 0;
-
-    /* A place in the list that stays while processes come and go. */
-    auto marker = kmem_new<proc>();
-    marker->p_flag = PK_MARKER;
 
     mutex_enter(&proc_lock);
     for (proc *p = processes->first(); p && result == 0;) {

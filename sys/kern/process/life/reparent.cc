@@ -51,8 +51,11 @@ void proc_disown(proc *child)
         cv_broadcast(&parent->p_waitcv);
 }
 
-/* A second process's lock beside one that is held; they have no order but their addresses. */
-static void enter_both(kmutex *held, kmutex *other)
+/*
+ * A second process's lock beside one that is held, unless they are the same. They have no order but
+ * their addresses.
+ */
+static void enter_both(kmutex *held, kmutex *other) UNCHECKED_LOCKS
 {
     if (held == other || mutex_tryenter(other))
         return;
@@ -65,6 +68,15 @@ static void enter_both(kmutex *held, kmutex *other)
     }
 }
 
+static void mark_parent_of_traced(proc *child, proc *parent)
+    REQUIRES(proc_lock, child->p_lock) UNCHECKED_LOCKS
+{
+    enter_both(child->p_lock, parent->p_lock);
+    parent->p_slflag |= PSL_CHTRACED;
+    if (parent->p_lock != child->p_lock)
+        mutex_exit(parent->p_lock);
+}
+
 void proc_changeparent(proc *child, proc *debugger)
 {
     proc *parent = child->p_pptr;
@@ -75,12 +87,8 @@ void proc_changeparent(proc *child, proc *debugger)
     child->p_opptr = parent;
     if (parent == debugger)
         return;
-
-    enter_both(child->p_lock, parent->p_lock);
-    parent->p_slflag |= PSL_CHTRACED;
+    mark_parent_of_traced(child, parent);
     proc_reparent(child, debugger);
-    if (parent->p_lock != child->p_lock)
-        mutex_exit(parent->p_lock);
 }
 
 void describe_exit(const proc *p, siginfo_data *info)

@@ -128,7 +128,7 @@ static int list_processes(process_listing &ls)
 {
     const int error = proclist_foreach_call(
         &zombproc,
-        [](proc *p, void *ls) {
+        [](proc *p, void *ls) REQUIRES(proc_lock) {
             return list_process(*static_cast<process_listing *>(ls), p, true);
         },
         &ls);
@@ -136,7 +136,7 @@ static int list_processes(process_listing &ls)
         return error;
     return proclist_foreach_call(
         &allproc,
-        [](proc *p, void *ls) {
+        [](proc *p, void *ls) REQUIRES(proc_lock) {
             return list_process(*static_cast<process_listing *>(ls), p, false);
         },
         &ls);
@@ -198,7 +198,8 @@ int sysctl_doeproc(const sysctl_request *r, const sysctlnode *node)
     return *r->oldlenp < ls.needed ? ENOMEM : 0;
 }
 
-int proc_find_locked(lwp *l, proc **result, pid_t pid)
+/* The tool has no name for the lock of a process that is found. */
+int proc_find_locked(lwp *l, proc **result, pid_t pid) UNCHECKED_LOCKS
 {
     proc *p = l->l_proc;
 

@@ -308,11 +308,10 @@ static void relock_and_cancel(callout_cpu *cc, callout *c) ACQUIRES(cc->cc_lock)
     callout_cancel(c);
 }
 
-/* Entered with the callout's lock held, and left without it. */
-static void callout_wait(callout *c, kmutex *interlock) REQUIRES(interlock)
+/* `interlock` may be null. */
+static void callout_wait(callout *c, callout_cpu *cc, kmutex *interlock)
+    RELEASES(cc->cc_lock) UNCHECKED_LOCKS
 {
-    callout_cpu *cc = c->c_cpu;
-
     /* The handler may want the interlock, and nobody sleeps with a spin mutex held. */
     if (interlock) {
         mutex_spin_exit(&cc->cc_lock);
@@ -338,7 +337,7 @@ bool callout_halt(callout *c, kmutex *interlock)
     mutex_spin_enter(&cc->cc_lock);
     callout_cancel(c);
     if (callout_running_somewhere_else(c, cc)) {
-        callout_wait(c, interlock);
+        callout_wait(c, cc, interlock);
         return true;
     }
     mutex_spin_exit(&cc->cc_lock);

@@ -1,5 +1,4 @@
-/* Who is traced by whom, and how a stopped process goes on. Called with proc_lock and p_lock held.
- */
+/* Who is traced by whom, and how a stopped process goes on. */
 #include "abi/errno.h"
 #include "kern/auth/cred.h"
 #include "kern/process/identity/pgrp.h"
@@ -14,7 +13,7 @@
 #include <climits>
 #include <utility>
 
-int ptrace_trace_me(ptrace_request &r) REQUIRES(proc_lock)
+int ptrace_trace_me(ptrace_request &r)
 {
     r.target->p_slflag |= PSL_TRACED;
     r.target->p_opptr = r.target->p_pptr;
@@ -22,7 +21,7 @@ int ptrace_trace_me(ptrace_request &r) REQUIRES(proc_lock)
 }
 
 /* One that has not stopped gets the signal like any other, from its debugger. */
-static int send_signal(const ptrace_request &r, int sig)
+static int send_signal(const ptrace_request &r, int sig) REQUIRES(proc_lock, r.target->p_lock)
 {
     ksiginfo ksi = {};
 
@@ -79,7 +78,7 @@ static bool can_go_on(const proc *p, const lwp *only) REQUIRES(p->p_lock)
     return false;
 }
 
-static void stop_at_calls(proc *p, bool on)
+static void stop_at_calls(proc *p, bool on) REQUIRES(p->p_lock)
 {
     if (on == bool(p->p_slflag & PSL_SYSCALL))
         return;

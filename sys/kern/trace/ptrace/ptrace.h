@@ -28,10 +28,12 @@ struct ptrace_request {
 
 using ptrace_handler = int(ptrace_request &);
 
-/* Who is traced, and how it goes on. With proc_lock and p_lock held. */
-ptrace_handler ptrace_trace_me, ptrace_kill, ptrace_skip_call;
-int ptrace_attach(ptrace_request &) REQUIRES(proc_lock);
-int ptrace_stop(ptrace_request &) REQUIRES(proc_lock);
+/* Who is traced, and how it goes on. */
+int ptrace_trace_me(ptrace_request &r) REQUIRES(proc_lock, r.target->p_lock);
+int ptrace_kill(ptrace_request &r) REQUIRES(proc_lock, r.target->p_lock);
+int ptrace_skip_call(ptrace_request &r) REQUIRES(proc_lock, r.target->p_lock);
+int ptrace_attach(ptrace_request &r) REQUIRES(proc_lock, r.target->p_lock);
+int ptrace_stop(ptrace_request &r) REQUIRES(proc_lock, r.target->p_lock);
 int ptrace_continue(ptrace_request &r) REQUIRES(proc_lock, r.target->p_lock);
 
 ptrace_handler ptrace_read_word, ptrace_write_word, ptrace_io_request, ptrace_dump_core;
