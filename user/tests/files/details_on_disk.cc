@@ -1,6 +1,5 @@
 /* Times, parts of files, and a volume that somebody else has changed. */
 #include "abi/procinfo.h"
-#include "measure.h"
 #include "on_disk.h"
 #include <fcntl.h>
 #include <stdio.h>
@@ -117,9 +116,9 @@ static void sync_among_others()
         CHECK(write(other, block, SIZE) == SIZE && close(other) == 0);
     }
     sync();
-    const int start = milliseconds();
+    const std::uint64_t before = moved(&disk_record::bytes_written);
     CHECK(pwrite(fd, block, 100, 0) == 100 && fsync(fd) == 0);
-    CHECK(milliseconds() - start < 400);
+    CHECK(moved(&disk_record::bytes_written) - before < FILES * SIZE / 2);
     for (int i = 0; i < FILES; i++) {
         snprintf(name, sizeof(name), "%d", i);
         CHECK(unlink(name) == 0);
