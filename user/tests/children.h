@@ -7,6 +7,12 @@
 #include <time.h>
 #include <unistd.h>
 
+static inline void sleep_a_moment(int milliseconds)
+{
+    const timespec time = {milliseconds / 1000, milliseconds % 1000 * 1000000};
+    nanosleep(&time, nullptr);
+}
+
 /* Their checks count for expect_success(). */
 template <class Deed>
 static pid_t in_child(Deed deed)
@@ -29,10 +35,9 @@ static inline void expect_success(pid_t pid)
 static inline void expect_interruption(pid_t pid, int signal)
 {
     int status = -1;
-    const timespec moment = {0, 10000000};
     while (waitpid(pid, &status, WNOHANG) == 0) {
         kill(pid, signal);
-        nanosleep(&moment, nullptr);
+        sleep_a_moment(10);
     }
     CHECK(status == 0);
 }

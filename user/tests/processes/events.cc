@@ -16,12 +16,6 @@
 static constexpr timespec NOW = {};
 static constexpr timespec LONG = {20, 0};
 
-static void sleep_a_moment(int milliseconds)
-{
-    timespec time = {0, milliseconds * 1000000};
-    nanosleep(&time, nullptr);
-}
-
 /* One change. 0, or the error number. */
 static int change(int queue, const struct kevent &kev)
 {
