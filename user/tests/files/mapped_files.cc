@@ -122,7 +122,8 @@ static void copy_within()
         CHECK(pread(fd, mapped + from, length, to + 1) == int(length));
         memcpy(wanted->bytes + from, wanted->bytes + to + 1, length);
     }
-    CHECK(pwrite(fd, reinterpret_cast<void *>(16), PAGE, 50) == -1);
+    void *volatile nowhere = reinterpret_cast<void *>(16); /* which the compiler would notice */
+    CHECK(pwrite(fd, nowhere, PAGE, 50) == -1);
     compare();
 }
 
