@@ -118,12 +118,17 @@ bool fork_into(job *j, bool foreground)
     if (child == 0) {
         const bool ignores = !interactive && !foreground;
         become_child();
+        if (foreground && interrupted)
+            kill(getpid(), SIGINT);
         if (ignores) {
             signal(SIGINT, SIG_IGN);
             signal(SIGQUIT, SIG_IGN);
         }
         return false;
     }
+    /* A ^C that a shell still got while the job started is for the job. */
+    if (interactive && foreground && interrupted)
+        kill(-j->group, SIGINT);
     j->members[j->count++] = j->last = child;
     j->live++;
     return true;

@@ -7,6 +7,12 @@
 #include <time.h>
 #include <unistd.h>
 
+static inline void sleep_a_moment(int milliseconds)
+{
+    const timespec time = {milliseconds / 1000, milliseconds % 1000 * 1000000};
+    nanosleep(&time, nullptr);
+}
+
 /* Their checks count for expect_success(). */
 template <class Deed>
 static pid_t in_child(Deed deed)
@@ -29,13 +35,48 @@ static inline void expect_success(pid_t pid)
 static inline void expect_interruption(pid_t pid, int signal)
 {
     int status = -1;
-    const timespec moment = {0, 10000000};
     while (waitpid(pid, &status, WNOHANG) == 0) {
         kill(pid, signal);
-        nanosleep(&moment, nullptr);
+        sleep_a_moment(10);
     }
     CHECK(status == 0);
 }
+
+/* Children who have done something, and stay with all that they took until the scope ends. */
+template <int COUNT>
+class staying_children
+{
+public:
+    template <class Deed>
+    explicit staying_children(Deed deed)
+    {
+        int ready[2];
+        char result;
+        CHECK(pipe(ready) == 0);
+        for (pid_t &child : children_)
+            child = in_child([&] {
+                deed();
+                write(ready[1], failed_checks ? "x" : ".", 1);
+                for (;;)
+                    pause();
+            });
+        close(ready[1]);
+        for (int i = 0; i < COUNT; i++)
+            CHECK(read(ready[0], &result, 1) == 1 && result == '.');
+        close(ready[0]);
+    }
+
+    ~staying_children()
+    {
+        for (const pid_t child : children_)
+            kill(child, SIGKILL);
+        for (const pid_t child : children_)
+            CHECK(waitpid(child, nullptr, 0) == child);
+    }
+
+private:
+    pid_t children_[COUNT];
+};
 
 /* Until others have given up. Where nothing is said for long, the run would end. */
 static inline void wait_minutes(int count)

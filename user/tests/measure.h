@@ -1,13 +1,22 @@
 #pragma once
 
 #include "check.h"
+#include <time.h>
 
 /* The board's counter moves with every second instruction. */
-static unsigned instructions()
+inline unsigned instructions()
 {
     unsigned count;
     asm volatile("rdhwr %0, $2" : "=r"(count));
     return count * 2;
+}
+
+/* Since the system has started. */
+inline int milliseconds()
+{
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return int(now.tv_sec) * 1000 + now.tv_nsec / 1000000;
 }
 
 template <class Deed>

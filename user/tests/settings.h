@@ -3,6 +3,7 @@
 
 #include "check.h"
 #include <errno.h>
+#include <stdlib.h>
 #include <string.h>
 #include <sys/sysctl.h>
 
@@ -28,13 +29,13 @@ inline int setting(const char *name)
 /* How often a text stands in the kernel's latest messages. */
 inline int times_logged(const char *text)
 {
-    static constexpr int path[] = {CTL_KERN, 53};
-    static char messages[65536];
-    std::size_t size = sizeof(messages);
-    CHECK(sysctl(path, 2, messages, &size, nullptr, 0) == 0);
     const std::size_t length = strlen(text);
+    std::size_t size = 0;
+    auto *messages = static_cast<char *>(read_setting("kern.msgbuf", &size));
+    CHECK(messages);
     int times = 0;
     for (std::size_t at = 0; at + length <= size; at++)
         times += memcmp(messages + at, text, length) == 0;
+    free(messages);
     return times;
 }

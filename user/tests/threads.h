@@ -55,6 +55,7 @@ inline void give_way()
     thread_call(SYS_sched_yield);
 }
 
+/* Unlike sleep_a_moment(), this leaves the errno alone that all threads share. */
 inline void sleep_milliseconds(int length)
 {
     const timespec time = {length / 1000, length % 1000 * 1000000};

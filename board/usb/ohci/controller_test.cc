@@ -268,6 +268,7 @@ TEST_F(ohci_test, broken_rules_end_the_run_with_a_report)
         {"not aligned to 256", [&] { host_.set(0x18, 0x1080); }},
         {"shared memory changed", [&] { host_.set(0x18, 0x1400); }},
         {"list changed while it is in use", [&] { host_.set(0x28, 0x1400); }},
+        {"moved on while it is enabled", [&] { host_.set(0x2c, 0x1400); }},
         {"not its toggle", [&] { host_.set(0x34, host_.get(0x34) ^ 1); }},
         {"during the controller's reset", [&] { host_.set(0x08, 1), host_.set(0x04, 0xbf); }},
         {"without resume signals",

@@ -109,9 +109,8 @@ void rw_destroy(krwlock *rw)
             owner = found;
             continue;
         }
-        /* No holder will run again: better go on without the lock than sleep for ever. */
-        if (panicstr)
-            return;
+        if (nobody_else_runs())
+            return; /* without the lock, which its holders never release */
 
         turnstile *ts = turnstile_lookup(rw);
         owner = rw->rw_owner;

@@ -49,6 +49,31 @@ KTEST(a_block_in_use_stays_while_others_pass_through)
     remove_memory_disk(md);
 }
 
+/* Or it would wait for itself. */
+KTEST(who_has_all_blocks_of_a_full_cache_gets_another)
+{
+    constexpr int blocks = 3;
+    memory_disk *md = create_memory_disk(blocks * BLOCK / DEV_BSIZE, DEV_BSIZE);
+    vnode *vp;
+    buf *held[blocks];
+    KREQUIRE(vn_bdev_open(md->number(RAW_PART), &vp, curlwp) == 0);
+    const unsigned high = std::exchange(bufmem_hiwater, 0);
+    const unsigned low = std::exchange(bufmem_lowater, 0);
+    {
+        mutex_guard guard(bufcache_lock);
+        while (buf_drain(BLOCK) > 0)
+            ;
+    }
+    for (int i = 0; i < blocks; i++)
+        KREQUIRE(bread(vp, i * (BLOCK / DEV_BSIZE), BLOCK, 0, &held[i]) == 0);
+    for (buf *bp : held)
+        brelse(bp, 0);
+    bufmem_hiwater = high;
+    bufmem_lowater = low;
+    KCHECK_EQ(vn_close(vp, FREAD | FWRITE, curlwp->l_cred), 0);
+    remove_memory_disk(md);
+}
+
 namespace
 {
 

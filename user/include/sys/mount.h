@@ -4,9 +4,11 @@
 #include "abi/ufs.h"
 
 extern "C" {
-int mount(const char *type, const char *path, int flags, void *data, std::size_t length) asm("__mount50");
+int mount(const char *type, const char *path, int flags, void *data,
+          std::size_t length) asm("__mount50");
 int unmount(const char *path, int flags);
 int getvfsstat(statvfs *, std::size_t size, int flags) asm("__getvfsstat90");
+int fstatvfs1(int fd, struct statvfs *, int flags) asm("__fstatvfs190");
 
 /* A file's handle, with which it can be found again without a path. */
 int getfh(const char *path, void *handle, std::size_t *size) asm("__getfh30");

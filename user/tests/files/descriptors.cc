@@ -2,7 +2,7 @@
  * Descriptors and pipes: random calls by processes that share pipes, and what one process sees of
  * another that waits for it.
  */
-#include "check.h"
+#include "children.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
@@ -23,12 +23,6 @@ static unsigned random_below(unsigned limit)
 {
     seed = seed * 1103515245 + 12345;
     return (seed >> 16) % limit;
-}
-
-static void sleep_a_moment(int milliseconds)
-{
-    timespec time = {0, milliseconds * 1000000};
-    nanosleep(&time, nullptr);
 }
 
 /* Unlike arguments, the parts of a list are made in their order. */

@@ -9,7 +9,6 @@
 #include <time.h>
 
 extern "C" {
-int fstatvfs1(int fd, struct statvfs *, int flags) asm("__fstatvfs190");
 long pathconf(const char *path, int name);
 }
 
@@ -104,13 +103,6 @@ static void sync_part()
 
 static char block[65536];
 
-static int milliseconds()
-{
-    timespec time;
-    clock_gettime(CLOCK_MONOTONIC, &time);
-    return int(time.tv_sec * 1000 + time.tv_nsec / 1000000);
-}
-
 /* Who waits for a few bytes does not wait for all that is written without haste, too. */
 static void sync_among_others()
 {
@@ -124,9 +116,9 @@ static void sync_among_others()
         CHECK(write(other, block, SIZE) == SIZE && close(other) == 0);
     }
     sync();
-    const int start = milliseconds();
+    const std::uint64_t before = moved(&disk_record::bytes_written);
     CHECK(pwrite(fd, block, 100, 0) == 100 && fsync(fd) == 0);
-    CHECK(milliseconds() - start < 400);
+    CHECK(moved(&disk_record::bytes_written) - before < FILES * SIZE / 2);
     for (int i = 0; i < FILES; i++) {
         snprintf(name, sizeof(name), "%d", i);
         CHECK(unlink(name) == 0);

@@ -1,11 +1,10 @@
 /* Locks on files: parts of them between processes, and whole ones between open files. */
-#include "check.h"
+#include "children.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
 #include <sys/file.h>
 #include <sys/wait.h>
-#include <time.h>
 #include <unistd.h>
 
 static const char *const name = "locks.test";
@@ -16,12 +15,6 @@ static unsigned random_below(unsigned limit)
 {
     seed = seed * 1103515245 + 12345;
     return (seed >> 16) % limit;
-}
-
-static void sleep_a_moment(int milliseconds)
-{
-    timespec time = {0, milliseconds * 1000000};
-    nanosleep(&time, nullptr);
 }
 
 static struct flock part(short type, int start, int length)

@@ -25,7 +25,6 @@ int compat_50_utimes(const char *path, const timeval50 *);
 int compat_50___fhstat40(const void *handle, unsigned size, stat50 *);
 int compat_50___stat30(const char *path, stat50 *);
 int compat_90_fhstatvfs1(const void *handle, unsigned size, statvfs90 *, int flags);
-int fstatvfs1(int fd, struct statvfs *, int flags) asm("__fstatvfs190");
 }
 
 /* A file of 5 GB from the year 2040. */

@@ -29,7 +29,6 @@ static int mount_disk(const char *where, int flags)
 
 static int see(pid_t pid)
 {
-    constexpr int KERN_PROC2 = 47;
     const int path[] = {CTL_KERN, KERN_PROC2, KERN_PROC_PID, pid, sizeof(kproc2), 1};
     static kproc2 record;
     std::size_t size = sizeof(record);

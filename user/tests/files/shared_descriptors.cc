@@ -179,34 +179,19 @@ static void wait_for_reserved_number()
 /* Two processes of one user can have more files open than there are, but not the last ones. */
 static void take_all_files()
 {
-    int ready[2];
-    char c;
-    CHECK(pipe(ready) == 0);
-    pid_t takers[2];
-    for (pid_t &taker : takers)
-        taker = in_child([&ready] {
-            rlimit limit;
-            getrlimit(RLIMIT_NOFILE, &limit);
-            limit.rlim_cur = limit.rlim_max;
-            setrlimit(RLIMIT_NOFILE, &limit);
-            CHECK(setuid(7) == 0);
-            while (open("/dev/null", O_RDONLY) >= 0)
-                continue;
-            for (int i = 0; i < 20; i++)
-                CHECK(open("/dev/null", O_RDONLY) == -1);
-            write(ready[1], failed_checks ? "x" : ".", 1);
-            pause();
-        });
-    for (int i = 0; i < 2; i++)
-        CHECK(read(ready[0], &c, 1) == 1 && c == '.');
+    const staying_children<2> takers([] {
+        rlimit limit;
+        getrlimit(RLIMIT_NOFILE, &limit);
+        limit.rlim_cur = limit.rlim_max;
+        setrlimit(RLIMIT_NOFILE, &limit);
+        CHECK(setuid(7) == 0);
+        while (open("/dev/null", O_RDONLY) >= 0)
+            continue;
+        for (int i = 0; i < 20; i++)
+            CHECK(open("/dev/null", O_RDONLY) == -1);
+    });
     const int fd = open("/tmp", O_RDONLY);
     CHECK(fd >= 0 && close(fd) == 0);
-    for (pid_t taker : takers) {
-        kill(taker, SIGKILL);
-        CHECK(waitpid(taker, nullptr, 0) == taker);
-    }
-    close(ready[0]);
-    close(ready[1]);
     const int complaints = times_logged("file: table is full");
     CHECK(complaints > 0 && complaints < 4);
 }

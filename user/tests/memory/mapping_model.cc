@@ -10,6 +10,7 @@
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
+#include <time.h>
 #include <unistd.h>
 
 constexpr unsigned PAGE = 8192;
@@ -27,7 +28,7 @@ struct page {
 };
 static page pages[PAGES];
 
-static unsigned state = 12345;
+static unsigned state;
 
 static unsigned random_below(unsigned limit)
 {
@@ -298,6 +299,11 @@ static void copy_shared()
 
 int main()
 {
+    timespec start;
+
+    /* When the test begins depends on the board's seed. */
+    clock_gettime(CLOCK_MONOTONIC, &start);
+    state = unsigned(start.tv_nsec) ?: 1;
     for (int round = 0; round < ROUNDS && failed_checks == 0; round++) {
         one_call();
         if (round % 8 == 0)

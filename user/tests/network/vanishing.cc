@@ -18,11 +18,6 @@
 
 static char buffer[2000];
 
-static void sleep_milliseconds(int length)
-{
-    poll(nullptr, 0, length);
-}
-
 static void make_file(const char *path)
 {
     const int fd = open(path, O_RDWR | O_CREAT, 0644);
@@ -45,7 +40,7 @@ static void revoke_fifo()
             CHECK(poll(&entry, 1, -1) == 1);
         }),
     };
-    sleep_milliseconds(50);
+    sleep_a_moment(50);
     CHECK(revoke("fifo") == 0 && revoke("lonely") == 0);
     for (pid_t pid : sleepers)
         expect_success(pid);
@@ -92,7 +87,7 @@ static void unmount_in_use()
             while (stat("/tmp/v/mount/d/file", &st) == 0 || errno != ENOENT) {
             }
         });
-        sleep_milliseconds(round);
+        sleep_a_moment(round);
         CHECK(unmount("/tmp/v/mount", MNT_FORCE) == 0);
         expect_success(looking);
         CHECK(lseek(fd, 0, SEEK_SET) <= 0 && read(fd, buffer, 10) <= 0 && write(fd, "x", 1) == -1);

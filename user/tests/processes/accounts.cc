@@ -1,6 +1,7 @@
 /* Process accounting, on the volume of a disk; and profiles of where a program spends its time. */
 #include "abi/acct.h"
 #include "as_user.h"
+#include "measure.h"
 #include "on_disk.h"
 #include <errno.h>
 #include <fcntl.h>
@@ -15,13 +16,6 @@ static time_t seconds()
     timespec now;
     clock_gettime(CLOCK_REALTIME, &now);
     return now.tv_sec;
-}
-
-static int milliseconds()
-{
-    timespec now;
-    clock_gettime(CLOCK_MONOTONIC, &now);
-    return int(now.tv_sec) * 1000 + now.tv_nsec / 1000000;
 }
 
 /* --- Accounts. --- */

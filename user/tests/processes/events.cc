@@ -1,5 +1,5 @@
 /* Event queues: what they tell of descriptors, timers, processes, signals and themselves. */
-#include "check.h"
+#include "children.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
@@ -15,12 +15,6 @@
 
 static constexpr timespec NOW = {};
 static constexpr timespec LONG = {20, 0};
-
-static void sleep_a_moment(int milliseconds)
-{
-    timespec time = {0, milliseconds * 1000000};
-    nanosleep(&time, nullptr);
-}
 
 /* One change. 0, or the error number. */
 static int change(int queue, const struct kevent &kev)
@@ -231,11 +225,7 @@ static void own_events()
 /* One user can have many timers, but not the last ones. */
 static void take_all_timers()
 {
-    int ends[2];
-    char byte;
-    CHECK(pipe(ends) == 0);
-    const pid_t child = fork();
-    if (child == 0) {
+    const staying_children<1> taker([] {
         CHECK(setuid(7) == 0);
         const int own = kqueue();
         unsigned count = 0;
@@ -243,16 +233,10 @@ static void take_all_timers()
         while (!(error = change(own, {count, EVFILT_TIMER, EV_ADD, NOTE_SECONDS, 1000})))
             count++;
         CHECK(count > 1000 && error == ENOMEM);
-        write(ends[1], failed_checks ? "x" : ".", 1);
-        pause();
-    }
-    CHECK(read(ends[0], &byte, 1) == 1 && byte == '.');
+    });
     const int queue = kqueue();
     CHECK(change(queue, {1, EVFILT_TIMER, EV_ADD, NOTE_SECONDS, 1000}) == 0);
-    kill(child, SIGKILL);
-    CHECK(waitpid(child, nullptr, 0) == child);
-    for (const int fd : {queue, ends[0], ends[1]})
-        close(fd);
+    close(queue);
 }
 
 static void processes_and_signals()

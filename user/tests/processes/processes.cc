@@ -2,10 +2,9 @@
  * Processes and their memory: a hundred children at once, each with the pages as they were
  * when it was forked, whatever the parent and the others write meanwhile.
  */
-#include "check.h"
+#include "children.h"
 #include <errno.h>
 #include <sys/wait.h>
-#include <time.h>
 #include <unistd.h>
 
 constexpr int CHILDREN = 100;
@@ -33,12 +32,6 @@ static bool pages_are(int version)
             if (pages[page * PAGE + v * 31 % PAGE] != (v <= version ? content(v, page) : 0))
                 return false;
     return true;
-}
-
-static void sleep_a_moment(int milliseconds)
-{
-    timespec time = {0, milliseconds * 1000000};
-    nanosleep(&time, nullptr);
 }
 
 [[noreturn]] static void child(int version)

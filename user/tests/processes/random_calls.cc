@@ -6,7 +6,7 @@
  * have started. Most of them have no privileges.
  */
 #include "abi/syscall.h"
-#include "check.h"
+#include "children.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <signal.h>
@@ -212,12 +212,6 @@ static void fill_process_table()
     collect_all();
 }
 
-static void sleep_milliseconds(int length)
-{
-    const timespec time = {length / 1000, length % 1000 * 1000000};
-    nanosleep(&time, nullptr);
-}
-
 int main(int, char **argv)
 {
     const int minutes = argv[1][0] == '1' ? 1 : 60;
@@ -238,7 +232,7 @@ int main(int, char **argv)
         if (++processes % 50 == 0) /* the board stops a kernel that says nothing */
             print("still alive after ", processes, " processes");
         for (int i = 0; i < WAKEUPS; i++) {
-            sleep_milliseconds(100);
+            sleep_a_moment(100);
             kill(pid, SIGUSR1);
         }
         collect_all();

@@ -420,12 +420,6 @@ static void crowd()
     show("messages of a crowd:", {messages, bytes});
 }
 
-static void sleep_a_moment(int milliseconds)
-{
-    const timespec time = {0, milliseconds * 1000000};
-    nanosleep(&time, nullptr);
-}
-
 /* MSG_WAITALL: until all is there, or nothing more will come, or a signal does. */
 static void patience()
 {

@@ -136,7 +136,7 @@ static void use_second_disk()
 
     CHECK(mount_disk(1, "/second"));
     const pid_t hand = in_child([] {
-        sleep_milliseconds(int(random_below(plan.work * 1000)));
+        sleep_a_moment(int(random_below(plan.work * 1000)));
         print("pull the plug");
     });
     work_ends += 600;
@@ -147,7 +147,7 @@ static void use_second_disk()
         CHECK(unmount("/second", MNT_FORCE) == 0);
     print("plug it in");
     while (!mount_disk(1, "/second"))
-        sleep_milliseconds(100);
+        sleep_a_moment(100);
     CHECK(keep_files("second"));
     CHECK(unmount("/second", 0) == 0);
 }
@@ -208,7 +208,7 @@ static void make_random_calls()
             make_calls(false);
         }
         for (int i = 0; i < WAKEUPS; i++) {
-            sleep_milliseconds(100);
+            sleep_a_moment(100);
             kill(pid, SIGUSR1);
         }
         expect_success(in_child([] {
@@ -240,7 +240,7 @@ static void need_memory()
         int status = -1;
         CHECK(waitpid(pid, &status, 0) == pid);
         CHECK(status == 0 || (WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL));
-        sleep_milliseconds(1000);
+        sleep_a_moment(1000);
     }
 }
 

@@ -6,6 +6,7 @@
 #include "abi/sysctl.h"
 #include "as_user.h"
 #include "children.h"
+#include "measure.h"
 #include "threads.h"
 #include <errno.h>
 #include <initializer_list>
@@ -132,13 +133,10 @@ static void set_clock_while_somebody_sleeps()
     clock_gettime(CLOCK_REALTIME, &past);
     for (const int step : {5000, -5000}) {
         const auto sleep = [](int length) {
-            timespec start, end;
+            const int start = milliseconds();
             const timespec time = {0, length * 1000000};
-            clock_gettime(CLOCK_MONOTONIC, &start);
             CHECK(thread_call(SYS_clock_nanosleep, CLOCK_REALTIME, 0, &time, nullptr) == 0);
-            clock_gettime(CLOCK_MONOTONIC, &end);
-            slept =
-                int(end.tv_sec - start.tv_sec) * 1000 + int(end.tv_nsec - start.tv_nsec) / 1000000;
+            slept = milliseconds() - start;
         };
         CHECK(start_thread(&sleeper, sleep, 200) == 0);
         sleep_milliseconds(50);

@@ -123,7 +123,7 @@ static void use_seed_twice()
     unlink("/dev/chance");
 }
 
-/* Of all counters with that name. */
+/* By all counters with that name. */
 static unsigned events_counted(const char *event)
 {
     struct counter {
@@ -131,17 +131,18 @@ static unsigned events_counted(const char *event)
         std::uint8_t type, group_length, name_length, length; /* in words of 8 bytes */
         char text[];
     };
-    alignas(8) static char records[65536];
-    const int name[] = {1, 84, -1, 0}; /* kern.evcnt, of all types, also those that are 0 */
-    std::size_t size = sizeof(records);
-    CHECK(sysctl(name, 4, records, &size, nullptr, 0) == 0);
     unsigned events = 0;
+    std::size_t size = 0;
+    /* Of all types, also those that are 0. */
+    auto *records = static_cast<char *>(read_setting("kern.evcnt", &size, {-1, 0}));
+    CHECK(records);
     for (std::size_t at = 0; at < size;) {
         auto *one = reinterpret_cast<const counter *>(records + at);
         if (strcmp(one->text + one->group_length + 1, event) == 0)
             events += unsigned(one->count);
         at += one->length * 8u;
     }
+    free(records);
     return events;
 }
 

@@ -18,12 +18,6 @@
 #include <time.h>
 #include <unistd.h>
 
-static void sleep_ms(int milliseconds)
-{
-    const timespec time = {milliseconds / 1000, milliseconds % 1000 * 1000000};
-    nanosleep(&time, nullptr);
-}
-
 /* Did the child end, before long? */
 static bool ends(pid_t pid, int milliseconds)
 {
@@ -31,7 +25,7 @@ static bool ends(pid_t pid, int milliseconds)
     for (; milliseconds > 0; milliseconds -= 20) {
         if (waitpid(pid, &status, WNOHANG) == pid)
             return true;
-        sleep_ms(20);
+        sleep_milliseconds(20);
     }
     return false;
 }
@@ -103,7 +97,7 @@ static void leave_stopped_threads()
     static thread stopper;
     leave_reader_that_stops([](int fd) {
         const auto stop_all = [](int) {
-            sleep_ms(50);
+            sleep_milliseconds(50);
             kill(getpid(), SIGTSTP);
         };
         sigset_t signals = {};
@@ -154,7 +148,7 @@ static void stop_who_revokes()
         if (!ends(in_child(use_files), 1000))
             pause();
         kill(revoker, SIGCONT);
-        sleep_ms(10 + i % 3 * 10);
+        sleep_milliseconds(10 + i % 3 * 10);
     }
 }
 
@@ -171,7 +165,7 @@ static void close_slowly()
     CHECK(write(fd, text, sizeof(text)) == sizeof(text));
     const pid_t closer = in_child([fd] { close(fd); });
     close(fd);
-    sleep_ms(100);
+    sleep_milliseconds(100);
     if (ends(closer, 20))
         write(helpers[1], "", 1);
 }
@@ -179,7 +173,7 @@ static void close_slowly()
 static void read_slowly()
 {
     for (char c; read(master, &c, 1) == 1;)
-        sleep_ms(1000);
+        sleep_milliseconds(1000);
 }
 
 static void open_while_it_closes()
@@ -227,7 +221,7 @@ static void replace_waiting_threads()
                         pause();
             };
             start_thread(&waiter, wait, 0);
-            sleep_ms(50);
+            sleep_milliseconds(50);
             execve(self, do_nothing, no_environment);
         });
     pause();
@@ -256,11 +250,11 @@ static int hinder()
             scene.deed();
         });
         close(helpers[1]);
-        sleep_ms(500);
+        sleep_milliseconds(500);
         bool others = true;
         for (int i = 0; i < 20 && others; i++) {
             others = ends(in_child(use_files), 1000) && ends(in_child(start_program), 1000);
-            sleep_ms(50);
+            sleep_milliseconds(50);
         }
         kill(-culprit, SIGKILL);
         pollfd end = {helpers[0], POLLIN, 0};

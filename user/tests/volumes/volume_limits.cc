@@ -4,6 +4,7 @@
  */
 #include "children.h"
 #include "on_disk.h"
+#include "threads.h"
 #include <fcntl.h>
 #include <initializer_list>
 #include <string.h>
@@ -151,8 +152,7 @@ static void try_cut_when_full()
     CHECK(unlink("sparse") == 0);
 }
 
-/* The end of such a file has no space either, until somebody writes there: then it gets all of it.
- */
+/* The end of such a file has no space either, until somebody writes there: then it gets all. */
 static void try_write_at_hole()
 {
     constexpr int NEIGHBOURS = 6;
@@ -269,8 +269,7 @@ static pid_t wait_for_lock(int fd)
     CHECK(flock(fd, LOCK_EX) == 0);
     const pid_t waiter =
         in_child([] { CHECK(flock(open("open", O_RDWR), LOCK_EX) == -1 && errno == EBADF); });
-    const timespec moment = {0, 100000000};
-    nanosleep(&moment, nullptr);
+    sleep_milliseconds(100);
     return waiter;
 }
 

@@ -38,12 +38,6 @@ static timespec in_milliseconds(int ms)
     return time;
 }
 
-static void sleep_a_moment(int ms)
-{
-    const timespec time = {0, ms * 1000000};
-    nanosleep(&time, nullptr);
-}
-
 static int send_text(mqd_t queue, const char *text, unsigned priority)
 {
     return mq_send(queue, text, strlen(text) + 1, priority) == 0 ? 0 : errno;

@@ -20,12 +20,6 @@ static timespec in_milliseconds(int ms)
     return time;
 }
 
-static void sleep_a_moment(int ms)
-{
-    const timespec time = {0, ms * 1000000};
-    nanosleep(&time, nullptr);
-}
-
 static int value_of(sem_t *sem)
 {
     int value = -77;

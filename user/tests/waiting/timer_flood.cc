@@ -86,33 +86,17 @@ static int work()
 
 int main()
 {
-    static pid_t crowd[CROWD];
     const int undisturbed = work();
 
     for (const auto &flood : floods) {
-        int ready[2];
-        char c;
-        CHECK(pipe(ready) == 0);
-        for (pid_t &member : crowd)
-            member = in_child([&] {
-                setpriority(PRIO_PROCESS, 0, 20);
-                flood.start();
-                write(ready[1], failed_checks ? "x" : ".", 1);
-                for (;;)
-                    pause();
-            });
-        for (int i = 0; i < CROWD; i++)
-            CHECK(read(ready[0], &c, 1) == 1 && c == '.');
+        const staying_children<CROWD> crowd([&flood] {
+            setpriority(PRIO_PROCESS, 0, 20);
+            flood.start();
+        });
         const int share = work() * 100ll / undisturbed;
         if (share < 30)
             print(flood.what, " leave ", share, "% of the processor to others");
         CHECK(share >= 30);
-        for (const pid_t member : crowd)
-            kill(member, SIGKILL);
-        for (const pid_t member : crowd)
-            CHECK(waitpid(member, nullptr, 0) == member);
-        close(ready[0]);
-        close(ready[1]);
     }
     return failed_checks != 0;
 }
