@@ -204,6 +204,7 @@ void execve_free_data(execve_data *data)
         pathbuf_destroy(path);
 }
 
+/* Leaves with both locks, like execve_loadvm(). */
 static int prepare(lwp *l, const exec_request &request, execve_data *data) UNCHECKED_LOCKS
 {
     proc *p = proc_of(l);

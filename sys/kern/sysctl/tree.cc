@@ -41,6 +41,7 @@ void sysctl_relock()
     rw_enter(&sysctl_treelock, curlwp->l_pflag & LP_SYSCTLWRITE ? RW_WRITER : RW_READER);
 }
 
+/* Also called by handlers that wait: whoever has called them does not say that it is locked. */
 void sysctl_unlock() UNCHECKED_LOCKS
 {
     rw_exit(&sysctl_treelock);
