@@ -8,12 +8,22 @@
 
 static constexpr int GREETING_PORT = 13;
 
+/* Where one packet in five is lost, sometimes all those of an attempt are. */
 static inline int connect_to_far_end(int port)
 {
-    const int fd = socket(AF_INET, SOCK_STREAM, 0);
+    constexpr int most_attempts = 4;
     const sockaddr_in far = address(0, 2, port);
-    CHECK(fd >= 0 && connect(fd, generic(far), sizeof(far)) == 0);
-    return fd;
+    for (int attempt = 1;; attempt++) {
+        const int fd = socket(AF_INET, SOCK_STREAM, 0);
+        CHECK(fd >= 0);
+        if (connect(fd, generic(far), sizeof(far)) == 0)
+            return fd;
+        const bool may_try_again = errno == ETIMEDOUT && attempt < most_attempts;
+        CHECK(may_try_again);
+        if (!may_try_again)
+            return fd;
+        close(fd);
+    }
 }
 
 static inline int be_connected()
@@ -26,7 +36,11 @@ static inline int be_connected()
     CHECK(bind(listener, generic(own), sizeof(own)) == 0 && listen(listener, 1) == 0);
     CHECK(getsockname(listener, reinterpret_cast<sockaddr *>(&own), &length) == 0);
     snprintf(text, sizeof(text), "connect %d", int(own.sin_port));
-    command(text);
+    /* Where all the answers to a handshake get lost, the far end alone believes in it. */
+    pollfd caller = {listener, POLLIN, 0};
+    do
+        command(text);
+    while (poll(&caller, 1, 200000) == 0);
     const int fd = accept(listener, nullptr, nullptr);
     CHECK(fd >= 0 && close(listener) == 0);
     return fd;
