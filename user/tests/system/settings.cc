@@ -1,4 +1,5 @@
 /* Settings of the kernel that check what they are given. */
+#include "settings.h"
 #include "abi/sysctl.h"
 #include "as_user.h"
 #include <string.h>
@@ -65,6 +66,32 @@ static void set_numbers()
     }
 }
 
+/* Programs know their names, but there is nothing to set. */
+static void set_what_cannot_be_set()
+{
+    const int value = 1;
+    for (const char *name :
+         {"vfs.ffs.doclusterread", "vfs.ffs.doclusterwrite", "vfs.ffs.doreallocblks"}) {
+        choose(name);
+        CHECK(set(&value, sizeof(value)) == EOPNOTSUPP);
+    }
+}
+
+/* Who asks for no number gets the next one. */
+static void compare_numbers()
+{
+    int last = 0;
+    for (const char *name :
+         {"kern.veriexec", "kern.crypto", "ddb.dumpstack", "vm.anonmin", "kern.pmf", "kern.sched",
+          "kern.timecounter", "kern.threadpool", "kern.hashstat", "kern.intr", "kern.pool",
+          "kern.posix_aio", "kern.mqueue", "kern.pset", "vfs.wapbl", "net.bpf",
+          "security.models"}) {
+        choose(name);
+        CHECK(path[length - 1] > last);
+        last = path[length - 1];
+    }
+}
+
 static void set_names()
 {
     for (const char *name : {"kern.defcorename", "kern.coredump.setid.path"}) {
@@ -115,6 +142,9 @@ static void read_times()
 int main()
 {
     set_numbers();
+    set_what_cannot_be_set();
+    compare_numbers();
+    CHECK(events_counted("user pages mapped") > 0); /* one that is there from the start */
     set_names();
     move_clock();
     read_times();
