@@ -123,6 +123,29 @@ static void use_seed_twice()
     unlink("/dev/chance");
 }
 
+/* By all counters with that name. */
+static unsigned events_counted(const char *event)
+{
+    struct counter {
+        std::uint64_t count, address, parent;
+        std::uint8_t type, group_length, name_length, length; /* in words of 8 bytes */
+        char text[];
+    };
+    unsigned events = 0;
+    std::size_t size = 0;
+    /* Of all types, also those that are 0. */
+    auto *records = static_cast<char *>(read_setting("kern.evcnt", &size, {-1, 0}));
+    CHECK(records);
+    for (std::size_t at = 0; at < size;) {
+        auto *one = reinterpret_cast<const counter *>(records + at);
+        if (strcmp(one->text + one->group_length + 1, event) == 0)
+            events += unsigned(one->count);
+        at += one->length * 8u;
+    }
+    free(records);
+    return events;
+}
+
 /* How often all strong generators have drawn a key from the pool. */
 static unsigned keys_drawn()
 {

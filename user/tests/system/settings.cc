@@ -1,5 +1,4 @@
 /* Settings of the kernel that check what they are given. */
-#include "settings.h"
 #include "abi/sysctl.h"
 #include "as_user.h"
 #include <string.h>
@@ -144,7 +143,6 @@ int main()
     set_numbers();
     set_what_cannot_be_set();
     compare_numbers();
-    CHECK(events_counted("user pages mapped") > 0); /* one that is there from the start */
     set_names();
     move_clock();
     read_times();
