@@ -20,19 +20,16 @@ KTEST(a_vnode_that_is_gone_stays_while_it_is_held)
     KCHECK_EQ(numvnodes, count - 1);
 }
 
-KTEST_PANICS(a_vnode_in_a_wrong_state,
-             "vnode 0x.* flags .*type VCHR.*panic: state is LOADED, usecount 1, expected BLOCKED")
-{
-    vnode *vp;
-    KREQUIRE(cdevvp(null_device, &vp) == 0);
-    VSTATE_ASSERT_UNLOCKED(vp, VS_BLOCKED);
-}
-
-KTEST_PANICS(an_open_device_that_is_let_go, "vrelel: missing VOP_CLOSE[(][)]")
+KTEST_PANICS(a_vnode_that_is_used_wrongly_is_described,
+             "vrelel: missing VOP_CLOSE.*vnode 0x.*type VCHR.*vnode 0x.*type VCHR.*"
+             "panic: state is LOADED, usecount 1, expected BLOCKED")
 {
     vnode *vp;
     KREQUIRE(cdevvp(null_device, &vp) == 0);
     vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
     KCHECK_EQ(VOP_OPEN(vp, FREAD, NOCRED), 0);
     vput(vp);
+
+    KREQUIRE(cdevvp(null_device, &vp) == 0);
+    VSTATE_ASSERT_UNLOCKED(vp, VS_BLOCKED);
 }
