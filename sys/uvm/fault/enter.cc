@@ -28,8 +28,8 @@ bool uvm_fault_is_wired(const fault_lookup *ufi, const vm_page *pg)
     pmap *map = ufi->orig_map->pmap;
     uvm_paddr_t pa;
 
-    return pmap_is_wired(map, ufi->orig_rvaddr) && pmap_extract(map, ufi->orig_rvaddr, &pa) &&
-           pa == uvm_vm_page_to_phys(pg);
+    return pg->wire_count != 0 && pmap_is_wired(map, ufi->orig_rvaddr) &&
+           pmap_extract(map, ufi->orig_rvaddr, &pa) && pa == uvm_vm_page_to_phys(pg);
 }
 
 /* The page stays in memory, so a copy in swap only takes up space. */
