@@ -23,13 +23,13 @@ int uvm_fault_pause(fault_lookup *ufi, const char *wmesg)
     return ERESTART;
 }
 
-bool uvm_fault_is_wired(const fault_lookup *ufi, const vm_page *pg)
+bool uvm_fault_has_wired_mapping(const fault_lookup *ufi, const vm_page *pg)
 {
     pmap *map = ufi->orig_map->pmap;
     uvm_paddr_t pa;
 
-    return pg->wire_count != 0 && pmap_is_wired(map, ufi->orig_rvaddr) &&
-           pmap_extract(map, ufi->orig_rvaddr, &pa) && pa == uvm_vm_page_to_phys(pg);
+    return pmap_is_wired(map, ufi->orig_rvaddr) && pmap_extract(map, ufi->orig_rvaddr, &pa) &&
+           pa == uvm_vm_page_to_phys(pg);
 }
 
 /* The page stays in memory, so a copy in swap only takes up space. */
