@@ -19,11 +19,9 @@ static void grow_units(cfdriver *driver, int unit) REQUIRES(alldevs_lock)
     while (count <= unit)
         count *= 2;
 
-    alldevs_nwrite++;
     mutex_exit(&alldevs_lock);
     device **grown = kmem_zalloc_array<device *>(count);
     mutex_enter(&alldevs_lock);
-    alldevs_nwrite--;
 
     device **unused = grown;
     int unused_count = count;
@@ -165,12 +163,10 @@ device *config_devalloc(device *parent, cfdata *cf, const cfargs *args)
     dev->dv_attaching = curlwp;
     dev->dv_flags = attachment->ca_flags;
 
-    device_list garbage;
+    config_free_garbage();
     mutex_enter(&alldevs_lock);
-    config_collect_garbage(&garbage);
     bool found = take_unit(dev, cf);
     mutex_exit(&alldevs_lock);
-    config_dump_garbage(&garbage);
     if (!found) {
         config_devfree(dev);
         return nullptr;

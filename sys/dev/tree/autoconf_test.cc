@@ -108,6 +108,47 @@ KTEST(a_whole_tree_goes_while_somebody_walks)
     KCHECK_EQ(config_detach(bus, DETACH_QUIET), 0);
 }
 
+/* Each walk ends only after the next one has begun, which may stand where devices have gone. */
+KTEST(devices_are_freed_although_somebody_always_walks)
+{
+    static constexpr int flags[] = {0, DEVITER_F_RW, DEVITER_F_ROOT_FIRST, DEVITER_F_LEAVES_FIRST};
+    drivers_present drivers;
+    device *bus = new_bus();
+    deviter walks[2];
+
+    deviter_init(&walks[0], 0);
+    for (int i = 0; i < 80; i++) {
+        deviter *older = &walks[i % 2], *newer = &walks[1 - i % 2];
+        device *card = plug(bus, 0);
+        KCHECK_EQ(device_unit(card), 2);
+        while (device *dev = deviter_next(older))
+            KCHECK(dev != card);
+        KCHECK_EQ(config_detach(card, DETACH_QUIET), 0);
+        deviter_init(newer, flags[i % 4]);
+        for (unsigned steps = ktest_random() % 20; steps != 0 && deviter_next(newer); steps--)
+            continue;
+        deviter_release(older);
+    }
+    deviter_release(&walks[0]);
+    KCHECK_EQ(config_detach(bus, DETACH_QUIET), 0);
+}
+
+KTEST(a_shutdown_can_walk_again)
+{
+    drivers_present drivers;
+    device *bus = new_bus(), *card = plug(bus, 0);
+    shutdown_state state = {};
+
+    for (int pass = 0; pass < 2; pass++) {
+        int seen = 0;
+        for (device *dev = shutdown_first(&state); dev; dev = shutdown_next(&state))
+            seen += dev == bus || dev == card;
+        KCHECK_EQ(seen, 2);
+    }
+    deviter_release(&state.di);
+    KCHECK_EQ(config_detach(bus, DETACH_QUIET), 0);
+}
+
 KTEST(neither_a_detach_nor_a_failure_leaves_anything)
 {
     static cfdata same_unit = {"tbus", "tbus", 0, FSTATE_NOTFOUND, nullptr, 0, nullptr};

@@ -83,24 +83,8 @@ static void release_entries(const device *dev)
     });
 }
 
-/*
- * The end of a detach: let others have the device, and stop counting as one who may delete. From
- * then on the device is gone if it was deleted.
- */
-static void finish_detach(device *dev)
-{
-    detach_exit(dev);
-    device_list garbage;
-    {
-        mutex_guard guard(alldevs_lock);
-        KASSERT(alldevs_nwrite != 0);
-        alldevs_nwrite--;
-        config_collect_garbage(&garbage);
-    }
-    config_dump_garbage(&garbage);
-}
-
-int config_detach(device *dev, int flags)
+/* What a detach does once its turn has come. */
+static int detach_in_turn(device *dev, int flags)
 {
     const cfdata *cf = dev->dv_cfdata;
     if (cf)
@@ -109,19 +93,10 @@ int config_detach(device *dev, int flags)
                         "cf->cf_fstate == FSTATE_STAR",
                         "config_detach: %s: bad device fstate: %d", device_xname(dev),
                         cf->cf_fstate);
-    if (int error = detach_enter(dev))
-        return error;
-
-    mutex_enter(&alldevs_lock);
     if (device_is_deleted(dev)) {
-        mutex_exit(&alldevs_lock);
         printf("%s: %s is already detached\n", "config_detach", device_xname(dev));
-        detach_exit(dev);
         return ENOENT;
     }
-    alldevs_nwrite++;
-    mutex_exit(&alldevs_lock);
-
     int error = ask_driver(dev, flags);
     KASSERTMSG_TEXT(!dev->dv_detach_done, "!dev->dv_detach_done", "%s detached twice, error=%d",
                     device_xname(dev), error);
@@ -131,7 +106,6 @@ int config_detach(device *dev, int flags)
                   error);
         if (flags & DETACH_FORCE)
             panic("config_detach: forced detach of %s failed (%d)", device_xname(dev), error);
-        finish_detach(dev);
         return error;
     }
 
@@ -147,10 +121,23 @@ int config_detach(device *dev, int flags)
     if (cf && !(flags & DETACH_QUIET))
         aprint_normal_dev(dev, "detached\n");
     config_forget_deferred(dev);
-    /* Before another thread that waits to detach it takes its turn. */
     config_devdelete(dev);
-    finish_detach(dev);
     return 0;
+}
+
+int config_detach(device *dev, int flags)
+{
+    int error;
+    {
+        all_devices walk; /* keeps the record, also while another thread detaches the device */
+        error = detach_enter(dev);
+        if (error)
+            return error;
+        error = detach_in_turn(dev, flags);
+        detach_exit(dev);
+    }
+    config_free_garbage();
+    return error;
 }
 
 int config_detach_children(device *parent, int flags)

@@ -3,7 +3,7 @@
  *
  * A device is attaching while `dv_attaching` is set, detaching while `dv_detaching` is, and
  * linked in `alldevs` from its attach until it is freed. When it has detached it is only marked,
- * by `dv_del_gen`; whoever comes by once nobody walks the list frees all that are marked.
+ * by `dv_del_gen`; whoever comes by once all walks have ended that began before frees it.
  *
  * `alldevs_lock` guards the list, the generations and the drivers' arrays of units.
  * `config_misc_lock` guards who attaches and detaches, the holds and all deferred work;
@@ -108,8 +108,7 @@ extern kmutex alldevs_lock;
 extern kmutex config_misc_lock;
 extern kcondvar config_misc_cv;
 extern std::uint64_t alldevs_gen;
-extern int alldevs_nwrite; /* who may delete: walkers, detaches, a growing array of units */
-extern bool detachall;     /* at shutdown also devices whose drivers do not offer it */
+extern bool detachall; /* at shutdown also devices whose drivers do not offer it */
 extern struct rndsource rnd_autoconf_source;
 }
 
@@ -132,14 +131,12 @@ bool for_each_cfdata(Function function)
 cfiattrdata const *find_iattr(const cfdriver *, const char *name);
 bool cfparent_match(device *parent, const cfparent *);
 
-/* Unlink what may be freed now; with alldevs_lock. Free it later, without. */
-void config_collect_garbage(device_list *garbage);
-void config_dump_garbage(device_list *garbage);
+void config_free_garbage(); /* the devices that are gone and that no walk sees any more */
 
 device *config_devalloc(device *parent, cfdata *, const cfargs *);
 void config_devlink(device *);
 void config_devfree(device *);
-void config_devdelete(device *); /* by who counts in `alldevs_nwrite` */
+void config_devdelete(device *); /* during a walk, which keeps the record */
 cfdata *config_rootsearch(const char *name, void *aux);
 
 void config_process_deferred_children(device *parent); /* of its attach */

@@ -8,6 +8,7 @@
 #pragma once
 
 #include "dev/tree/device.h"
+#include "lib/libkern/list.h"
 
 enum : int {
     DEVITER_F_RW = 0x1,       /* may detach devices; begins with the newest */
@@ -22,6 +23,7 @@ struct deviter {
     int di_curdepth;
     int di_maxdepth;
     std::uint64_t di_gen;
+    tailq_link<deviter> di_list;
 };
 
 extern "C" {

@@ -7,8 +7,7 @@
 
 constinit device_list alldevs;
 constinit std::uint64_t alldevs_gen = 1;
-constinit int alldevs_nwrite = 0;
-static constinit int alldevs_nread = 0;
+static constinit tailq<deviter, &deviter::di_list> alldevs_walks; /* the oldest first */
 static constinit bool alldevs_garbage = false;
 
 static bool deviter_is_writer(const deviter *di)
@@ -21,21 +20,30 @@ static bool is_visible(const deviter *di, const device *dev)
     return dev->dv_add_gen <= di->di_gen && (dev->dv_del_gen == 0 || dev->dv_del_gen > di->di_gen);
 }
 
+static device *neighbour(const deviter *di, const device *dev)
+{
+    return deviter_is_writer(di) ? alldevs.prev(dev) : alldevs.next(dev);
+}
+
+/* Between two steps a walk stands at a device that it sees: others may be freed. */
+static void go_to(deviter *di, device *dev)
+{
+    while (dev && !is_visible(di, dev))
+        dev = neighbour(di, dev);
+    di->di_prev = dev;
+}
+
 static void rewind(deviter *di)
 {
-    di->di_prev = deviter_is_writer(di) ? alldevs.last() : alldevs.first();
+    go_to(di, deviter_is_writer(di) ? alldevs.last() : alldevs.first());
 }
 
 static device *next_in_list(deviter *di)
 {
-    for (;;) {
-        device *dev = di->di_prev;
-        if (!dev)
-            return nullptr;
-        di->di_prev = deviter_is_writer(di) ? alldevs.prev(dev) : alldevs.next(dev);
-        if (is_visible(di, dev))
-            return dev;
-    }
+    device *dev = di->di_prev;
+    if (dev)
+        go_to(di, neighbour(di, dev));
+    return dev;
 }
 
 static int greatest_depth(deviter *di)
@@ -55,11 +63,8 @@ void deviter_init(deviter *di, int flags)
         flags |= DEVITER_F_RW;
 
     mutex_guard guard(alldevs_lock);
-    if (flags & DEVITER_F_RW)
-        alldevs_nwrite++;
-    else
-        alldevs_nread++;
     di->di_gen = alldevs_gen++;
+    alldevs_walks.push_back(di);
     di->di_flags = flags;
     if (flags & DEVITER_F_LEAVES_FIRST)
         di->di_curdepth = greatest_depth(di);
@@ -96,10 +101,7 @@ device *deviter_first(deviter *di, int flags)
 void deviter_release(deviter *di)
 {
     mutex_guard guard(alldevs_lock);
-    if (deviter_is_writer(di))
-        alldevs_nwrite--;
-    else
-        alldevs_nread--;
+    alldevs_walks.remove(di);
 }
 
 device *shutdown_next(shutdown_state *state)
@@ -107,7 +109,7 @@ device *shutdown_next(shutdown_state *state)
     while (device *dev = deviter_next(&state->di))
         if (device_is_active(dev))
             return dev;
-    /* The walk is never released: nothing is freed any more. */
+    /* The walk is released when another one begins: until then nothing is freed. */
     state->initialized = false;
     return nullptr;
 }
@@ -115,6 +117,8 @@ device *shutdown_next(shutdown_state *state)
 device *shutdown_first(shutdown_state *state)
 {
     if (!state->initialized) {
+        if (state->di.di_gen != 0)
+            deviter_release(&state->di);
         deviter_init(&state->di, DEVITER_F_SHUTDOWN | DEVITER_F_LEAVES_FIRST);
         state->initialized = true;
     }
@@ -200,26 +204,37 @@ static void unlink_device(device *dev, device_list *garbage)
 void config_devdelete(device *dev)
 {
     mutex_guard guard(alldevs_lock);
-    KASSERT(alldevs_nwrite != 0);
     dev->dv_del_gen = alldevs_gen;
     alldevs_garbage = true;
 }
 
-void config_collect_garbage(device_list *garbage)
+/* With alldevs_lock. */
+static void unlink_garbage(device_list *garbage)
 {
-    if (alldevs_nread != 0 || alldevs_nwrite != 0 || !alldevs_garbage)
+    if (!alldevs_garbage)
         return;
+    const std::uint64_t oldest_walk =
+        alldevs_walks.empty() ? alldevs_gen : alldevs_walks.first()->di_gen;
+    alldevs_garbage = false;
     for (device *dev = alldevs.first(), *next; dev; dev = next) {
         next = alldevs.next(dev);
-        if (device_is_deleted(dev))
+        if (!device_is_deleted(dev))
+            continue;
+        if (dev->dv_del_gen <= oldest_walk)
             unlink_device(dev, garbage);
+        else
+            alldevs_garbage = true;
     }
-    alldevs_garbage = false;
 }
 
-void config_dump_garbage(device_list *garbage)
+void config_free_garbage()
 {
-    while (device *dev = garbage->pop_front()) {
+    device_list garbage;
+    {
+        mutex_guard guard(alldevs_lock);
+        unlink_garbage(&garbage);
+    }
+    while (device *dev = garbage.pop_front()) {
         KASSERT(dev->dv_pending == 0);
         if (dev->dv_garbage.dg_devs)
             kmem_free_array(dev->dv_garbage.dg_devs, dev->dv_garbage.dg_ndevs);

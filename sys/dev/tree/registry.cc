@@ -52,20 +52,9 @@ int config_cfdriver_attach(cfdriver *driver)
     return 0;
 }
 
-/* Devices that only wait to be freed do not count. */
-static void collect_garbage()
-{
-    device_list garbage;
-    {
-        mutex_guard guard(alldevs_lock);
-        config_collect_garbage(&garbage);
-    }
-    config_dump_garbage(&garbage);
-}
-
 int config_cfdriver_detach(cfdriver *driver)
 {
-    collect_garbage();
+    config_free_garbage();
     {
         mutex_guard guard(alldevs_lock);
         for (int unit = 0; unit < driver->cd_ndevs; unit++)
@@ -95,7 +84,7 @@ int config_cfattach_detach(const char *driver_name, cfattach *attachment)
     const cfdriver *driver = config_cfdriver_lookup(driver_name);
     if (!driver)
         return ESRCH;
-    collect_garbage();
+    config_free_garbage();
     {
         mutex_guard guard(alldevs_lock);
         for (int unit = 0; unit < driver->cd_ndevs; unit++)

@@ -64,6 +64,11 @@ void ffs_list_unnamed(inode *ip)
         ip->i_state & (flags & UPD_CLOSE ? IN_DIRTY | IN_LAZY_DIRTY : std::uint32_t{IN_DIRTY});
     if (dirty == 0)
         return 0;
+    if (mp->mnt_flag & MNT_ASYNC && !mp->mnt_wapbl && !(flags & (UPD_WAIT | UPD_CLOSE))) {
+        /* Nobody waits for it: many files change again, or are gone, before a sync. */
+        ip->i_state = (ip->i_state & ~IN_DIRTY) | IN_LAZY_DIRTY | IN_RECORD_LATE;
+        return 0;
+    }
 
     buf *bp;
     if (int error = bread(ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, B_MODIFY, &bp))

@@ -164,19 +164,27 @@ KTEST(code_is_seen_by_the_instruction_cache_when_it_is_mapped)
     }
 }
 
-/* Files are written through mappings that stay. */
+/* Files are written through mappings that stay. Some look at the code before they run it. */
 KTEST(code_that_was_changed_since_it_ran_is_seen_by_the_instruction_cache)
 {
+    constexpr vm_prot_t EXECUTABLE = VM_PROT_READ | VM_PROT_EXECUTE;
     test_page page;
     const vaddr_t va = kernel_address(0), window = kernel_address(1);
     auto *function = reinterpret_cast<int (*)()>(va);
 
-    for (int n : {1, 2, 3}) {
-        pmap_enter(pmap_kernel(), window, page.pa, READ_WRITE, VM_PROT_WRITE);
-        write_function(window, unsigned(n));
-        pmap_enter(pmap_kernel(), va, page.pa, VM_PROT_READ | VM_PROT_EXECUTE, VM_PROT_EXECUTE);
-        KCHECK_EQ(function(), n);
-        pmap_remove(pmap_kernel(), va, va + PAGE_SIZE);
+    for (bool looks_first : {false, true}) {
+        for (int n : {1, 2, 3}) {
+            pmap_enter(pmap_kernel(), window, page.pa, READ_WRITE, VM_PROT_WRITE);
+            write_function(window, unsigned(n));
+            if (looks_first) {
+                pmap_enter(pmap_kernel(), va, page.pa, VM_PROT_READ, VM_PROT_READ);
+                pmap_protect(pmap_kernel(), va, va + PAGE_SIZE, EXECUTABLE);
+            } else {
+                pmap_enter(pmap_kernel(), va, page.pa, EXECUTABLE, VM_PROT_EXECUTE);
+            }
+            KCHECK_EQ(function(), n);
+            pmap_remove(pmap_kernel(), va, va + PAGE_SIZE);
+        }
     }
 }
 
@@ -193,23 +201,6 @@ KTEST(code_that_becomes_executable_is_seen_by_the_instruction_cache)
         write_function(va, unsigned(n));
         pmap_protect(pmap_kernel(), va, va + PAGE_SIZE, VM_PROT_READ | VM_PROT_EXECUTE | writable);
         KCHECK_EQ(function(), n);
-    }
-}
-
-/* Somebody looks at a file's code before running it. */
-KTEST(code_that_others_wrote_is_seen_when_what_shows_it_becomes_executable)
-{
-    test_page page;
-    const vaddr_t va = kernel_address(0), window = kernel_address(1);
-    auto *function = reinterpret_cast<int (*)()>(va);
-
-    for (int n : {1, 2, 3}) {
-        pmap_enter(pmap_kernel(), window, page.pa, READ_WRITE, VM_PROT_WRITE);
-        write_function(window, unsigned(n));
-        pmap_enter(pmap_kernel(), va, page.pa, VM_PROT_READ, VM_PROT_READ);
-        pmap_protect(pmap_kernel(), va, va + PAGE_SIZE, VM_PROT_READ | VM_PROT_EXECUTE);
-        KCHECK_EQ(function(), n);
-        pmap_remove(pmap_kernel(), va, va + PAGE_SIZE);
     }
 }
 
