@@ -20,7 +20,7 @@ sysctl_setup_function sysctl_machdep_setup, sysctl_ddb_setup, sysctl_kern_device
     sysctl_threadpool_setup, sysctl_interrupt_setup, sysctl_pool_setup,
     sysctl_security_securelevel_setup, sysctl_security_extensions_setup, sysctl_kern_veriexec_setup,
     sysctl_aio_init, mqueue_sysctl_init, selfdebug_crashme, nfs_sysctl_init, compat_sysctl_time,
-    compat_sysctl_vfs, sysctl_net_bpf_setup, mfs_sysctl_setup;
+    compat_sysctl_vfs, sysctl_net_bpf_setup, mfs_sysctl_setup, ffs_sysctl_setup, wapbl_sysctl_init;
 }
 
 extern const std::span<sysctl_setup_function *const> sysctl_setup_functions;

@@ -4,6 +4,7 @@
 #include "kern/test/ktest.h"
 #include "kern/test/sysctl_path.h"
 #include "lib/libkern/string.h"
+#include <span>
 
 static int describe_table(hashstat_record *record, bool fill)
 {
@@ -40,4 +41,13 @@ KTEST(reports_fit_the_buffer)
     KCHECK_EQ(length, 0);
     length = sizeof(got);
     KCHECK_EQ(old_sysctl(name, 3, got, &length, nullptr, 0, nullptr), EINVAL);
+
+    /* Who only wants to know what there is gets no numbers, from none of them. */
+    static hashstat_record described[16];
+    name[2] = CTL_DESCRIBE;
+    length = sizeof(described);
+    KCHECK_EQ(old_sysctl(name, 3, described, &length, nullptr, 0, nullptr), 0);
+    KCHECK_EQ(length, all);
+    for (const hashstat_record &record : std::span(described, length / sizeof(hashstat_record)))
+        KCHECK(record.hash_name[0] && record.hash_size == 0 && record.hash_items == 0);
 }

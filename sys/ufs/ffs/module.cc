@@ -1,18 +1,17 @@
 /* The Fast File System as a part of the kernel, with its settings. */
 #include "kern/hook/module.h"
 #include "abi/errno.h"
+#include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/mount.h"
 
-static constinit sysctllog *ffs_sysctl_log = nullptr;
-
 enum : int { VFS_FFS = 1, FFS_LOG_CHANGEOPT = 5 };
 
-static void ffs_sysctl_setup()
+void ffs_sysctl_setup(sysctllog **log)
 {
     const sysctlnode *ffs = nullptr;
-    sysctl_createv({.log = &ffs_sysctl_log,
+    sysctl_createv({.log = log,
                     .created = &ffs,
                     .path = {CTL_VFS, VFS_FFS},
                     .name = "ffs",
@@ -23,14 +22,14 @@ static void ffs_sysctl_setup()
         const char *name;
     } absent[] = {{1, "doclusterread"}, {2, "doclusterwrite"}, {3, "doreallocblks"}};
     for (const auto &[number, name] : absent)
-        sysctl_createv({.log = &ffs_sysctl_log,
+        sysctl_createv({.log = log,
                         .parent = &ffs,
                         .path = {number},
                         .name = name,
                         .type = CTLTYPE_INT,
                         .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
                         .handler = sysctl_notavail});
-    sysctl_createv({.log = &ffs_sysctl_log,
+    sysctl_createv({.log = log,
                     .parent = &ffs,
                     .path = {FFS_LOG_CHANGEOPT},
                     .name = "log_changeopt",
@@ -43,15 +42,9 @@ static int ffs_modcmd(modcmd_t command, void *)
 {
     switch (command) {
     case MODULE_CMD_INIT:
-        if (int error = vfs_attach(&ffs_vfsops))
-            return error;
-        ffs_sysctl_setup();
-        return 0;
+        return vfs_attach(&ffs_vfsops);
     case MODULE_CMD_FINI:
-        if (int error = vfs_detach(&ffs_vfsops))
-            return error;
-        sysctl_teardown(&ffs_sysctl_log);
-        return 0;
+        return vfs_detach(&ffs_vfsops);
     default:
         return ENOTTY;
     }

@@ -271,7 +271,7 @@ void uvm_physseg_init_seg(uvm_physseg_t upm, vm_page *pages)
     for (uvm_pfn_t frame = seg.start; frame < seg.end; frame++) {
         vm_page *pg = pages + std::size_t(frame - seg.start);
         pg->phys_addr = ptoa(frame) | unsigned(seg.free_list);
-        VM_MDPAGE_INIT(&pg->mdpage);
+        VM_MDPAGE_INIT(&pg->mdpage, ptoa(frame));
         if (pmap_md_is_direct(ptoa(frame)))
             pg->mdpage.mdpg_attrs |= VM_PAGEMD_DIRECT;
         if (frame >= seg.avail_start && frame < seg.avail_end) {

@@ -1,12 +1,18 @@
 #include "abi/errno.h"
+#include "abi/fcntl.h"
+#include "abi/mman.h"
 #include "dev/switch/devsw.h"
+#include "io/descriptor/file.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "kern/test/user_memory.h"
 #include "uvm/page/page.h"
 #include "uvm/pager/device.h"
+#include "vfs/file/vnops.h"
+#include "vfs/vnode/vnode.h"
 
-static constexpr int PAGES = 6; /* of the device; the last one cannot be written */
+static constexpr int PAGES = 6;     /* of the device; the last one cannot be written */
+static constexpr int DATA_PAGE = 4; /* that cannot be executed */
 static constexpr vaddr_t BASE = 0x400000;
 
 static constinit vm_page *memory[PAGES] = {};
@@ -15,7 +21,8 @@ static std::int64_t map_memory(dev_t, off_t offset, int protection)
 {
     const auto page = std::uint64_t(offset) >> PAGE_SHIFT;
 
-    if (page >= PAGES || (page == PAGES - 1 && (protection & VM_PROT_WRITE)))
+    if (page >= PAGES || (page == PAGES - 1 && (protection & VM_PROT_WRITE)) ||
+        (page == DATA_PAGE && (protection & VM_PROT_EXECUTE)))
         return -1;
     return std::int64_t(atop(uvm_vm_page_to_phys(memory[page])));
 }
@@ -118,6 +125,23 @@ KTEST(a_device_refuses_what_it_does_not_have)
             uobj->pgops->pgo_detach(uobj);
     }
     KCHECK_EQ(udv_attach(makedev(4000, 0), VM_PROT_READ, 0, PAGE_SIZE), nullptr);
+}
+
+/* Where the device allows less than the file, neither is exceeded. */
+KTEST(a_mapping_has_what_both_file_and_device_allow)
+{
+    memory_device device;
+    vnode *vp;
+    KREQUIRE(cdevvp(device.dev, &vp) == 0);
+    file opened = {.f_data = vp, .f_flag = FREAD};
+    off_t offset = DATA_PAGE * PAGE_SIZE;
+    int flags = MAP_SHARED, advice, maxprot;
+    uvm_object *uobj;
+    KREQUIRE(vn_mmap(&opened, &offset, PAGE_SIZE, VM_PROT_READ, &flags, &advice, &uobj, &maxprot) ==
+             0);
+    KCHECK_EQ(maxprot, VM_PROT_READ);
+    uobj->pgops->pgo_detach(uobj);
+    vrele(vp);
 }
 
 /* A thread has found the object and is about to count itself when the last reference goes. */

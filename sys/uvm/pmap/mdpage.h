@@ -33,8 +33,9 @@ struct vm_page_md {
     pv_entry mdpg_first;
 };
 
-inline void VM_MDPAGE_INIT(vm_page_md *md)
+/* Until it is mapped, a page has the colour that it has in the direct map. */
+inline void VM_MDPAGE_INIT(vm_page_md *md, uvm_paddr_t pa)
 {
     md->mdpg_attrs = VM_PAGEMD_VMPAGE;
-    md->mdpg_first = {};
+    md->mdpg_first = {.pv_va = vaddr_t(pa)};
 }

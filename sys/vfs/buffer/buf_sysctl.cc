@@ -180,8 +180,10 @@ static int bufhash_stats(hashstat_record *record, bool fill)
 {
     strlcpy(record->hash_name, "bufhash", sizeof(record->hash_name));
     strlcpy(record->hash_desc, "buffer hash", sizeof(record->hash_desc));
+    if (!fill)
+        return 0;
     record->hash_size = buf_hash_size();
-    for (unsigned i = 0; fill && i < buf_hash_size(); i++) {
+    for (unsigned i = 0; i < buf_hash_size(); i++) {
         const unsigned length = buf_hash_chain_length(i);
         record->hash_used += length > 0;
         record->hash_items += length;

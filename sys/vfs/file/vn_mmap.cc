@@ -74,15 +74,19 @@ static int find_maxprot(file *fp, vnode *vp, int prot, bool shared, int *maxprot
     return 0;
 }
 
+/* With all that the file allows, or else as much of it as the device does. */
 static int map_device(vnode *vp, off_t offset, std::size_t size, bool shared, uvm_object **object,
                       int *maxprot)
 {
-    if (!shared)
-        *maxprot &= ~VM_PROT_WRITE;
-    do {
-        *object = udv_attach(spec_node_dev(vp), *maxprot, offset, size);
-    } while (!*object && --*maxprot > 0);
-    return *object ? 0 : EINVAL;
+    const int allowed = shared ? *maxprot : *maxprot & ~VM_PROT_WRITE;
+    for (int prot = allowed; prot > 0; prot = (prot - 1) & allowed) {
+        *object = udv_attach(spec_node_dev(vp), prot, offset, size);
+        if (*object) {
+            *maxprot = prot;
+            return 0;
+        }
+    }
+    return EINVAL;
 }
 
 /* From here on the vnode keeps track of its mappings. */

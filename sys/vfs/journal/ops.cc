@@ -1,6 +1,7 @@
 /* The journal as the rest of the kernel sees it: its operations, and its settings. */
 #include "abi/errno.h"
 #include "kern/hook/module.h"
+#include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
 #include "vfs/journal/journal.h"
 #include "vfs/journal/replay.h"
@@ -26,9 +27,7 @@ constinit const wapbl_ops wapbl_journal_ops = {
     .wo_wapbl_has_failed = [](wapbl *wl) { return wl->wl_error != 0; },
 };
 
-static constinit sysctllog *wapbl_sysctl_log = nullptr;
-
-static void wapbl_sysctl_init()
+void wapbl_sysctl_init(sysctllog **log)
 {
     static constexpr struct {
         const char *name;
@@ -42,14 +41,14 @@ static void wapbl_sysctl_init()
         {"journal_iobufs", &wapbl_journal_iobufs}, /* of 64 KiB, for each journal from now on */
     };
     const sysctlnode *wapbl = nullptr;
-    sysctl_createv({.log = &wapbl_sysctl_log,
+    sysctl_createv({.log = log,
                     .created = &wapbl,
                     .path = {CTL_VFS, CTL_CREATE},
                     .name = "wapbl",
                     .type = CTLTYPE_NODE,
                     .flags = CTLFLAG_PERMANENT});
     for (const auto &setting : settings)
-        sysctl_createv({.log = &wapbl_sysctl_log,
+        sysctl_createv({.log = log,
                         .parent = &wapbl,
                         .path = {CTL_CREATE},
                         .name = setting.name,
@@ -62,10 +61,7 @@ static int wapbl_modcmd(modcmd_t command, void *)
 {
     switch (command) {
     case MODULE_CMD_INIT:
-        wapbl_sysctl_init();
-        return 0;
     case MODULE_CMD_FINI:
-        sysctl_teardown(&wapbl_sysctl_log);
         return 0;
     default:
         return ENOTTY;

@@ -75,8 +75,8 @@ void _vstate_assert(vnode *vp, vnode_state state, const char *function, int line
     }
     vprint(nullptr, vp);
     panic("state is %s, usecount %d, expected %s at %s:%d",
-          vstate_name(VNODE_TO_VIMPL(vp)->vi_state), int(vp->v_usecount), vstate_name(state),
-          function, line);
+          vstate_name(VNODE_TO_VIMPL(vp)->vi_state), vrefcnt(vp), vstate_name(state), function,
+          line);
 }
 
 void vstate_unexpected(vnode *vp, vnode_state from)
@@ -640,8 +640,12 @@ void holdrelel(vnode *vp)
 
 void holdrele(vnode *vp)
 {
-    mutex_guard guard(*vp->v_interlock);
+    mutex_enter(vp->v_interlock);
     holdrelel(vp);
+    if (VNODE_TO_VIMPL(vp)->vi_state == VS_RECLAIMED && vp->v_holdcnt == 0 && vrefcnt(vp) == 0)
+        vcache_free(vp);
+    else
+        mutex_exit(vp->v_interlock);
 }
 
 void vwakeup(buf *bp)

@@ -65,6 +65,32 @@ static void set_numbers()
     }
 }
 
+/* Programs know their names, but there is nothing to set. */
+static void set_what_cannot_be_set()
+{
+    const int value = 1;
+    for (const char *name :
+         {"vfs.ffs.doclusterread", "vfs.ffs.doclusterwrite", "vfs.ffs.doreallocblks"}) {
+        choose(name);
+        CHECK(set(&value, sizeof(value)) == EOPNOTSUPP);
+    }
+}
+
+/* Who asks for no number gets the next one. */
+static void compare_numbers()
+{
+    int last = 0;
+    for (const char *name :
+         {"kern.veriexec", "kern.crypto", "ddb.dumpstack", "vm.anonmin", "kern.pmf", "kern.sched",
+          "kern.timecounter", "kern.threadpool", "kern.hashstat", "kern.intr", "kern.pool",
+          "kern.posix_aio", "kern.mqueue", "kern.pset", "vfs.wapbl", "net.bpf",
+          "security.models"}) {
+        choose(name);
+        CHECK(path[length - 1] > last);
+        last = path[length - 1];
+    }
+}
+
 static void set_names()
 {
     for (const char *name : {"kern.defcorename", "kern.coredump.setid.path"}) {
@@ -115,6 +141,8 @@ static void read_times()
 int main()
 {
     set_numbers();
+    set_what_cannot_be_set();
+    compare_numbers();
     set_names();
     move_clock();
     read_times();
