@@ -2,6 +2,7 @@
 #include "abi/errno.h"
 #include "kern/auth/actions.h"
 #include "kern/auth/kauth.h"
+#include "kern/process/life/fork.h"
 #include "kern/process/life/pidtable.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
@@ -17,16 +18,18 @@ static int may_signal(lwp *l, proc *p, int sig)
     return kauth_authorize_process(cred_of(l), KAUTH_PROCESS_SIGNAL, p, KAUTH_ARG(sig));
 }
 
-/* True when the process may be signalled, and was if there is a signal. */
-static bool send_if_allowed(lwp *l, proc *p, ksiginfo *ksi, bool group)
+/* To one of several. True when it may be signalled, and was if there is a signal. */
+static bool send_if_allowed(lwp *l, proc *p, ksiginfo *ksi, bool group) REQUIRES(proc_lock)
 {
     const int sig = ksi->ksi_info._signo;
 
     mutex_guard guard(*p->p_lock);
     if (may_signal(l, p, sig) != 0)
         return false;
-    if (sig != 0 && !(group && P_ZOMBIE(p)))
+    if (sig != 0 && !(group && P_ZOMBIE(p))) {
         kpsignal2(p, ksi);
+        signal_unborn_children(p, sig);
+    }
     return true;
 }
 

@@ -8,6 +8,7 @@
 #include "kern/base/printf.h"
 #include "kern/cpu/info.h"
 #include "kern/process/identity/pgrp.h"
+#include "kern/process/life/fork.h"
 #include "kern/process/life/watcher.h"
 #include "kern/sched/priorities.h"
 #include "kern/sched/switch.h"
@@ -270,8 +271,10 @@ void kpgsignal(pgrp *group, ksiginfo *ksi, void *data, int checkctty)
     if (!group)
         return;
     for (proc &p : group->pg_members)
-        if (!checkctty || (p.p_lflag & PL_CONTROLT))
+        if (!checkctty || (p.p_lflag & PL_CONTROLT)) {
             kpsignal(&p, ksi, data);
+            signal_unborn_children(&p, ksi->ksi_info._signo);
+        }
 }
 
 void pgsignal(pgrp *group, int sig, int checkctty)

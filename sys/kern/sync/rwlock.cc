@@ -4,6 +4,7 @@
 #include "kern/cpu/info.h"
 #include "kern/sched/preempt.h"
 #include "kern/sync/lockdebug.h"
+#include "kern/sync/rwlock_free.h"
 #include "kern/sync/turnstile.h"
 #include "machine/atomic.h"
 
@@ -174,11 +175,9 @@ void rw_destroy(krwlock *rw)
 }
 
 /* Mostly nobody has the lock: then it becomes this. */
-static inline bool take_free(krwlock *rw, krw_t op)
+static inline bool take_free(krwlock *rw, krw_t op) UNCHECKED_LOCKS
 {
-    const std::uint32_t taken =
-        op == RW_READER ? std::uint32_t{RW_READ_INCR} : current_thread() | RW_WRITE_LOCKED;
-    if (cpu_intr_p() || atomic_cas_uint(&rw->rw_owner, 0, taken) != 0)
+    if (cpu_intr_p() || !rw_enter_free(rw, op))
         return false;
     membar_enter();
     return true;
@@ -192,7 +191,7 @@ void rw_vector_enter(krwlock *rw, krw_t op)
 
 int rw_vector_tryenter(krwlock *rw, krw_t op)
 {
-    return take_free(rw, op) || rw_tryenter_slowly(rw, op);
+    return take_free(rw, op) ? 1 : rw_tryenter_slowly(rw, op);
 }
 
 /* Under the chain lock nobody else changes a word that has waiters and no other holder. */

@@ -1,4 +1,5 @@
 /* An inode's record, as it goes back to the disk. */
+#include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/record.h"
 #include "vfs/journal/journal.h"
@@ -50,6 +51,20 @@ void ffs_list_unnamed(inode *ip)
         mp->mnt_wapbl_op->wo_wapbl_unregister_inode(mp->mnt_wapbl, ip->i_number);
 }
 
+bool ffs_names_more_than_disk(const inode *ip)
+{
+    const ufsmount *ump = ip->i_ump;
+    buf_guard bp;
+    if (bread(ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, 0, bp.out()) != 0 ||
+        bp->b_oflags & BO_DELWRI)
+        return true;
+    ufs2_dinode known;
+    ffs_load_record(ump, known, bp, ip->i_slot);
+    constexpr std::size_t times = offsetof(ufs2_dinode, atime), rest = offsetof(ufs2_dinode, gen);
+    return memcmp(&known, &ip->i_din, times) != 0 ||
+           memcmp(&known.gen, &ip->i_din.gen, sizeof(known) - rest) != 0;
+}
+
 [[gnu::noinline]] static int write_record(vnode *vp, const timespec *access,
                                           const timespec *modification, int flags)
 {
@@ -64,6 +79,11 @@ void ffs_list_unnamed(inode *ip)
         ip->i_state & (flags & UPD_CLOSE ? IN_DIRTY | IN_LAZY_DIRTY : std::uint32_t{IN_DIRTY});
     if (dirty == 0)
         return 0;
+    if (mp->mnt_flag & MNT_ASYNC && !mp->mnt_wapbl && !(flags & (UPD_WAIT | UPD_CLOSE))) {
+        /* Nobody waits for it: many files change again, or are gone, before a sync. */
+        ip->i_state = (ip->i_state & ~IN_DIRTY) | IN_LAZY_DIRTY | IN_RECORD_LATE;
+        return 0;
+    }
 
     buf *bp;
     if (int error = bread(ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, B_MODIFY, &bp))

@@ -29,11 +29,11 @@ enum : std::uint32_t {
     IN_CTIME_DUE = 0x2,
     IN_MTIME_DUE = 0x4,
     IN_DIRTY = 0x8,
-    IN_LAZY_DIRTY = 0x10,    /* only times have changed: written when the file is closed */
+    IN_LAZY_DIRTY = 0x10,    /* can wait until a sync, or until the vnode goes, as times can */
     IN_END_CLEAN = 0x20,     /* no block lies behind the end of the file: it may grow */
     IN_UNNAMED = 0x40,       /* no name leads to it, and the journal knows that */
     IN_NEW_TAIL = 0x80,      /* no record names the last fragments yet */
-    IN_RECORD_LATE = 0x100,  /* without a journal: the record may be in its buffer only */
+    IN_RECORD_LATE = 0x100,  /* without a journal: nobody has waited for the record */
     IN_GROWTH_LATE = 0x200,  /* nobody has waited for all that leads to the data */
     IN_LAZY_MODIFY = 0x2000, /* a directory, a device, a FIFO: both, for a lazy write */
 
@@ -126,7 +126,7 @@ inline ufsmount *VFSTOUFS(const mount *mp)
 enum : int {
     UPD_WAIT = 0x1,
     UPD_DIROP = 0x2, /* a name will point to it: write it before that */
-    UPD_CLOSE = 0x4, /* also when only times have changed */
+    UPD_CLOSE = 0x4, /* also what can wait */
 };
 
 /* ffs_balloc(), and all allocation of blocks */

@@ -298,9 +298,9 @@ int sys_unmount(lwp *l, const sys_unmount_args *uap, register_t *)
     vnode *vp;
     if (int error = namei_simple_user(uap->path, NSM_NOFOLLOW_TRYEMULROOT, &vp))
         return error;
-    mount *mp = vp->v_mount;
-    vfs_ref(mp);
+    mount *mp = vfs_busy_mount_of(vp);
     int error = check_unmount(l, vp);
+    fstrans_done(mp);
     vrele(vp);
     if (error == 0)
         error = dounmount_unless_covered(mp, uap->flags, l);

@@ -13,7 +13,6 @@
 #include "vfs/calls/directory.h"
 #include "vfs/calls/syscalls.h"
 #include "vfs/fileassoc/fileassoc.h"
-#include "vfs/mount/fstrans.h"
 #include "vfs/mount/mount.h"
 #include "vfs/name/cwd.h"
 #include "vfs/veriexec/veriexec.h"
@@ -502,14 +501,11 @@ static int do_sys_renameat(lwp *l, int fromfd, user_ptr<const char> from_path, i
     renamed to = {nameidata(RENAME, LOCKPARENT | NOCACHE | TRYEMULROOT, to_copy)};
     if (int error = find_side(from, fromfd))
         return error;
-    mount *mp = from.nd.ni_dvp->v_mount;
-    vfs_ref(mp);
-    fstrans_start(mp);
+    mount *mp = vfs_busy_mount_of(from.nd.ni_dvp);
     const int error = find_and_rename(l, from, to, tofd, retain);
     to.abort();
     from.abort();
-    fstrans_done(mp);
-    vfs_rele(mp);
+    vfs_unbusy(mp);
     if (to.replaced)
         forget_if_nameless(to.replaced);
     return error == EJUSTRETURN ? 0 : error;

@@ -16,6 +16,7 @@
 #include "vfs/mount/walk.h"
 #include "vfs/vnode/spec.h"
 #include "vfs/vnode/vfs_impl.h"
+#include "vfs/vnode/vnode_call.h"
 #include "vfs/vnode/vnode_impl.h"
 
 constinit std::uint64_t mountgen = 0;
@@ -131,6 +132,17 @@ int vfs_trybusy(mount *mp)
     if (fstrans_start_nowait(mp))
         return EBUSY;
     return busy(mp);
+}
+
+mount *vfs_busy_mount_of(vnode *vp)
+{
+    mount *mp;
+    start_transaction(vp, &mp, [](mount *it) {
+        fstrans_start(it);
+        return 0;
+    });
+    vfs_ref(mp);
+    return mp;
 }
 
 void vfs_unbusy(mount *mp)

@@ -135,6 +135,7 @@ void vfs_ref(mount *);
 void vfs_rele(mount *);
 int vfs_busy(mount *); /* ENOENT: it is being unmounted */
 int vfs_trybusy(mount *);
+mount *vfs_busy_mount_of(vnode *); /* where the vnode is, and stays until vfs_unbusy() */
 void vfs_unbusy(mount *);
 int vfs_set_lowermount(mount *, mount *lower); /* ENOENT: it is being unmounted; null: none */
 mount *vfs_getvfs(const fsid_t *);             /* with a reference */

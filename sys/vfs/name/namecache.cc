@@ -256,10 +256,10 @@ static bool may_search(vnode *dvp, kauth_cred *cred, int accmode)
     vnode_impl *dvi = VNODE_TO_VIMPL(dvp);
     KASSERT(dvi->vi_nc_uid != uid_t(VNOVAL) && dvi->vi_nc_gid != gid_t(VNOVAL));
     /* Most directories are open to everybody, so that it does not matter who asks. */
-    const bool open = accmode == VEXEC && (dvi->vi_nc_mode & 0111) == 0111;
-    const int decision = open ? 0
-                              : genfs_can_access(dvp, cred, dvi->vi_nc_uid, dvi->vi_nc_gid,
-                                                 dvi->vi_nc_mode & 07777, nullptr, accmode);
+    if (accmode == VEXEC && (dvi->vi_nc_mode & 0111) == 0111 && !kauth_vnode_has_deniers())
+        return true;
+    const int decision = genfs_can_access(dvp, cred, dvi->vi_nc_uid, dvi->vi_nc_gid,
+                                          dvi->vi_nc_mode & 07777, nullptr, accmode);
     return kauth_authorize_vnode(cred, KAUTH_VNODE_EXECUTE, dvp, nullptr, decision) == 0;
 }
 

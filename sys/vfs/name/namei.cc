@@ -100,7 +100,7 @@ static vnode *choose_start(namei_state &state)
     }
 
     cwdinfo *cwdi = curlwp->l_proc->p_cwdi;
-    rw_read_guard guard(cwdi->cwdi_lock);
+    rw_free_guard<RW_READER> guard(cwdi->cwdi_lock);
     const bool chrooted = cwdi->cwdi_rdir && !(state.cnp->cn_flags & NOCHROOT);
     vnode *root = chrooted ? cwdi->cwdi_rdir : rootvnode;
     vnode *emulroot = emulation_root(ndp, cwdi);

@@ -38,11 +38,11 @@ static void measure_missing_pages()
 }
 
 /* Each time another name, three levels down. */
-static void measure_creating()
+static void measure_creating(const char *what)
 {
     static char name[] = "one/two/new.a";
     CHECK(mkdir("one", 0755) == 0 && mkdir("one/two", 0755) == 0);
-    measure("create, close and remove a file", 200, [](int i) {
+    measure(what, 200, [](int i) {
         name[sizeof(name) - 2] = char('a' + i % 16);
         close(open(name, O_CREAT | O_RDWR, 0644));
         unlink(name);
@@ -108,7 +108,7 @@ static int measure_files()
     measure_with_second_thread(fd);
     close(fd);
     measure_missing_pages();
-    measure_creating();
+    measure_creating("create, close and remove a file");
     unlink("file");
     return 0;
 }
@@ -142,12 +142,18 @@ static void measure_syncing(const char *what)
 static int measure_without_journal()
 {
     measure_syncing("create, write, fsync, remove");
+    const int fd = open("file", O_CREAT | O_RDWR, 0644);
+    measure("write 8 KiB again and fsync", 50, [fd](int) {
+        pwrite(fd, buffer, 8192, 0);
+        fsync(fd);
+    });
+    close(fd);
     return measure_rewriting();
 }
 
 static int measure_with_journal()
 {
-    measure_creating();
+    measure_creating("create, close and remove a file, with a journal");
     measure_syncing("create, write, fsync, remove, with a journal");
     return 0;
 }

@@ -344,7 +344,7 @@ struct robust_lock {
 static robust_lock held[4];
 static robust_list_head held_list;
 
-/* The words say: held, held and waited for, somebody else's, and just released. */
+/* The words say: held and waited for, held, somebody else's, and just released. */
 static void hold_locks(int self)
 {
     static constexpr int OTHER = 3;
@@ -352,11 +352,11 @@ static void hold_locks(int self)
     for (int i = 0; i < 3; i++)
         held[i].link.next = i < 2 ? unsigned(&held[i + 1]) | 1 : unsigned(&held_list);
     held_list = {{unsigned(&held[0])}, offsetof(robust_lock, word), unsigned(&held[3])};
-    store(held[0].word, self);
+    store(held[1].word, self);
     store(held[2].word, OTHER);
     store(held[3].word, 0);
     CHECK(thread_call(SYS___futex_set_robust_list, &held_list, sizeof(held_list)) == 0);
-    store(held[1].word, int(self | FUTEX_WAITERS));
+    store(held[0].word, int(self | FUTEX_WAITERS));
 }
 
 static void die_with_locks(int)
@@ -374,31 +374,41 @@ static void wait_for_owner(int number)
     CHECK(load(*word) == (number == 3 ? 0 : int(before | FUTEX_OWNER_DIED)));
 }
 
+/* The next owner is more urgent, and has it in a list of his own before the other one goes on. */
+static void take_over(int)
+{
+    const sched_param priority = {10};
+
+    CHECK(thread_call(SYS__sched_setparam, 0, this_thread()->id, SCHED_FIFO, &priority) == 0);
+    wait_for_owner(0);
+    held[0].link.next = 0;
+}
+
 static void check_left_locks(int owner)
 {
-    CHECK(held[0].word == int(owner | FUTEX_OWNER_DIED));
-    CHECK(held[1].word == int(owner | FUTEX_OWNER_DIED | FUTEX_WAITERS));
+    CHECK(held[0].word == int(owner | FUTEX_OWNER_DIED | FUTEX_WAITERS));
+    CHECK(held[1].word == int(owner | FUTEX_OWNER_DIED));
     CHECK(held[2].word == 3 && held[3].word == 0);
 }
 
 static void dead_owners()
 {
-    held[1].word = 0;
+    held[0].word = 0;
     CHECK(start_thread(&threads[0], die_with_locks, 0) == 0);
-    CHECK(becomes_true([] { return load(held[1].word) != 0; }));
-    CHECK(start_thread(&threads[1], wait_for_owner, 1) == 0);
+    CHECK(becomes_true([] { return load(held[0].word) != 0; }));
+    CHECK(start_thread(&threads[1], take_over, 0) == 0);
     CHECK(start_thread(&threads[2], wait_for_owner, 3) == 0);
     for (int i = 0; i < 3; i++)
         CHECK(join_thread(&threads[i]) == 0);
     check_left_locks(threads[0].id);
 
     /* Another process, in the same memory. The waiter was there before. */
-    held[1].word = 0;
+    held[0].word = 0;
     CHECK(start_thread(
               &threads[1],
               [](int) {
-                  CHECK(becomes_true([] { return load(held[1].word) != 0; }));
-                  wait_for_owner(1);
+                  CHECK(becomes_true([] { return load(held[0].word) != 0; }));
+                  wait_for_owner(0);
               },
               0) == 0);
     const pid_t pid = fork_inside();

@@ -2,6 +2,7 @@
  */
 #include "children.h"
 #include <errno.h>
+#include <poll.h>
 #include <signal.h>
 #include <sys/event.h>
 #include <sys/mman.h>
@@ -117,10 +118,39 @@ static void end_when_killed(int call)
     close(ends[1]);
 }
 
+/* Who signals a group also means the child that one of it is just making. */
+static void signal_a_growing_group()
+{
+    int ends[2];
+    char ready;
+    CHECK(pipe(ends) == 0);
+    const pid_t parent = in_child([=] {
+        setpgid(0, 0);
+        calls[1].prepare();
+        close(ends[0]);
+        write(ends[1], "", 1);
+        const bool born = fork() == 0;
+        write(ends[1], born ? "c" : "p", 1);
+        for (;;)
+            pause();
+    });
+    close(ends[1]);
+    CHECK(read(ends[0], &ready, 1) == 1);
+    const timespec moment = {0, 10'000'000};
+    nanosleep(&moment, nullptr);
+    CHECK(kill(-parent, SIGTERM) == 0);
+    CHECK(waitpid(parent, nullptr, 0) == parent);
+    pollfd rest = {ends[0], POLLIN, 0};
+    CHECK(poll(&rest, 1, 1000) == 1 && read(ends[0], &ready, 1) == 0);
+    kill(-parent, SIGKILL);
+    close(ends[0]);
+}
+
 int main()
 {
     let_others_run();
     end_when_killed(0);
     end_when_killed(3);
+    signal_a_growing_group();
     return failed_checks != 0;
 }

@@ -163,21 +163,41 @@ ENTRY(copyinstr)
     li      $v0, ASM_EFAULT
 1:  on_fault .Lstring_failed
     addu    $t2, $a0, $a2
-2:  lbu     $t3, 0($a0)
+    or      $t0, $a0, $a1
+    andi    $t0, $t0, 3
+    bnez    $t0, 3f
+    move    $t6, $t2
+    ins     $t6, $zero, 0, 2
+    beq     $a0, $t6, 3f
+    lui     $t7, 0x0101
+    ori     $t7, $t7, 0x0101
+    sll     $t9, $t7, 7
+2:  lw      $t3, 0($a0)                     /* words, up to one with the end or a byte above 0x80 */
+    subu    $t0, $t3, $t7
+    and     $t0, $t0, $t9
+    bnez    $t0, 3f
+    nop
+    sw      $t3, 0($a1)
+    addiu   $a0, $a0, 4
+    bne     $a0, $t6, 2b
+    addiu   $a1, $a1, 4
+    beq     $a0, $t2, 4f
+    nop
+3:  lbu     $t3, 0($a0)
     addiu   $a0, $a0, 1
-    beqz    $t3, 3f
+    beqz    $t3, 5f
     sb      $t3, 0($a1)
-    bne     $a0, $t2, 2b
+    bne     $a0, $t2, 3b
     addiu   $a1, $a1, 1
-    b       4f
+4:  b       6f
     move    $a3, $t5
-3:  move    $v0, $zero
-4:  sw      $zero, PCB_ONFAULT($v1)
+5:  move    $v0, $zero
+6:  sw      $zero, PCB_ONFAULT($v1)
 .Lstring_end:
-    beqz    $a3, 5f
+    beqz    $a3, 7f
     subu    $t4, $a0, $t4
     sw      $t4, 0($a3)
-5:  jr      $ra
+7:  jr      $ra
     nop
 END(copyinstr)
 

@@ -175,6 +175,30 @@ KTEST(strings_end_at_their_zero_or_their_limit)
     KCHECK_EQ(onfault(), nullptr);
 }
 
+/* Whatever lies where, and with all kinds of bytes in it. */
+KTEST(strings_arrive_from_anywhere)
+{
+    user_page mapping(page, UVA);
+    static constexpr char text[] = "a/\x01\x80\xff./b\x7f\x81long/name";
+    for (unsigned from = 0; from < 4; from++)
+        for (unsigned to = 0; to < 4; to++)
+            for (std::size_t length = 0; length < sizeof text; length++) {
+                char buffer[32];
+                std::size_t done;
+                memset(buffer, '#', sizeof buffer);
+                memset(page, '?', 32);
+                memcpy(page + from, text, length);
+                page[from + length] = '\0';
+                KCHECK_EQ(copyinstr(user(UVA + from), buffer + to, 24, &done), 0);
+                KCHECK_EQ(done, length + 1);
+                KCHECK_EQ(memcmp(buffer + to, page + from, length + 1), 0);
+                KCHECK_EQ(buffer[to + length + 1], '#');
+                KCHECK_EQ(copyinstr(user(UVA + from), buffer, length, &done), ENAMETOOLONG);
+                KCHECK_EQ(done, length);
+            }
+    KCHECK_EQ(onfault(), nullptr);
+}
+
 KTEST(a_string_cannot_run_into_the_kernel)
 {
     user_page mapping(page, LAST_PAGE);

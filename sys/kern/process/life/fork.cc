@@ -25,6 +25,7 @@
 #include "kern/sched/switch.h"
 #include "kern/signal/in_sleep.h"
 #include "kern/signal/signal.h"
+#include "kern/signal/sigset.h"
 #include "kern/syscall/sysent.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
@@ -36,6 +37,66 @@
 #include "uvm/glue.h"
 
 constinit int forkfsleep = 0;
+
+namespace
+{
+
+/*
+ * A fork that is under way. The child is not in its group yet, but what the group is sent
+ * meanwhile is for the child, too.
+ */
+class unfinished_fork
+{
+public:
+    explicit unfinished_fork(const proc *parent) : parent_(parent)
+    {
+        mutex_guard guard(proc_lock);
+        all.push_front(this);
+    }
+    ~unfinished_fork()
+    {
+        if (!parent_)
+            return;
+        mutex_guard guard(proc_lock);
+        all.remove(this);
+    }
+    unfinished_fork(const unfinished_fork &) = delete;
+    unfinished_fork &operator=(const unfinished_fork &) = delete;
+
+    /* Once the child runs. */
+    void finish(proc *child) REQUIRES(proc_lock)
+    {
+        all.remove(this);
+        parent_ = nullptr;
+        while (const int sig = firstsig(&signals_)) {
+            sigdelset(&signals_, sig);
+            psignal(child, sig);
+        }
+    }
+
+    static void signal(const proc *parent, int sig) REQUIRES(proc_lock)
+    {
+        for (unfinished_fork &fork : all)
+            if (fork.parent_ == parent)
+                sigaddset(&fork.signals_, sig);
+    }
+
+private:
+    list_link<unfinished_fork> link_;
+    const proc *parent_;
+    sigset_t signals_ = {};
+
+    static list<unfinished_fork, &unfinished_fork::link_> all GUARDED_BY(proc_lock);
+};
+
+constinit list<unfinished_fork, &unfinished_fork::link_> unfinished_fork::all;
+
+} // namespace
+
+void signal_unborn_children(const proc *parent, int sig)
+{
+    unfinished_fork::signal(parent, sig);
+}
 
 /* Count the process that is to be. Nobody gets more than the table or the user's limit holds. */
 static int reserve_place(lwp *l, uid_t uid)
@@ -275,6 +336,7 @@ int fork1(lwp *l, const fork_setup &setup, register_t *result)
     const int flags = setup.flags;
     proc *parent = l->l_proc;
     const uid_t uid = kauth_cred_getuid(l->l_cred);
+    unfinished_fork unfinished(parent);
 
     if (int error = reserve_place(l, uid))
         return error;
@@ -304,7 +366,6 @@ int fork1(lwp *l, const fork_setup &setup, register_t *result)
     if (parent->p_klist)
         proc_watcher->forked(parent, child);
 
-    /* From the first moment in its group on, the child gets the group's signals. */
     mutex_enter(&proc_lock);
     if (flags & FORK_PPWAIT)
         child->p_vforklwp = l;
@@ -319,6 +380,7 @@ int fork1(lwp *l, const fork_setup &setup, register_t *result)
     /* The child may be gone as soon as it runs and the lock is released. */
     const pid_t pid = child->p_pid;
     start_child(child, first);
+    unfinished.finish(child);
     if (!(flags & FORK_SHAREVM) && is_killed(l))
         psignal(child, SIGKILL); /* it may have but a part of the memory */
     if (result) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "abi/signal.h"
+#include "kern/process/proc.h"
 #include "machine/thread.h"
 
 /* Flags of fork1(). Without any, the child gets copies of all that its parent has. */
@@ -30,3 +31,6 @@ extern int forkfsleep; /* ticks that a fork without success takes at least */
 int fork1(lwp *parent, const fork_setup &, register_t *result);
 void child_return(void *);
 }
+
+/* Its group has been sent a signal, which is also for those that the process is just forking. */
+void signal_unborn_children(const proc *parent, int sig) REQUIRES(proc_lock);
