@@ -3,6 +3,8 @@
 namespace board
 {
 
+constexpr std::uint8_t stop = 0x13, go_on = 0x11;
+
 terminal::terminal(clock &time, uart &port)
     : time_(time), port_(port), next_key_([this] { deliver(); })
 {
@@ -21,12 +23,15 @@ void terminal::send_break()
 
 void terminal::printed(std::uint8_t byte)
 {
-    constexpr std::uint8_t stop = 0x13, go_on = 0x11;
-
-    if (byte == stop)
+    /* Without a text that is being pasted, it is a byte of a file: no ^Q would follow. */
+    if (byte == stop && !keys_.empty())
         held_ = true;
-    if (byte != go_on)
-        return;
+    if (byte == go_on)
+        release();
+}
+
+void terminal::release()
+{
     held_ = false;
     if (!keys_.empty() && !next_key_.pending())
         time_.after(port_.character_time(), next_key_);
@@ -42,6 +47,8 @@ void terminal::forget()
 void terminal::press(int key)
 {
     keys_.push_back(key);
+    if (key == go_on)
+        held_ = false;
     if (!next_key_.pending())
         time_.after(port_.character_time(), next_key_);
 }

@@ -20,7 +20,7 @@ public:
 
     void type(std::string_view text);
     void send_break();
-    /* What the kernel prints: ^S asks the terminal to wait, ^Q to go on. */
+    /* What the kernel prints: ^S asks the terminal to wait, ^Q to go on, and so does the user's. */
     void printed(std::uint8_t byte);
     bool all_typed() const { return keys_.empty(); }
     /* A reset of the board: what was typed for the kernel before is gone. */
@@ -30,6 +30,7 @@ private:
     static constexpr int break_key = -1;
 
     void press(int key);
+    void release();
     void deliver();
 
     clock &time_;

@@ -54,6 +54,17 @@ static pid_t start_shell()
     err(1, "/bin/sh");
 }
 
+/* What the last shell left behind took all places, and without a new one nobody could end it. */
+static void make_room()
+{
+    const timespec pause = {.tv_sec = 1};
+
+    kill(-1, SIGKILL);
+    nanosleep(&pause, nullptr);
+    while (waitpid(-1, nullptr, WNOHANG) > 0)
+        continue;
+}
+
 /* Until it ends. Nobody else could continue it, if somebody there types `kill -STOP $$`. */
 static void wait_for(pid_t shell)
 {
@@ -109,9 +120,11 @@ int main()
     for (;; open_console()) {
         timespec start, end;
         clock_gettime(CLOCK_MONOTONIC, &start);
-        const pid_t shell = start_shell();
-        if (shell == -1)
-            warn("fork");
+        pid_t shell;
+        while ((shell = start_shell()) == -1) {
+            warn("no shell can start, so all other processes end");
+            make_room();
+        }
         wait_for(shell);
 
         /* A shell that ends at once must not keep the system busy. */

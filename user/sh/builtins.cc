@@ -36,6 +36,7 @@ static int number_or(const char *text, int usual)
 static int leave_shell(int, char **words)
 {
     fflush(stdout);
+    end_jobs();
     exit(number_or(words[1], last_status) & 0xff);
 }
 

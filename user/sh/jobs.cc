@@ -14,15 +14,29 @@ job *jobs;
 pid_t last_background;
 bool interactive;
 
-static int terminal; /* while interactive */
+static int terminal;         /* while interactive */
+static termios settings;     /* of the terminal, for who types at the prompt */
+static pid_t starting_group; /* to which it belonged before */
 
 /* What ^C, ^\ and ^Z send is for jobs; the last two come when a job of the background prints. */
 static constexpr int terminal_signals[] = {SIGINT, SIGQUIT, SIGTSTP, SIGTTIN, SIGTTOU};
+
+/* A process of the background that wants to change the terminal, if only to what it is, stops. */
+static void wait_for_foreground(int tty)
+{
+    termios same;
+    if (tcgetattr(tty, &same) == 0)
+        tcsetattr(tty, TCSANOW, &same);
+}
 
 void start_jobs()
 {
     interactive = true;
     terminal = fcntl(0, F_DUPFD_CLOEXEC, 10);
+
+    wait_for_foreground(terminal);
+    tcgetattr(terminal, &settings);
+    starting_group = getpgrp();
     for (int s : terminal_signals)
         signal(s, SIG_IGN);
 
@@ -35,6 +49,12 @@ void start_jobs()
     tcsetpgrp(terminal, getpgrp());
 }
 
+void end_jobs()
+{
+    if (interactive)
+        tcsetpgrp(terminal, starting_group);
+}
+
 void become_child()
 {
     if (interactive)
@@ -42,6 +62,10 @@ void become_child()
             signal(s, SIG_DFL);
     interactive = false;
     jobs = nullptr;
+
+    /* A ^C that the shell got instead. */
+    if (interrupted)
+        kill(getpid(), SIGINT);
 }
 
 /* Roughly as it was typed. */
@@ -94,6 +118,40 @@ static void forget_job(job *gone)
         }
 }
 
+/*
+ * In a loop, a job at the terminal has one more member, which listens for ^C until the shell has
+ * the terminal again: when a command has just ended, nobody else would get it.
+ */
+static void start_listener(job *j)
+{
+    const pid_t child = fork();
+    if (child == 0) {
+        become_child();
+        for (;;)
+            pause();
+    }
+    if (child != -1 && setpgid(child, child) == 0)
+        j->group = j->listener = child;
+}
+
+static void listener_ended(job *j, int status)
+{
+    j->listener = 0;
+    if (WIFSIGNALED(status) && WTERMSIG(status) == SIGINT)
+        interrupted = true;
+}
+
+static void dismiss_listener(job *j)
+{
+    int status;
+
+    /* A SIGINT that it already has comes first. */
+    kill(j->listener, SIGTERM);
+    kill(j->listener, SIGCONT);
+    if (waitpid(j->listener, &status, 0) != -1)
+        listener_ended(j, status);
+}
+
 bool fork_into(job *j, bool foreground)
 {
     fflush(stdout);
@@ -101,6 +159,8 @@ bool fork_into(job *j, bool foreground)
         warnx("more than %d commands in a pipeline", j->count);
         return true;
     }
+    if (interactive && foreground && loops != 0 && j->group == 0)
+        start_listener(j);
     const pid_t child = fork();
     if (child == -1) {
         warn("fork");
@@ -118,8 +178,6 @@ bool fork_into(job *j, bool foreground)
     if (child == 0) {
         const bool ignores = !interactive && !foreground;
         become_child();
-        if (foreground && interrupted)
-            kill(getpid(), SIGINT);
         if (ignores) {
             signal(SIGINT, SIG_IGN);
             signal(SIGQUIT, SIG_IGN);
@@ -142,7 +200,7 @@ static void note_change(pid_t child, int status)
                 continue;
             const bool stops = WIFSTOPPED(status);
             if (stops) {
-                j->stopped = true;
+                j->stopped = interactive;
             } else {
                 j->members[i] = 0; /* its number may come again */
                 j->live--;
@@ -167,20 +225,56 @@ const char *state_of(const job *j)
     return j->signal != 0 ? strsignal(j->signal) : "done";
 }
 
+/*
+ * A shell without jobs may have started one that has: the terminal belongs to that one's group.
+ * When the other is killed, the terminal comes back here. When it stops, everything that was
+ * started together stops with it, as at ^Z, and is continued together, too.
+ */
+static void take_terminal_from(pid_t shell, bool stopped)
+{
+    const int tty = open("/dev/tty", O_RDWR | O_CLOEXEC);
+    const pid_t owner = tcgetpgrp(tty); /* -1: a group that has ended */
+
+    if (owner == (stopped ? shell : -1))
+        tcsetpgrp(tty, getpgrp());
+    if (owner == shell) {
+        kill(0, SIGTSTP);
+        wait_for_foreground(tty);
+        tcsetpgrp(tty, shell);
+        kill(-shell, SIGCONT);
+    }
+    close(tty);
+}
+
 int wait_for(job *j)
 {
     while (j->live != 0 && !j->stopped) {
         int status;
-        const pid_t child = waitpid(-1, &status, interactive ? WUNTRACED : 0);
-        if (child > 0)
+        const pid_t child = waitpid(-1, &status, WUNTRACED);
+        if (child > 0) {
+            if (child == j->listener && !WIFSTOPPED(status))
+                listener_ended(j, status);
+            if (!interactive && !WIFEXITED(status))
+                take_terminal_from(child, WIFSTOPPED(status));
             note_change(child, status);
-        else if (errno != EINTR)
+        } else if (errno != EINTR) {
+            j->live = 0;
+        } else if (interrupted) {
             break;
-        else if (interrupted)
-            return 128 + SIGINT;
+        }
     }
-    if (interactive)
+    if (interactive) {
         tcsetpgrp(terminal, getpgrp());
+        /* A program that did not end by itself may have left the terminal without echo, or ^C. */
+        if (j->signal != 0)
+            tcsetattr(terminal, TCSANOW, &settings);
+        else if (j->status == 0)
+            tcgetattr(terminal, &settings);
+    }
+    if (j->listener != 0)
+        dismiss_listener(j);
+    if (j->live != 0 && !j->stopped)
+        return 128 + SIGINT;
     const int status = j->status;
     if (j->stopped) {
         fprintf(stderr, "\n");

@@ -54,6 +54,7 @@ int main(int count, char **words)
     start_jobs();
     source in(0, false, true); /* a terminal gives one line at a time */
     const int status = run_all(in);
+    end_jobs();
     fprintf(stderr, "\n");
     return status;
 }

@@ -67,8 +67,9 @@ builtin test;
 struct job {
     job *next;
     int number;
-    pid_t group; /* 0: the shell's own */
-    int live;    /* processes that have not ended */
+    pid_t group;    /* 0: the shell's own */
+    pid_t listener; /* 0: none; see jobs.cc */
+    int live;       /* processes that have not ended */
     bool stopped;
     pid_t last;         /* it gives the status */
     int status, signal; /* the latter is what ended or stopped it; 0: nothing did */
@@ -81,6 +82,7 @@ struct job {
 extern bool interactive;
 
 void start_jobs();
+void end_jobs();     /* the terminal goes back to whose it was */
 void become_child(); /* after a fork: jobs are the parent's */
 
 job *new_job(const command *);
