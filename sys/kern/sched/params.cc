@@ -185,5 +185,7 @@ static int sched_listener_cb(kauth_cred *cred, std::uint64_t action, void *, voi
 
 void sched_init()
 {
-    kauth_listen_scope("org.quarix.kauth.process", sched_listener_cb, nullptr);
+    kauth_listen_for(
+        "org.quarix.kauth.process", sched_listener_cb,
+        kauth_numbers({KAUTH_PROCESS_GETAFFINITY, KAUTH_PROCESS_GETSCHED, KAUTH_PROCESS_SETSCHED}));
 }

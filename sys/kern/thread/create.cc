@@ -233,15 +233,17 @@ static void lwp_inherit_state(lwp *l, lwp *creator, const lwp_setup &setup) HAS_
         kcpuset_use(creator->l_affinity);
         l->l_affinity = creator->l_affinity;
     }
+    l->l_psid = creator->l_psid;
     lwp_unlock(creator);
 }
 
-/* From here on others can find it. */
+/* From here on others can find it. Whoever ends a processor set finds all its threads. */
 static void join_process(lwp *l, lwp *creator, const lwp_setup &setup, uid_t counted_for)
 {
     proc *p = l->l_proc;
+    mutex_guard guard(proc_lock);
     {
-        mutex_guard guard(*p->p_lock);
+        mutex_guard process_guard(*p->p_lock);
         recount_new_lwp(p, counted_for);
         if (setup.flags & LWP_DETACHED) {
             l->l_prflag = LPR_DETACHED;
@@ -252,11 +254,7 @@ static void join_process(lwp *l, lwp *creator, const lwp_setup &setup, uid_t cou
         p->p_nlwps++;
         p->p_nrlwps++;
     }
-    mutex_guard guard(proc_lock);
     alllwp.push_front(l);
-    lwp_lock(l);
-    l->l_psid = creator->l_psid;
-    lwp_unlock(l);
 }
 
 int lwp_create(lwp *creator, proc *p, const lwp_setup &setup, lwp **created)

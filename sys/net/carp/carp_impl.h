@@ -154,6 +154,7 @@ void carp_setroute(carp_softc *, int command);
 
 /* The parent. */
 carp_softc *carp_find(const ifnet *parent, int vhid);
+/* The caller has a reference to the parent. */
 int carp_set_ifp(carp_softc *, ifnet *)
     REQUIRES(softnet_lock); /* these two may give up `softnet_lock` meanwhile */
 void carpdetach(carp_softc *) REQUIRES(softnet_lock);

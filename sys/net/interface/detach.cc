@@ -177,7 +177,7 @@ void if_detach(ifnet *ifp)
 
     /* Nobody configures it any more, and nothing of it is on its way to a protocol. */
     _if_down(ifp);
-    if (ifp->if_carp && ifp->if_type != IFT_CARP)
+    if (ifp->if_type != IFT_CARP)
         carp_ifdetach(ifp);
     pktq_ifdetach();
     xc_barrier(0);
