@@ -97,12 +97,12 @@ enum carp_stat : unsigned {
 class SCOPED_GUARD softnet_guard
 {
 public:
-    softnet_guard() ACQUIRES(*softnet_lock) UNCHECKED_LOCKS : taken_(!mutex_owned(softnet_lock))
+    softnet_guard() ACQUIRES(*softnet_lock) : taken_(!mutex_owned(softnet_lock))
     {
         if (taken_)
             mutex_enter(softnet_lock);
     }
-    ~softnet_guard() RELEASES() UNCHECKED_LOCKS
+    ~softnet_guard() RELEASES()
     {
         if (taken_)
             mutex_exit(softnet_lock);

@@ -66,7 +66,8 @@ void if_deactivate(ifnet *ifp)
     if (ops.slowtimo)
         ops.slowtimo = if_nullslowtimo;
     ops.drain = if_nulldrain;
-    ifp->if_sendq.sq_maxlen = 0;
+    mutex_guard guard(*ifp->if_sendq.sq_lock);
+    ifp->if_sendq.sq_packets.sq_maxlen = 0;
 }
 
 bool if_is_deactivated(const ifnet *ifp)

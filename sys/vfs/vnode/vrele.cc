@@ -37,6 +37,7 @@ struct held_locks {
     int lktype;
     bool objlock = false;
 
+    /* The record says what is held. */
     void release_pages(vnode *vp) UNCHECKED_LOCKS
     {
         if (objlock)
@@ -105,7 +106,10 @@ static inline bool is_mapped(const vnode *vp)
     return vp->v_iflag & MAPPED || vp->v_vflag & VV_MAPPED;
 }
 
-/* It is no program any more, and nobody has it mapped. False: begin again, with more locks. */
+/*
+ * It is no program any more, and nobody has it mapped. False: begin again, with more locks, which
+ * the record has.
+ */
 static bool forget_mappings(vnode *vp, held_locks &held) REQUIRES(vp->v_interlock) UNCHECKED_LOCKS
 {
     if (!is_mapped(vp))
@@ -525,7 +529,9 @@ static void drain_recycle(vnode_impl *vip) REQUIRES(vdrain_lock)
     if (vrefcnt(vip) > 0 || !mutex_tryenter(vip->v_interlock))
         return;
     mount *mp = vip->v_mount;
-    if (vrefcnt(vip) > 0 || vip->vi_state != VS_LOADED || fstrans_start_nowait(mp) != 0) {
+    /* What a server has still to get is not waited for here: the syncer sends it. */
+    const bool owed = vip->v_iflag & VI_ONWORKLST && !(mp->mnt_flag & MNT_LOCAL);
+    if (owed || vrefcnt(vip) > 0 || vip->vi_state != VS_LOADED || fstrans_start_nowait(mp) != 0) {
         mutex_exit(vip->v_interlock);
         return;
     }
