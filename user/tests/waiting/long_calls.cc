@@ -138,11 +138,11 @@ static void signal_a_growing_group()
     CHECK(read(ends[0], &ready, 1) == 1);
     const timespec moment = {0, 10'000'000};
     nanosleep(&moment, nullptr);
-    CHECK(kill(-parent, SIGTERM) == 0);
-    CHECK(waitpid(parent, nullptr, 0) == parent);
+    CHECK(kill(-parent, SIGCONT) == 0 && kill(-parent, SIGSTOP) == 0);
     pollfd rest = {ends[0], POLLIN, 0};
+    CHECK(poll(&rest, 1, 3000) == 0); /* by then it is born */
+    CHECK(kill(-parent, SIGKILL) == 0 && waitpid(parent, nullptr, 0) == parent);
     CHECK(poll(&rest, 1, 1000) == 1 && read(ends[0], &ready, 1) == 0);
-    kill(-parent, SIGKILL);
     close(ends[0]);
 }
 

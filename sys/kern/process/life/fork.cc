@@ -24,6 +24,7 @@
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/in_sleep.h"
+#include "kern/signal/pending.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/sigset.h"
 #include "kern/syscall/sysent.h"
@@ -76,9 +77,16 @@ public:
 
     static void signal(const proc *parent, int sig) REQUIRES(proc_lock)
     {
-        for (unfinished_fork &fork : all)
-            if (fork.parent_ == parent)
-                sigaddset(&fork.signals_, sig);
+        for (unfinished_fork &fork : all) {
+            if (fork.parent_ != parent)
+                continue;
+            /* Of stopping and going on, the last counts. */
+            if (sigismember(&contsigmask, sig))
+                sigminusset(&stopsigmask, &fork.signals_);
+            if (sigismember(&stopsigmask, sig))
+                sigminusset(&contsigmask, &fork.signals_);
+            sigaddset(&fork.signals_, sig);
+        }
     }
 
 private:
