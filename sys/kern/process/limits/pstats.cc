@@ -113,7 +113,8 @@ static std::uint64_t share_of(std::uint64_t time, std::uint64_t ticks, std::uint
 
 static timeval timeval_of_usage(std::uint64_t time)
 {
-    return {time_t(time / 1000000), suseconds_t(time % 1000000)};
+    const std::uint64_t seconds = time / 1000000; /* the rest without a second division */
+    return {time_t(seconds), suseconds_t(time - seconds * 1000000)};
 }
 
 /*
