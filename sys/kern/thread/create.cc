@@ -145,7 +145,7 @@ static int count_new_lwp(lwp *creator, proc *p, uid_t uid)
 }
 
 /* A record for the thread: that of one that is gone and that nobody will ask for, or a new one. */
-static int get_record(lwp *creator, proc *p, lwp **record, uid_t *counted_for) UNCHECKED_LOCKS
+static int get_record(lwp *creator, proc *p, lwp **record, uid_t *counted_for)
 {
     mutex_enter(p->p_lock);
     *counted_for = NOT_COUNTED;
@@ -160,7 +160,7 @@ static int get_record(lwp *creator, proc *p, lwp **record, uid_t *counted_for) U
     lwp *l = p->p_zomblwp;
     if (l) {
         p->p_zomblwp = nullptr;
-        lwp_free(l, true, false); /* releases the lock */
+        lwp_free(p, l, true);
         KASSERT(l->l_inheritedprio == -1);
         KASSERT_TEXT(!l->l_pi_lenders, "SLIST_EMPTY(&l2->l_pi_lenders)");
         KASSERT(l->l_ts != NULL);

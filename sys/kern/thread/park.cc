@@ -68,6 +68,7 @@ int lwp_park(clockid_t clock, int flags, timespec *limit)
     return error;
 }
 
+/* proc_find_lwp_unlocked() locks the thread that it finds. */
 static int unpark_one(proc *p, lwpid_t lid) UNCHECKED_LOCKS
 {
     pserialize_read_guard section;
