@@ -159,7 +159,8 @@ void expansion::substitute(const char *commands, bool quoted)
     growing<char> output;
     char buffer[512];
     for (ssize_t count; (count = read(ends[0], buffer, sizeof(buffer))) != 0;) {
-        if (count < 0 && errno != EINTR)
+        /* After ^C, there may be processes that still have the pipe. */
+        if (interrupted || (count < 0 && errno != EINTR))
             break;
         for (ssize_t i = 0; i < count; i++)
             if (buffer[i] != '\0')
@@ -167,7 +168,7 @@ void expansion::substitute(const char *commands, bool quoted)
     }
     close(ends[0]);
     int status = 0;
-    while (child != -1 && waitpid(child, &status, 0) == -1 && errno == EINTR)
+    while (child != -1 && !interrupted && waitpid(child, &status, 0) == -1 && errno == EINTR)
         ;
     substituted_status = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
 
