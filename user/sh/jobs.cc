@@ -37,6 +37,9 @@ void start_jobs()
     wait_for_foreground(terminal);
     tcgetattr(terminal, &settings);
     starting_group = getpgrp();
+    const pid_t owner = tcgetpgrp(terminal);
+    if (owner != -1 && owner != starting_group)
+        errx(1, "somebody else has the terminal");
     for (int s : terminal_signals)
         signal(s, SIG_IGN);
 
@@ -49,9 +52,21 @@ void start_jobs()
     tcsetpgrp(terminal, getpgrp());
 }
 
+bool regain_terminal()
+{
+    if (tcgetpgrp(terminal) == getpgrp())
+        return false;
+    signal(SIGTTOU, SIG_DFL);
+    wait_for_foreground(terminal);
+    signal(SIGTTOU, SIG_IGN);
+    if (tcgetsid(terminal) == shell_pid)
+        tcsetpgrp(terminal, getpgrp());
+    return tcgetpgrp(terminal) == getpgrp();
+}
+
 void end_jobs()
 {
-    if (interactive)
+    if (interactive && tcgetpgrp(terminal) == getpgrp())
         tcsetpgrp(terminal, starting_group);
 }
 
@@ -264,6 +279,9 @@ int wait_for(job *j)
         }
     }
     if (interactive) {
+        const pid_t front = tcgetpgrp(terminal);
+        if (front != getpgrp())
+            j->front = front;
         tcsetpgrp(terminal, getpgrp());
         /* A program that did not end by itself may have left the terminal without echo, or ^C. */
         if (j->signal != 0)
@@ -329,9 +347,14 @@ job *find_job(const char *name)
 int continue_job(job *j, bool foreground)
 {
     print_job(j, foreground ? "continues" : "continues in the background");
-    if (foreground)
-        tcsetpgrp(terminal, j->group);
     j->stopped = false;
+    if (foreground) {
+        if (tcsetpgrp(terminal, j->front) != 0)
+            tcsetpgrp(terminal, j->group);
+        for (pid_t member : j->members)
+            if (member != 0)
+                kill(member, SIGCONT);
+    }
     kill(-j->group, SIGCONT);
     return foreground ? wait_for(j) : 0;
 }
