@@ -1,3 +1,4 @@
+#include "abi/procinfo.h"
 #include "shell.h"
 #include <array>
 #include <err.h>
@@ -6,6 +7,8 @@
 #include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
+#include <sys/sysctl.h>
+#include <sys/time.h>
 #include <sys/wait.h>
 #include <termios.h>
 #include <unistd.h>
@@ -47,6 +50,8 @@ void start_jobs()
     struct sigaction action = {};
     action.sa_handler = [](int) { interrupted = true; };
     sigaction(SIGINT, &action, nullptr);
+    action.sa_handler = [](int) {};
+    sigaction(SIGALRM, &action, nullptr);
 
     setpgid(0, 0);
     tcsetpgrp(terminal, getpgrp());
@@ -261,8 +266,43 @@ static void take_terminal_from(pid_t shell, bool stopped)
     close(tty);
 }
 
+/* Whether ^C would reach anybody. */
+static bool foreground_lives()
+{
+    enum { stopped = 4, dead = 6 };
+    kproc2 members[4]; /* with more, one will live */
+    std::size_t size = sizeof(members);
+    const pid_t group = tcgetpgrp(terminal);
+    const int path[] = {CTL_KERN, KERN_PROC2,     KERN_PROC_PGRP,
+                        group,    sizeof(kproc2), std::size(members)};
+
+    if (group == -1)
+        return false;
+    if (sysctl(path, std::size(path), members, &size, nullptr, 0) != 0)
+        return true;
+    for (std::size_t i = 0; i < size / sizeof(kproc2); i++)
+        if (members[i].kp_stat < stopped || members[i].kp_stat > dead)
+            return true;
+    return false;
+}
+
+/*
+ * While a job has the terminal, the shell looks each second whether somebody still has it: shells
+ * in the job, and their jobs, may have been killed or stopped in any order. When nobody has for two
+ * seconds, the job stops.
+ */
+static void watch_foreground(bool on)
+{
+    const itimerval each_second = {{on, 0}, {on, 0}};
+    setitimer(ITIMER_REAL, &each_second, nullptr);
+}
+
 int wait_for(job *j)
 {
+    int silent = 0;
+
+    if (interactive)
+        watch_foreground(true);
     while (j->live != 0 && !j->stopped) {
         int status;
         const pid_t child = waitpid(-1, &status, WUNTRACED);
@@ -276,9 +316,14 @@ int wait_for(job *j)
             j->live = 0;
         } else if (interrupted) {
             break;
+        } else if (interactive) {
+            silent = foreground_lives() ? 0 : silent + 1;
+            if (silent == 2)
+                kill(-j->group, SIGSTOP);
         }
     }
     if (interactive) {
+        watch_foreground(false);
         const pid_t front = tcgetpgrp(terminal);
         if (front != getpgrp())
             j->front = front;
@@ -354,6 +399,8 @@ int continue_job(job *j, bool foreground)
         for (pid_t member : j->members)
             if (member != 0)
                 kill(member, SIGCONT);
+        if (j->front > 0)
+            kill(-j->front, SIGCONT);
     }
     kill(-j->group, SIGCONT);
     return foreground ? wait_for(j) : 0;
