@@ -32,13 +32,19 @@ static void wait_for_foreground(int tty)
         tcsetattr(tty, TCSANOW, &same);
 }
 
+static void note_settings()
+{
+    tcgetattr(terminal, &settings);
+    settings.c_lflag &= ~FLUSHO; /* ^O is for what is printed just now */
+}
+
 void start_jobs()
 {
     interactive = true;
     terminal = fcntl(0, F_DUPFD_CLOEXEC, 10);
 
     wait_for_foreground(terminal);
-    tcgetattr(terminal, &settings);
+    note_settings();
     starting_group = getpgrp();
     const pid_t owner = tcgetpgrp(terminal);
     if (owner != -1 && owner != starting_group)
@@ -286,23 +292,39 @@ static bool foreground_lives()
     return false;
 }
 
-/*
- * While a job has the terminal, the shell looks each second whether somebody still has it: shells
- * in the job, and their jobs, may have been killed or stopped in any order. When nobody has for two
- * seconds, the job stops.
- */
-static void watch_foreground(bool on)
+static void set_watch(bool on)
 {
     const itimerval each_second = {{on, 0}, {on, 0}};
     setitimer(ITIMER_REAL, &each_second, nullptr);
 }
 
+static int silent_seconds;
+
+void lend_terminal()
+{
+    silent_seconds = 0;
+    if (interactive)
+        set_watch(true);
+}
+
+bool terminal_is_lost()
+{
+    if (interactive)
+        silent_seconds = foreground_lives() ? 0 : silent_seconds + 1;
+    return silent_seconds == 2;
+}
+
+void take_terminal()
+{
+    if (!interactive)
+        return;
+    set_watch(false);
+    tcsetpgrp(terminal, getpgrp());
+}
+
 int wait_for(job *j)
 {
-    int silent = 0;
-
-    if (interactive)
-        watch_foreground(true);
+    lend_terminal();
     while (j->live != 0 && !j->stopped) {
         int status;
         const pid_t child = waitpid(-1, &status, WUNTRACED);
@@ -316,23 +338,20 @@ int wait_for(job *j)
             j->live = 0;
         } else if (interrupted) {
             break;
-        } else if (interactive) {
-            silent = foreground_lives() ? 0 : silent + 1;
-            if (silent == 2)
-                kill(-j->group, SIGSTOP);
+        } else if (terminal_is_lost()) {
+            kill(-j->group, SIGSTOP);
         }
     }
     if (interactive) {
-        watch_foreground(false);
         const pid_t front = tcgetpgrp(terminal);
         if (front != getpgrp())
             j->front = front;
-        tcsetpgrp(terminal, getpgrp());
+        take_terminal();
         /* A program that did not end by itself may have left the terminal without echo, or ^C. */
         if (j->signal != 0)
             tcsetattr(terminal, TCSANOW, &settings);
         else if (j->status == 0)
-            tcgetattr(terminal, &settings);
+            note_settings();
     }
     if (j->listener != 0)
         dismiss_listener(j);

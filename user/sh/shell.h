@@ -88,6 +88,14 @@ void start_jobs();
  * stops until then; but the first one of a session takes it, since nobody could continue that one.
  */
 bool regain_terminal();
+/*
+ * While others have the terminal, each second a signal interrupts what the shell waits for, and it
+ * asks whether they still have it: shells among them, and their jobs, may have been killed or
+ * stopped in any order. When nobody has heard ^C for two seconds, the terminal is lost.
+ */
+void lend_terminal();
+bool terminal_is_lost();
+void take_terminal();
 void end_jobs();     /* the terminal goes back to whose it was */
 void become_child(); /* after a fork: jobs are the parent's */
 
