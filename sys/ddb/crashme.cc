@@ -40,7 +40,7 @@ static int crashme_ddb(int)
     return 0;
 }
 
-static int enter_twice(const char *who, kmutex *mutex, void (*enter)(kmutex *)) UNCHECKED_LOCKS
+static int enter_twice(const char *who, kmutex *mutex, void (*enter)(kmutex *))
 {
     printf("%s: initialized\n", who);
     enter(mutex);

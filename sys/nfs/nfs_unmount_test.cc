@@ -1,6 +1,7 @@
 /* A server goes away while its files are in use, and is unmounted. */
 #include "kern/test/nfs_files.h"
 #include "kern/time/clock/timecounter.h"
+#include "vfs/calls/syscalls.h"
 
 static void write_and_wait(void *file)
 {
@@ -48,6 +49,31 @@ KTEST(a_silent_server_is_unmounted_by_force)
         KCHECK(time_uptime - began < 60);
         threads.join();
     }
+}
+
+static void ask_for_free_space(void *file)
+{
+    static constinit statvfs space;
+    vnode *root = VFSTONFS(static_cast<mounted_file *>(file)->mp)->nm_rootvp;
+
+    vref(root);
+    KCHECK(do_vnode_statvfs(root, &space, curlwp, MNT_WAIT) != 0);
+    vrele(root);
+    kthread_exit(0);
+}
+
+KTEST(a_mount_is_not_gone_before_those_who_ask_for_its_free_space)
+{
+    test_disk disk;
+    test_server server(SOCK_DGRAM, test_disk::serve, &disk);
+    mounted_file file(server);
+    test_threads threads;
+
+    disk.losses = 1;
+    threads.start(ask_for_free_space, &file);
+    kpause("test", false, hz, nullptr);
+    KCHECK_EQ(file.unmount(MNT_FORCE), 0);
+    threads.join();
 }
 
 /* It comes back after minutes, and everybody goes on. */

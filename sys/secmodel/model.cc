@@ -6,7 +6,7 @@
 void secmodel_start(std::span<secmodel_listener> listeners)
 {
     for (secmodel_listener &l : listeners) {
-        l.installed = kauth_listen_scope(l.scope, l.callback, nullptr);
+        l.installed = kauth_listen_for(l.scope, l.callback, l.actions);
         kauth_denies_only(l.installed, l.may_deny);
     }
 }

@@ -8,13 +8,13 @@
 #include "kern/hook/module.h"
 #include "kern/sysctl/sysctl.h"
 #include "secmodel/secmodel.h"
-#include <initializer_list>
 #include <span>
 
 struct secmodel_listener {
     const char *scope;
     kauth_scope_callback *callback;
-    std::uint64_t may_deny = 0; /* in the vnode scope; see kauth_denies_only() */
+    std::uint64_t actions = ~std::uint64_t{0}; /* see kauth_listen_for() */
+    std::uint64_t may_deny = 0;                /* in the vnode scope; see kauth_denies_only() */
     kauth_listener *installed = nullptr;
 };
 
@@ -46,14 +46,6 @@ inline constexpr secmodel_requests ANY_REQUEST = ~secmodel_requests{0};
 constexpr secmodel_requests request_range(unsigned first, unsigned last)
 {
     return (secmodel_requests{2} << last) - (secmodel_requests{1} << first);
-}
-
-constexpr secmodel_requests some_requests(std::initializer_list<unsigned> numbers)
-{
-    secmodel_requests set = 0;
-    for (unsigned number : numbers)
-        set |= secmodel_requests{1} << number;
-    return set;
 }
 
 /* The argument that has the request's number. */

@@ -3,6 +3,7 @@
 #include "dev/switch/devsw.h"
 #include "dev/tree/iostat.h"
 #include "io/descriptor/open_flags.h"
+#include "kern/base/system.h"
 #include "kern/test/ktest.h"
 #include "kern/test/memory_disk.h"
 #include "lib/libkern/string.h"
@@ -156,4 +157,25 @@ KTEST(the_end_of_a_transfer_may_start_another)
     KCHECK_EQ(ended, 10);
     KCHECK_EQ(failed, 3);
     close_and_remove(md);
+}
+
+/* After a panic, the label that was read last says where swap space is. */
+KTEST(a_dump_does_not_go_where_the_whole_disk_was_rewritten)
+{
+    for (const int flags : {int{FREAD}, FREAD | FWRITE}) {
+        memory_disk *md = create_memory_disk(100, 512);
+        KCHECK_EQ(bdev_open(md->number(RAW_PART), flags, S_IFBLK, curlwp), 0);
+        md->dk.sc_dkdev.dk_label->d_partitions[1] = {
+            .p_size = 50, .p_offset = 20, .p_fstype = FS_SWAP};
+        KCHECK_EQ(bdev_close(md->number(RAW_PART), flags, S_IFBLK, curlwp), 0);
+        int size;
+        {
+            spl_guard guard(IPL_HIGH);
+            panicstr = "test";
+            size = dk_size(&md->dk, md->number(1));
+            panicstr = nullptr;
+        }
+        KCHECK_EQ(size, flags & FWRITE ? -1 : 50);
+        remove_memory_disk(md);
+    }
 }

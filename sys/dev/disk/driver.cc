@@ -4,6 +4,7 @@
 #include "abi/stat.h"
 #include "dev/disk/label.h"
 #include "dev/tree/device.h"
+#include "io/descriptor/open_flags.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
 #include "kern/hook/module.h"
@@ -42,8 +43,13 @@ static void last_close(dk_softc *sc)
 {
     if (sc->sc_dkdev.dk_driver->d_lastclose)
         sc->sc_dkdev.dk_driver->d_lastclose(sc->sc_dev);
-    if (!(sc->sc_flags & DKF_KEEPLABEL))
-        sc->sc_flags &= ~DKF_LABELVALID;
+    if (sc->sc_flags & DKF_KEEPLABEL)
+        return;
+    /* A crash dump goes by the label that was read last. */
+    if (sc->sc_flags & DKF_REWRITTEN)
+        for (partition &p : sc->sc_dkdev.dk_label->d_partitions)
+            p = {};
+    sc->sc_flags &= ~(DKF_LABELVALID | DKF_REWRITTEN);
 }
 
 static bool partition_exists(const dk_softc *sc, int part)
@@ -83,6 +89,8 @@ int dk_open(dk_softc *sc, dev_t dev, int flags, int mode, lwp *)
             last_close(sc);
         return ENXIO;
     }
+    if (part == RAW_PART && flags & FWRITE)
+        sc->sc_flags |= DKF_REWRITTEN;
     mask_of(dk, mode) |= 1u << part;
     dk->dk_openmask = dk->dk_copenmask | dk->dk_bopenmask;
     return 0;

@@ -47,6 +47,7 @@ enum : std::uint32_t {
     DKF_KEEPLABEL = 0x400000,
     DKF_LABELVALID = 0x800000,
     DKF_NOENTROPY = 0x1000000,
+    DKF_REWRITTEN = 0x2000000, /* somebody could write to all of the disk, its label too */
 };
 
 struct dk_softc {

@@ -134,8 +134,8 @@ namespace
 struct power_level {
     const char *name;
     devact_level level;
-    int suspended;
-    int before; /* to be suspended first, and to be resumed later */
+    unsigned suspended;
+    unsigned before; /* to be suspended first, and to be resumed later */
     bool (*device::*suspend)(device *, const pmf_qual *);
     bool (*device::*resume)(device *, const pmf_qual *);
     suspensors device::*holders;
@@ -149,7 +149,7 @@ constexpr power_level levels[] = {
     {"bus", DEVACT_LEVEL_BUS, DVF_BUS_SUSPENDED, DVF_CLASS_SUSPENDED | DVF_DRIVER_SUSPENDED,
      &device::dv_bus_suspend, &device::dv_bus_resume, &device::dv_bus_suspensors},
 };
-constexpr int ALL_LEVELS = DVF_CLASS_SUSPENDED | DVF_DRIVER_SUSPENDED | DVF_BUS_SUSPENDED;
+constexpr unsigned ALL_LEVELS = DVF_CLASS_SUSPENDED | DVF_DRIVER_SUSPENDED | DVF_BUS_SUSPENDED;
 
 } // namespace
 

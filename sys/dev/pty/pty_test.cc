@@ -4,6 +4,7 @@
 #include "kern/test/ktest.h"
 #include "kern/test/pseudo_terminal.h"
 #include "kern/test/threads.h"
+#include "kern/time/clock/ticks.h"
 #include <initializer_list>
 
 static int set(pseudo_terminal &pty, std::uint32_t command, int value)
@@ -299,4 +300,31 @@ KTEST(a_master_that_goes_ends_reads_and_writes)
         threads.join();
         KCHECK(rw == UIO_READ ? result == 0 : result > 0 && result < int(sizeof(text)));
     }
+}
+
+/* Nobody waits for long for a program that reads a byte from time to time. */
+KTEST(a_slow_reader_does_not_hold_up_a_close)
+{
+    static constinit tty *tp;
+    static constinit int result;
+    static constinit char text[50] = {};
+    pseudo_terminal pty;
+    test_threads threads;
+
+    tp = pty.terminal();
+    KCHECK_EQ(pty.transfer(pty.slave, UIO_WRITE, text, sizeof(text), 0), sizeof(text));
+    const lwp *waiter = threads.start(
+        [](void *) {
+            result = ttywait_timo(tp, hz);
+            kthread_exit(0);
+        },
+        nullptr);
+    int reads = 0;
+    for (char c; wait_until_asleep_on(waiter, &tp->t_outcv) && reads < 10; reads++) {
+        KCHECK_EQ(pty.transfer(pty.master, UIO_READ, &c, 1, 0), 1);
+        kpause("test", false, hz / 4, nullptr);
+    }
+    threads.join();
+    KCHECK_EQ(result, EWOULDBLOCK);
+    KCHECK(reads <= 5);
 }

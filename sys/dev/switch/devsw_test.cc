@@ -1,10 +1,14 @@
 #include "abi/poll.h"
 #include "dev/switch/devsw.h"
 #include "dev/switch/devsw_table.h"
+#include "io/descriptor/open_flags.h"
+#include "kern/auth/cred.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
+#include "vfs/vnode/vnode.h"
 #include <initializer_list>
 
 static constinit bool open_ends = false;
@@ -158,4 +162,52 @@ KTEST(a_major_has_a_new_driver_while_the_old_one_goes)
     open_ends = true;
     threads.join();
     KCHECK_EQ(gone, 2);
+}
+
+/* A disk may be pulled out while a program closes it. */
+KTEST(a_unit_goes_when_its_last_close_has_ended)
+{
+    static constinit int major = -1;
+    static constinit bool close_ends = false, gone = false;
+    static constexpr cdevsw slow_to_close = {
+        .d_open = null_entry,
+        .d_close =
+            [](dev_t, int, int, lwp *) {
+                while (!close_ends)
+                    kpause("test", false, 1, nullptr);
+                return 0;
+            },
+        .d_ioctl = no_entry,
+        .d_discard = no_entry,
+        .d_flag = D_OTHER | D_MPSAFE,
+    };
+    int none = -1;
+    vnode *vp;
+
+    close_ends = gone = false;
+    KREQUIRE(devsw_attach("testunit", nullptr, &none, &slow_to_close, &major) == 0);
+    KREQUIRE(cdevvp(makedev(unsigned(major), 0), &vp) == 0);
+    vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+    KCHECK_EQ(VOP_OPEN(vp, FREAD, NOCRED), 0);
+    VOP_UNLOCK(vp);
+
+    test_threads threads;
+    const auto close = [](void *opened) {
+        KCHECK_EQ(vn_close(static_cast<vnode *>(opened), FREAD, curlwp->l_cred), 0);
+        kthread_exit(0);
+    };
+    const auto pull_out = [](void *) {
+        vdevgone(major, 0, 0, VCHR);
+        gone = true;
+        kthread_exit(0);
+    };
+    for (void (*function)(void *) : {+close, +pull_out}) {
+        threads.start(function, vp);
+        kpause("test", false, 4, nullptr);
+    }
+    KCHECK(!gone);
+    close_ends = true;
+    threads.join();
+    KCHECK(gone);
+    devsw_detach(nullptr, &slow_to_close);
 }

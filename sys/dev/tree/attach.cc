@@ -161,7 +161,7 @@ device *config_devalloc(device *parent, cfdata *cf, const cfargs *args)
     dev->dv_cfattach = attachment;
     dev->dv_private = area;
     dev->dv_attaching = curlwp;
-    dev->dv_flags = attachment->ca_flags;
+    dev->dv_flags |= attachment->ca_flags;
 
     config_free_garbage();
     mutex_enter(&alldevs_lock);

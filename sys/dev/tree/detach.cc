@@ -184,7 +184,6 @@ int config_deactivate(device *top)
     for (device *dev : all_devices(DEVITER_F_ROOT_FIRST)) {
         if (!is_below(dev, top) || !(dev->dv_flags & DVF_ACTIVE))
             continue;
-        const int flags = dev->dv_flags;
         dev->dv_flags &= ~DVF_ACTIVE;
         if (!dev->dv_cfattach->ca_activate)
             continue;
@@ -192,7 +191,7 @@ int config_deactivate(device *top)
         int error = dev->dv_cfattach->ca_activate(dev, DVACT_DEACTIVATE);
         splx(s);
         if (error) {
-            dev->dv_flags = flags;
+            dev->dv_flags |= DVF_ACTIVE;
             if (first_error == 0)
                 first_error = error;
         }

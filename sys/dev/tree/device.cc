@@ -80,7 +80,8 @@ bool device_attached_to_iattr(device *dev, const char *attribute)
     return cf && cf->cf_pspec && strcmp(cf->cf_pspec->cfp_iattr, attribute) == 0;
 }
 
-static constexpr int SUSPENDED = DVF_CLASS_SUSPENDED | DVF_DRIVER_SUSPENDED | DVF_BUS_SUSPENDED;
+static constexpr unsigned SUSPENDED =
+    DVF_CLASS_SUSPENDED | DVF_DRIVER_SUSPENDED | DVF_BUS_SUSPENDED;
 
 bool device_is_active(device *dev)
 {

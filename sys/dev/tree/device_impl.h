@@ -12,6 +12,7 @@
 #pragma once
 
 #include "dev/tree/autoconf.h"
+#include "kern/sync/atomic_flags.h"
 #include "kern/sync/condvar.h"
 #include "kern/sync/localcount.h"
 #include "kern/sync/mutex.h"
@@ -42,7 +43,7 @@ struct device {
     char dv_xname[16];
     device *dv_parent;
     int dv_depth; /* below the root */
-    int dv_flags;
+    atomic_flags dv_flags;
     void *dv_private;
     int *dv_locators;
     int dv_nlocators;

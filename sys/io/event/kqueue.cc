@@ -255,13 +255,11 @@ int sys___kevent50(lwp *, const sys___kevent50_args *uap, register_t *result)
 }
 
 /* Users may watch their own processes, but none that has changed its identity. */
-static int kqueue_listener_cb(kauth_cred *cred, std::uint64_t action, void *, void *arg0, void *,
-                              void *, void *)
+static int kqueue_listener_cb(kauth_cred *cred, std::uint64_t, void *, void *arg0, void *, void *,
+                              void *)
 {
     auto p = static_cast<const proc *>(arg0);
 
-    if (action != KAUTH_PROCESS_KEVENT_FILTER)
-        return KAUTH_RESULT_DEFER;
     if (kauth_cred_getuid(p->p_cred) != kauth_cred_getuid(cred) || (p->p_flag & PK_SUGID))
         return KAUTH_RESULT_DEFER;
     return KAUTH_RESULT_ALLOW;
@@ -271,5 +269,6 @@ void kqueue_init()
 {
     rw_init(&kqueue_filter_lock);
     watch_processes();
-    kauth_listen_scope("org.quarix.kauth.process", kqueue_listener_cb, nullptr);
+    kauth_listen_for("org.quarix.kauth.process", kqueue_listener_cb,
+                     kauth_numbers({KAUTH_PROCESS_KEVENT_FILTER}));
 }

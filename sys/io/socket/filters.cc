@@ -12,13 +12,13 @@ static socket *socket_of(const knote *kn)
 class SCOPED_GUARD filter_lock
 {
 public:
-    filter_lock(socket *so, long hint) ACQUIRES(lock_of(so)) UNCHECKED_LOCKS
+    filter_lock(socket *so, long hint) ACQUIRES(lock_of(so))
         : so_(hint == NOTE_SUBMIT ? nullptr : so)
     {
         if (so_)
             solockacquire(so_);
     }
-    ~filter_lock() RELEASES() UNCHECKED_LOCKS
+    ~filter_lock() RELEASES()
     {
         if (so_)
             solockrelease(so_);

@@ -82,6 +82,7 @@ void solockretry(socket *so, kmutex *lock)
     }
 }
 
+/* Who has set a lock holds it already. */
 void sosetlock(socket *so) UNCHECKED_LOCKS
 {
     if (!so->so_lock) {

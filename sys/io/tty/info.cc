@@ -46,9 +46,8 @@ private:
 class SCOPED_GUARD two_processes
 {
 public:
-    two_processes(proc *a, proc *b) ACQUIRES(a->p_lock, b->p_lock) UNCHECKED_LOCKS
-        : first_(a->p_lock),
-          second_(b->p_lock)
+    two_processes(proc *a, proc *b) ACQUIRES(a->p_lock, b->p_lock)
+        : first_(a->p_lock), second_(b->p_lock)
     {
         if (first_ > second_)
             std::swap(first_, second_);
@@ -56,7 +55,7 @@ public:
         if (second_ != first_)
             mutex_enter(second_);
     }
-    ~two_processes() RELEASES() UNCHECKED_LOCKS
+    ~two_processes() RELEASES()
     {
         if (second_ != first_)
             mutex_exit(second_);

@@ -140,13 +140,17 @@ static bool is_draining(const tty *tp) REQUIRES(tty_lock)
 
 int ttywait_timo(tty *tp, int ticks)
 {
+    const unsigned start = getticks();
     mutex_spin_guard guard(tty_lock);
 
     while (is_draining(tp)) {
         tp->t_oproc(tp);
         if (!is_draining(tp))
             break;
-        const int error = ttysleep(tp, &tp->t_outcv, true, ticks);
+        /* A line has so long for each part that it sends, a program that reads for everything. */
+        const bool all = ticks != 0 && !(tp->t_state & TS_BUSY);
+        const int left = all ? ticks - int(getticks() - start) : ticks;
+        const int error = all && left <= 0 ? EWOULDBLOCK : ttysleep(tp, &tp->t_outcv, true, left);
         if (error == EWOULDBLOCK)
             ttyflush(tp, FWRITE);
         if (error != 0)

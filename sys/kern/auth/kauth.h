@@ -10,6 +10,7 @@
 
 #include "kern/auth/actions.h"
 #include "kern/auth/cred.h"
+#include <initializer_list>
 
 struct kauth_listener;
 struct kauth_scope;
@@ -25,6 +26,15 @@ enum kauth_result : int {
 /* The cookie is the scope's. */
 using kauth_scope_callback = int(kauth_cred *, std::uint64_t action, void *cookie, void *, void *,
                                  void *, void *);
+
+/* Actions of a scope, or requests of an action, by number: a bit each. */
+constexpr std::uint64_t kauth_numbers(std::initializer_list<unsigned> numbers)
+{
+    std::uint64_t set = 0;
+    for (unsigned number : numbers)
+        set |= std::uint64_t{1} << number;
+    return set;
+}
 
 /* A number in place of one of the pointers that an authorisation is asked with. */
 inline void *KAUTH_ARG(unsigned long number)
@@ -54,6 +64,9 @@ void kauth_deregister_scope(kauth_scope *);
 
 /* Null when there is no such scope. */
 kauth_listener *kauth_listen_scope(const char *identifier, kauth_scope_callback *, void *);
+/* It has no opinion on other actions, and is not asked. For any scope but that of vnodes. */
+kauth_listener *kauth_listen_for(const char *identifier, kauth_scope_callback *,
+                                 std::uint64_t actions);
 /*
  * A listener of the vnode scope promises that it denies nothing but these actions. It is not asked
  * about others that are allowed anyway.

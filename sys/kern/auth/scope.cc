@@ -21,6 +21,7 @@ struct kauth_listener {
     kauth_scope *scope;
     kauth_listener *volatile next;
     std::uint64_t may_deny; /* actions of the vnode scope */
+    std::uint64_t actions;  /* of any other scope, by number: it is asked about these */
 };
 
 static constexpr std::uint64_t ANYTHING = ~std::uint64_t{0};
@@ -93,7 +94,7 @@ kauth_scope *kauth_register_scope(const char *identifier, kauth_scope_callback *
     scope->identifier = identifier;
     scope->cookie = cookie;
     if (callback) {
-        scope->own = {callback, scope, nullptr, ANYTHING};
+        scope->own = {callback, scope, nullptr, ANYTHING, ANYTHING};
         scope->first = &scope->own;
         scope->deniable = ANYTHING;
     }
@@ -136,12 +137,18 @@ static kauth_listener *volatile *find_link(kauth_scope *scope, const kauth_liste
 
 kauth_listener *kauth_listen_scope(const char *identifier, kauth_scope_callback *callback, void *)
 {
+    return kauth_listen_for(identifier, callback, ANYTHING);
+}
+
+kauth_listener *kauth_listen_for(const char *identifier, kauth_scope_callback *callback,
+                                 std::uint64_t actions)
+{
     auto listener = kmem_new<kauth_listener>();
 
     rw_enter(&kauth_lock, RW_WRITER);
     kauth_scope *scope = kauth_ifindscope(identifier);
     if (scope) {
-        *listener = {callback, scope, nullptr, ANYTHING};
+        *listener = {callback, scope, nullptr, ANYTHING, actions};
         scope->deniable = ANYTHING;
         membar_producer();
         *find_link(scope, nullptr) = listener;
@@ -196,15 +203,18 @@ void kauth_unlisten_scope(kauth_listener *listener)
     kmem_delete(listener);
 }
 
-/* Every listener is asked, whatever the others say. */
+/* Every listener that may have an opinion is asked, whatever the others say. */
 [[gnu::noinline]] static kauth_result ask_all(const kauth_scope *scope, kauth_cred *cred,
                                               std::uint64_t action, void *arg0, void *arg1,
                                               void *arg2, void *arg3)
 {
     bool allowed = false;
     bool denied = false;
+    const std::uint64_t number = std::uint64_t{1} << action % 64;
 
     for (const kauth_listener *l = scope->first; l; l = l->next) {
+        if (!(l->actions & number))
+            continue;
         const int answer = l->callback(cred, action, scope->cookie, arg0, arg1, arg2, arg3);
         allowed |= answer == KAUTH_RESULT_ALLOW;
         denied |= answer == KAUTH_RESULT_DENY;
@@ -212,7 +222,7 @@ void kauth_unlisten_scope(kauth_listener *listener)
     return denied ? KAUTH_RESULT_DENY : allowed ? KAUTH_RESULT_ALLOW : KAUTH_RESULT_DEFER;
 }
 
-/* Most scopes have one listener. Part of its callers, who know most arguments. */
+/* Part of its callers, who know most arguments. */
 [[gnu::always_inline]] static inline kauth_result ask_listeners(kauth_scope *scope,
                                                                 kauth_cred *cred,
                                                                 std::uint64_t action, void *arg0,
@@ -222,13 +232,10 @@ void kauth_unlisten_scope(kauth_listener *listener)
 
     atomic_inc_uint(walks);
     membar_enter();
-    const kauth_listener *l = scope->first;
-    const int answer = l && !l->next
-                           ? l->callback(cred, action, scope->cookie, arg0, arg1, arg2, arg3)
-                           : int{ask_all(scope, cred, action, arg0, arg1, arg2, arg3)};
+    const kauth_result answer = ask_all(scope, cred, action, arg0, arg1, arg2, arg3);
     membar_exit();
     atomic_dec_uint(walks);
-    return kauth_result(answer);
+    return answer;
 }
 
 [[gnu::always_inline]] static inline kauth_result scope_decide(kauth_scope *scope, kauth_cred *cred,
@@ -258,8 +265,8 @@ int kauth_authorize_action(kauth_scope *scope, kauth_cred *cred, std::uint64_t a
 
 bool kauth_vnode_has_deniers()
 {
-    constexpr std::uint64_t access = KAUTH_VNODE_READ_DATA | KAUTH_VNODE_WRITE_DATA |
-                                     KAUTH_VNODE_EXECUTE | KAUTH_VNODE_ACCESS;
+    constexpr std::uint64_t access =
+        KAUTH_VNODE_READ_DATA | KAUTH_VNODE_WRITE_DATA | KAUTH_VNODE_EXECUTE | KAUTH_VNODE_ACCESS;
     return (kauth_builtin_scope_vnode->deniable & access) != 0;
 }
 

@@ -50,6 +50,24 @@ KTEST(answers_become_one)
     KCHECK_EQ(kauth_listen_scope(NAME, allow, nullptr), nullptr);
 }
 
+KTEST(listeners_are_asked_about_what_they_listen_for)
+{
+    static constexpr char NAME[] = "org.quarix.test.actions";
+    kauth_scope *scope = kauth_register_scope(NAME, allow, nullptr);
+    kauth_listener *picky = kauth_listen_for(NAME, deny, kauth_numbers({1, 40}));
+
+    for (std::uint64_t action : {1, 2, 33, 40}) {
+        const bool asked = action == 1 || action == 40;
+        calls = 0;
+        KCHECK_EQ(kauth_authorize_action(scope, curlwp->l_cred, action, nullptr, nullptr, nullptr,
+                                         nullptr),
+                  asked ? EPERM : 0);
+        KCHECK_EQ(calls, asked ? 2 : 1);
+    }
+    kauth_unlisten_scope(picky);
+    kauth_deregister_scope(scope);
+}
+
 KTEST(file_systems_decide_what_nobody_else_does)
 {
     kauth_cred *user = kauth_cred_alloc();

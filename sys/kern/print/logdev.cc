@@ -213,23 +213,14 @@ static void filt_logrdetach(knote *kn)
     selremove_knote(&log_selp, kn);
 }
 
-static int tell_unread(knote *kn) REQUIRES(log_lock)
+static int filt_logread(knote *kn, long hint)
 {
+    const filter_guard guard(log_lock, hint);
     const std::size_t unread = msgbuf_unread();
 
     if (unread > 0)
         kn->kn_kevent.data = unread;
     return unread > 0;
-}
-
-static int filt_logread(knote *kn, long hint)
-{
-    if (hint & NOTE_SUBMIT) { /* from who posts new text */
-        KASSERT(mutex_owned(&log_lock));
-        return tell_unread(kn);
-    }
-    mutex_spin_guard guard(log_lock);
-    return tell_unread(kn);
 }
 
 static constexpr filterops logread_filtops = {

@@ -71,9 +71,10 @@ int sys__sched_setaffinity(lwp *, const sys__sched_setaffinity_args *uap, regist
     return error;
 }
 
+/* The tool has no name for the lock that lwp_find2() takes. */
 static int get_affinity(pid_t pid, lwpid_t lid, kcpuset *cpus) UNCHECKED_LOCKS
 {
-    lwp *l = lwp_find2(pid, lid); /* takes p_lock */
+    lwp *l = lwp_find2(pid, lid);
     if (!l)
         return ESRCH;
 

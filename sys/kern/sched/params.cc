@@ -63,6 +63,7 @@ int do_sched_setparam(pid_t pid, lwpid_t lid, int policy, const sched_param *par
                                [&](lwp *l) { return set_params(target, l, policy, priority); });
 }
 
+/* The tool has no name for the lock that lwp_find2() takes. */
 int do_sched_getparam(pid_t pid, lwpid_t lid, int *policy, sched_param *params) UNCHECKED_LOCKS
 {
     if (pid < 0 || lid < 0)
@@ -184,5 +185,7 @@ static int sched_listener_cb(kauth_cred *cred, std::uint64_t action, void *, voi
 
 void sched_init()
 {
-    kauth_listen_scope("org.quarix.kauth.process", sched_listener_cb, nullptr);
+    kauth_listen_for(
+        "org.quarix.kauth.process", sched_listener_cb,
+        kauth_numbers({KAUTH_PROCESS_GETAFFINITY, KAUTH_PROCESS_GETSCHED, KAUTH_PROCESS_SETSCHED}));
 }

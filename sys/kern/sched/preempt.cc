@@ -28,10 +28,7 @@ void synch_init()
 
 bool preempt_needed()
 {
-    kpreempt_disable();
-    bool needed = curcpu()->ci_want_resched != 0;
-    kpreempt_enable();
-    return needed;
+    return curcpu()->ci_want_resched != 0;
 }
 
 void preempt_point()

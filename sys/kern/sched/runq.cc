@@ -207,6 +207,7 @@ static inline void resched_for(cpu_info *ci, int priority)
         request_switch(ci, priority);
 }
 
+/* The caller says whether the queue stays locked. */
 void sched_resched_cpu(cpu_info *ci, int priority, bool unlock) UNCHECKED_LOCKS
 {
     resched_for(ci, priority);
@@ -214,7 +215,7 @@ void sched_resched_cpu(cpu_info *ci, int priority, bool unlock) UNCHECKED_LOCKS
         mutex_spin_exit(ci->ci_schedstate.spc_mutex);
 }
 
-void sched_resched_lwp(lwp *l, bool unlock) UNCHECKED_LOCKS
+void sched_resched_lwp(lwp *l, bool unlock)
 {
     KASSERT_TEXT(lwp_locked(l, l->l_cpu->ci_schedstate.spc_mutex),
                  "lwp_locked(l, ci->ci_schedstate.spc_mutex)");

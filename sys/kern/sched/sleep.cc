@@ -58,6 +58,7 @@ int tsleep(const void *wait_channel, int priority, const char *wmesg, int ticks)
     return sleepq_block(ticks, catch_signals, &sleep_syncobj);
 }
 
+/* The caller says whether the mutex is locked again; in the next one, there may be none. */
 int mtsleep(const void *wait_channel, int priority, const char *wmesg, int ticks,
             kmutex *mtx) UNCHECKED_LOCKS
 {

@@ -23,7 +23,11 @@
 #include "machine/thread.h"
 #include "uvm/pmap/pmap.h"
 
-/* Null if there is nobody, or somebody whom the idle thread has to move to another CPU first. */
+/*
+ * Null if there is nobody, or somebody whom the idle thread has to move to another CPU first. The
+ * rules about locks do not know of a switch, here and in the next ones: interrupts stay out, and
+ * the one CPU's queue and its threads are nobody else's.
+ */
 static inline lwp *sched_nextlwp(schedstate_percpu *spc) UNCHECKED_LOCKS
 {
     const int priority = spc->spc_maxpriority;

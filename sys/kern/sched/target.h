@@ -23,7 +23,7 @@ public:
     sched_target(const sched_target &) = delete;
     sched_target &operator=(const sched_target &) = delete;
 
-    /* 0: the caller's. ESRCH, EPERM. */
+    /* 0: the caller's. ESRCH, EPERM. Without an error, the process is locked. */
     int find(pid_t pid) UNCHECKED_LOCKS
     {
         mutex_guard guard(proc_lock);

@@ -46,7 +46,9 @@ int signal_in_sleep(lwp *l)
 
 bool is_killed(lwp *l)
 {
-    return (l->l_flag & (LW_WEXIT | LW_WCORE)) || sigispending(l, SIGKILL);
+    constexpr unsigned KILLED = LW_WEXIT | LW_WCORE;
+    const unsigned flags = l->l_flag;
+    return (flags & KILLED) || ((flags & LW_PENDSIG) && sigispending(l, SIGKILL));
 }
 
 /* For a scope, all signals but SIGKILL wait. */

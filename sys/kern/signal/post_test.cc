@@ -16,6 +16,7 @@
 #include "kern/test/threads.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/clock/ticks.h"
 #include "uvm/glue.h"
 #include <initializer_list>
 
@@ -397,4 +398,17 @@ static void debug_child()
 KTEST(debuggers_see_each_signal_with_its_own_information)
 {
     run_process(debug_child);
+}
+
+/* It never ends, and would be trapped again and again. */
+KTEST_PANICS(a_trap_of_the_first_process_is_the_end, "panic: init died [(]signal 11, exit 0[)]")
+{
+    start_process([](void *) {
+        initproc = curproc();
+        ksiginfo ksi = {.ksi_flags = KSI_TRAP};
+        ksi.ksi_info._signo = SIGSEGV;
+        trapsignal(curlwp, &ksi);
+        end_process(0);
+    });
+    kpause("test", false, hz, nullptr);
 }

@@ -26,14 +26,12 @@ static int sigacts_ctor(void *, void *object, unsigned)
 }
 
 /* Users may signal their own processes, and anybody may continue those of his session. */
-static int signal_listener_cb(kauth_cred *cred, std::uint64_t action, void *, void *arg0,
-                              void *arg1, void *, void *)
+static int signal_listener_cb(kauth_cred *cred, std::uint64_t, void *, void *arg0, void *arg1,
+                              void *, void *)
 {
     auto *p = static_cast<proc *>(arg0);
     const int sig = reinterpret_cast<std::intptr_t>(arg1);
 
-    if (action != KAUTH_PROCESS_SIGNAL)
-        return KAUTH_RESULT_DEFER;
     if (kauth_cred_uidmatch(cred, p->p_cred) ||
         (sig == SIGCONT && curlwp->l_proc->p_pgrp->pg_session == p->p_pgrp->pg_session))
         return KAUTH_RESULT_ALLOW;
@@ -46,7 +44,8 @@ void signal_init()
     ksiginfo_cache = pool_cache_init<ksiginfo>({.name = "ksiginfo", .ipl = IPL_VM});
     callout_init(&proc_stop_ch, CALLOUT_MPSAFE);
     callout_setfunc(&proc_stop_ch, proc_stop_callout, nullptr);
-    kauth_listen_scope("org.quarix.kauth.process", signal_listener_cb, nullptr);
+    kauth_listen_for("org.quarix.kauth.process", signal_listener_cb,
+                     kauth_numbers({KAUTH_PROCESS_SIGNAL}));
 }
 
 static void build_masks()

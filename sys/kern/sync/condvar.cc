@@ -128,7 +128,7 @@ int cv_timedwaitbt_sig(kcondvar *cv, kmutex *mtx, bintime *remaining, const bint
     return cv_block_for(cv, mtx, remaining, epsilon, true);
 }
 
-/* The rare half: somebody waits. */
+/* The rare half: somebody waits. The queue's lock is that of every thread on it. */
 static void cv_wakeup(kcondvar *cv, bool all) UNCHECKED_LOCKS
 {
     sleepq *sq = &cv->cv_sleepq;

@@ -153,7 +153,7 @@ static void wait_and_take(kmutex *mtx, const void *caller)
     }
 }
 
-[[gnu::noinline]] static void enter_adaptive(kmutex *mtx) UNCHECKED_LOCKS
+[[gnu::noinline]] static void enter_adaptive(kmutex *mtx)
 {
     MUTEX_ASSERT_IN("mutex_vector_enter", mtx, curlwp, "curthread != 0");
     MUTEX_ASSERT_IN("mutex_vector_enter", mtx, !cpu_intr_p(), "!cpu_intr_p()");
@@ -172,7 +172,7 @@ void mutex_vector_enter(kmutex *mtx) UNCHECKED_LOCKS
         enter_adaptive(mtx);
 }
 
-[[gnu::noinline]] static void exit_adaptive(kmutex *mtx) UNCHECKED_LOCKS
+[[gnu::noinline]] static void exit_adaptive(kmutex *mtx)
 {
     MUTEX_ASSERT_IN("mutex_vector_exit", mtx, mutex_word_owner(mtx->mtx_owner) == curlwp,
                     "MUTEX_OWNER(mtx->mtx_owner) == curthread");
@@ -194,6 +194,7 @@ void mutex_vector_enter(kmutex *mtx) UNCHECKED_LOCKS
     spin_lower();
 }
 
+/* Here, a spin mutex may turn out to be free. */
 void mutex_vector_exit(kmutex *mtx) UNCHECKED_LOCKS
 {
     if (!is_spin(mtx))
@@ -204,7 +205,7 @@ void mutex_vector_exit(kmutex *mtx) UNCHECKED_LOCKS
         exit_unheld(mtx);
 }
 
-int mutex_tryenter(kmutex *mtx) UNCHECKED_LOCKS
+int mutex_tryenter(kmutex *mtx)
 {
     if (is_spin(mtx)) {
         spin_raise(mtx);

@@ -78,9 +78,10 @@ void pserialize_perform(pserialize *)
     psz_ev_excl.ev_count++;
 }
 
+/* The section is the current thread's: no other one runs on the CPU until it ends. */
 bool pserialize_in_read_section()
 {
-    return kpreempt_disabled() && curcpu()->ci_data.cpu_psz_read_depth != 0;
+    return curcpu()->ci_data.cpu_psz_read_depth != 0;
 }
 
 bool pserialize_not_in_read_section()

@@ -30,7 +30,7 @@ template <krw_t Operation>
 class SCOPED_GUARD rw_free_guard
 {
 public:
-    explicit rw_free_guard(krwlock &lock) ACQUIRES_SHARED(lock) UNCHECKED_LOCKS : lock_(lock)
+    explicit rw_free_guard(krwlock &lock) ACQUIRES_SHARED(lock) : lock_(lock)
     {
         if (!rw_enter_free(&lock_, Operation))
             rw_enter(&lock_, Operation);

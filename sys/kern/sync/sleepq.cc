@@ -119,7 +119,11 @@ static constexpr unsigned LW_ENDS_SLEEP = LW_WCORE | LW_WEXIT | LW_CANCELLED;
     return signal_in_sleep(l);
 }
 
-/* An interruption that is there already ends the sleep before it begins. */
+/*
+ * An interruption that is there already ends the sleep before it begins. Then the thread is
+ * unlocked, as it is by the switch otherwise: the tool can follow neither, here and in the next
+ * ones.
+ */
 [[gnu::noinline]] static bool sleepq_cancel(lwp *l, int *error) UNCHECKED_LOCKS
 {
     bool cancel = false;
@@ -232,7 +236,7 @@ void sleepq_wake(sleepq *sq, const void *wait_channel, unsigned expected,
     mutex_spin_exit(queue_lock);
 }
 
-void sleepq_unsleep(lwp *l, bool unlock) UNCHECKED_LOCKS
+void sleepq_unsleep(lwp *l, bool unlock)
 {
     kmutex *queue_lock = l->l_mutex;
 
@@ -314,6 +318,7 @@ void sleepq_uncatch(lwp *l)
     l->l_flag &= ~(LW_SINTR | LW_CATCHINTR);
 }
 
+/* There may be no mutex. */
 int sleepq_abort(kmutex *mtx, int release) UNCHECKED_LOCKS
 {
     /* As in a sleep, interrupts come in without the interlock: their handlers may take it. */

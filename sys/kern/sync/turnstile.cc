@@ -32,6 +32,10 @@ void turnstile_ctor(turnstile *ts)
     *ts = {};
 }
 
+/*
+ * The lock of a chain is chosen by an address, and is that of every thread on its turnstiles: the
+ * tool can tell neither, in all of this file.
+ */
 turnstile *turnstile_lookup(const volatile void *lock) UNCHECKED_LOCKS
 {
     unsigned chain = chain_of(lock);

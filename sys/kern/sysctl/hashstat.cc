@@ -69,16 +69,15 @@ static int hashstat_sysctl(const sysctl_request *r, const sysctlnode *)
     } else if (r->namelen > 0 && r->name[0] == CTL_QUERY) {
         if (!r->newp)
             return EINVAL;
-        std::size_t length;
-        if (int error = sysctl_copyinstr(r->l, r->newp, name, sizeof(name), &length))
-            return error;
         only = name;
     }
 
     /* Tables are counted under their own locks, which may be held for long. */
-    std::size_t written = 0;
+    std::size_t written = 0, length;
     sysctl_unlock();
-    int error = report_hashstat(r, only, fill, &written);
+    int error = only ? sysctl_copyinstr(r->l, r->newp, name, sizeof(name), &length) : 0;
+    if (!error)
+        error = report_hashstat(r, only, fill, &written);
     sysctl_relock();
     *r->oldlenp = written;
     return error;

@@ -328,6 +328,8 @@ KTEST(host_name_knows_its_length)
     KCHECK_EQ(strcmp(arch, "mips"), 0);
 }
 
+static constinit bool is_new_value = false; /* what the program has in the file, or the old one */
+
 /* A program's buffer is a file whose server does not answer. Everybody else goes on. */
 static void ask_into_file(void *object)
 {
@@ -348,11 +350,13 @@ static void ask_into_file(void *object)
 
     const sys___sysctl_args args = {.name = name.as<const int>(),
                                     .namelen = 2,
-                                    .oldv = user_ptr<void>(shared),
+                                    .oldv = user_ptr<void>(is_new_value ? 0 : shared),
                                     .oldlenp = room.as<std::uint32_t>(),
-                                    .newv = nullptr,
-                                    .newlen = 0};
+                                    .newv = user_ptr<void>(is_new_value ? shared : 0),
+                                    .newlen = is_new_value ? length : 0};
     KCHECK_EQ(sys___sysctl(curlwp, &args, nullptr), 0);
+    if (is_new_value)
+        end_process(0);
     int answer = 0;
     KCHECK_EQ(copyin(user_ptr<const void>(shared), &answer, sizeof(answer)), 0);
     KCHECK(answer > 0);
@@ -362,16 +366,22 @@ static void ask_into_file(void *object)
 KTEST(nobody_waits_for_a_programs_pages_with_the_tree_locked)
 {
     run_process([] {
-        model_file file(1);
-        file.silent = true;
-        const pid_t pid = start_process(ask_into_file, file.reference());
-        while (file.gets == 0)
-            kpause("test", false, 1, nullptr);
-        const bool is_free = rw_tryenter(&sysctl_treelock, RW_WRITER);
-        KCHECK(is_free);
-        if (is_free)
-            rw_exit(&sysctl_treelock);
-        file.silent = false;
-        KCHECK_EQ(wait_for(P_PID, pid).status, 0);
+        const int most_processes = maxproc;
+        for (const bool sets : {false, true}) {
+            is_new_value = sets;
+            model_file file(1);
+            file.silent = true;
+            const pid_t pid = start_process(ask_into_file, file.reference());
+            while (file.gets == 0)
+                kpause("test", false, 1, nullptr);
+            const bool is_free = rw_tryenter(&sysctl_treelock, RW_WRITER);
+            KCHECK(is_free);
+            if (is_free)
+                rw_exit(&sysctl_treelock);
+            file.silent = false;
+            KCHECK_EQ(wait_for(P_PID, pid).status, 0);
+        }
+        KCHECK(maxproc != most_processes);
+        maxproc = most_processes;
     });
 }

@@ -3,15 +3,18 @@
 #include "kern/hook/tracer.h"
 
 #include "abi/errno.h"
+#include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
 #include "kern/process/proc.h"
 #include "kern/sysctl/syscalls.h"
 #include "kern/thread/lwp.h"
-#include "lib/libkern/minmax.h"
+#include "lib/libkern/list.h"
+#include "lib/libkern/string.h"
 #include "machine/copy.h"
-#include "uvm/glue.h"
+#include "uvm/map/map.h"
+#include <utility>
 
 constinit sysctlnode sysctl_root = {
     .sysctl_flags = SYSCTL_VERSION | CTLTYPE_NODE | CTLFLAG_ROOT | CTLFLAG_READWRITE,
@@ -34,16 +37,19 @@ void sysctl_lock(bool write)
         curlwp->l_pflag |= LP_SYSCTLWRITE;
     else
         curlwp->l_pflag &= ~LP_SYSCTLWRITE;
+    curlwp->l_pflag |= LP_SYSCTLLOCKED;
 }
 
 void sysctl_relock()
 {
     rw_enter(&sysctl_treelock, curlwp->l_pflag & LP_SYSCTLWRITE ? RW_WRITER : RW_READER);
+    curlwp->l_pflag |= LP_SYSCTLLOCKED;
 }
 
 /* Also called by handlers that wait: whoever has called them does not say that it is locked. */
 void sysctl_unlock() UNCHECKED_LOCKS
 {
+    curlwp->l_pflag &= ~LP_SYSCTLLOCKED;
     rw_exit(&sysctl_treelock);
 }
 
@@ -53,10 +59,96 @@ static void trace_transfer(int direction, user_ptr<const void> user, std::size_t
         ktracer->mibio(-1, direction, user, length, error);
 }
 
+namespace
+{
+
+/* An answer whose place in the program's memory is not there at once. The data stand behind it. */
+struct late_answer {
+    simpleq_link<late_answer> link;
+    user_ptr<void> to;
+    std::size_t length;
+};
+
+} // namespace
+
+/*
+ * A program's buffers may be pages that a silent file server has, and nobody waits for those with
+ * the tree locked: a new value is fetched before, and late answers are given after that.
+ */
+struct sysctl_call {
+    user_ptr<const char> newp;
+    std::size_t newlen;
+    char *value; /* null: there is none, or it cannot be read */
+    simpleq<late_answer, &late_answer::link> answers;
+};
+
+/* Longer values are only for nodes that the superuser has made. */
+static constexpr std::size_t MOST_FETCHED = 16 * 1024;
+
+static void fetch_value(sysctl_call *call)
+{
+    if (!call->newp || call->newlen == 0 || call->newlen > MOST_FETCHED)
+        return;
+    call->value = kmem_alloc_array<char>(call->newlen);
+    const int error = copyin(call->newp, call->value, call->newlen);
+    trace_transfer(1, call->newp, call->newlen, error);
+    if (error)
+        kmem_free_array(std::exchange(call->value, nullptr), call->newlen);
+}
+
+static int answer_later(sysctl_call *call, const void *from, user_ptr<void> to, std::size_t length)
+{
+    auto *answer = static_cast<late_answer *>(sysctl_alloc_value(sizeof(late_answer) + length));
+    if (!answer)
+        return ENOMEM;
+    if (int error = kcopy(from, answer + 1, length)) {
+        kmem_free(answer, sizeof(*answer) + length);
+        return error;
+    }
+    answer->to = to;
+    answer->length = length;
+    call->answers.push_back(answer);
+    return 0;
+}
+
+/* Who cannot be told the old value changes nothing. */
+static bool can_be_answered(const lwp *l, vaddr_t place)
+{
+    vm_map *map = &l->l_proc->p_vmspace->vm_map_;
+    const vaddr_t start = trunc_page(place);
+
+    map_read_guard guard(map);
+    return uvm_map_checkprot(map, start, start + PAGE_SIZE, VM_PROT_WRITE);
+}
+
+/* What the call has in the kernel is given back, the answers to the program. */
+static int finish_call(sysctl_call *call)
+{
+    int result = 0;
+
+    if (call->value)
+        kmem_free_array(call->value, call->newlen);
+    while (late_answer *answer = call->answers.pop_front()) {
+        const int error = copyout(answer + 1, answer->to, answer->length);
+        trace_transfer(0, answer->to, answer->length, error);
+        if (error)
+            result = error;
+        kmem_free(answer, sizeof(*answer) + answer->length);
+    }
+    return result;
+}
+
 int sysctl_copyin(lwp *l, user_ptr<const void> from, void *to, std::size_t length)
 {
     if (!l)
         return kcopy(from.pointer(), to, length);
+    const sysctl_call *call = l->l_sysctl;
+    const std::size_t offset = from.address() - call->newp.address();
+    if (call->newlen <= MOST_FETCHED && offset < call->newlen && length <= call->newlen - offset) {
+        if (call->value)
+            memcpy(to, call->value + offset, length);
+        return call->value ? 0 : EFAULT;
+    }
     int error = copyin(from, to, length);
     trace_transfer(1, from, length, error);
     return error;
@@ -66,6 +158,10 @@ int sysctl_copyout(lwp *l, const void *from, user_ptr<void> to, std::size_t leng
 {
     if (!l)
         return kcopy(from, to.pointer(), length);
+    if (l->l_pflag & LP_SYSCTLLOCKED) {
+        const bool is_done = !ktrace_on && copyout_now(from, to, length) == 0;
+        return is_done ? 0 : answer_later(l->l_sysctl, from, to, length);
+    }
     int error = copyout(from, to, length);
     trace_transfer(0, to, length, error);
     return error;
@@ -257,42 +353,6 @@ int sysctl_query(const sysctl_request *r, const sysctlnode *node)
     return 0;
 }
 
-namespace
-{
-
-/*
- * A program's buffer that is in memory and stays there: with the tree locked, nobody may wait for a
- * page that a silent file server has. What is longer is copied without the lock.
- */
-class kept_buffer
-{
-public:
-    /* Without a thread, the buffer is the kernel's, and nothing has to be done. */
-    kept_buffer(const lwp *l, const void *start, std::size_t length, vm_prot_t access)
-        : space_(l ? l->l_proc->p_vmspace : nullptr), start_(const_cast<void *>(start)),
-          length_(min(length, MOST)),
-          kept_(space_ && start && uvm_vslock(space_, start_, length_, access) == 0)
-    {
-    }
-    ~kept_buffer()
-    {
-        if (kept_)
-            uvm_vsunlock(space_, start_, length_);
-    }
-    kept_buffer(const kept_buffer &) = delete;
-    kept_buffer &operator=(const kept_buffer &) = delete;
-
-private:
-    static constexpr std::size_t MOST = 16 * 1024;
-
-    vmspace *space_;
-    void *start_;
-    std::size_t length_;
-    bool kept_; /* false: some of it is no memory, and copying will fail or end before that */
-};
-
-} // namespace
-
 int old_sysctl(const int *name, unsigned namelen, void *oldp, std::size_t *oldlenp,
                const void *newp, std::size_t newlen, lwp *l)
 {
@@ -309,11 +369,19 @@ int old_sysctl(const int *name, unsigned namelen, void *oldp, std::size_t *oldle
         .l = l,
     };
 
-    const kept_buffer result(l, oldp, length, VM_PROT_WRITE);
-    const kept_buffer value(l, newp, newlen, VM_PROT_READ);
+    sysctl_call call = {.newp = request.newp, .newlen = newlen, .value = nullptr, .answers = {}};
+    if (l) {
+        if (newp && oldp && length != 0 && !can_be_answered(l, request.oldp.address()))
+            return EFAULT;
+        l->l_sysctl = &call;
+        fetch_value(&call);
+    }
     sysctl_lock(newp != nullptr);
     int error = sysctl_dispatch(&request, nullptr);
     sysctl_unlock();
+    const int late_error = finish_call(&call);
+    if (!error)
+        error = late_error;
 
     if (oldlenp)
         *oldlenp = length;

@@ -73,7 +73,7 @@ static void wire_start(ifnet *ifp)
     mbuf *m;
     {
         mutex_guard guard(*ifp->if_sendq.sq_lock);
-        m = ifp->if_sendq.pop_front();
+        m = ifp->if_sendq.sq_packets.pop_front();
     }
     if (!m)
         return;

@@ -216,7 +216,7 @@ int sys__lwp_wakeup(lwp *l, const sys__lwp_wakeup_args *uap, register_t *)
     return 0;
 }
 
-int sys__lwp_detach(lwp *l, const sys__lwp_detach_args *uap, register_t *) UNCHECKED_LOCKS
+int sys__lwp_detach(lwp *l, const sys__lwp_detach_args *uap, register_t *)
 {
     proc *p = l->l_proc;
 
@@ -229,7 +229,7 @@ int sys__lwp_detach(lwp *l, const sys__lwp_detach_args *uap, register_t *) UNCHE
     target->l_prflag |= LPR_DETACHED;
     p->p_ndlwps++;
     if (target->l_stat == LSZOMB) {
-        lwp_free(target, false, false); /* releases the lock */
+        lwp_free(p, target, false);
         return 0;
     }
     /* Who waits for a thread may have nobody left to wait for. */

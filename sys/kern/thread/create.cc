@@ -145,7 +145,7 @@ static int count_new_lwp(lwp *creator, proc *p, uid_t uid)
 }
 
 /* A record for the thread: that of one that is gone and that nobody will ask for, or a new one. */
-static int get_record(lwp *creator, proc *p, lwp **record, uid_t *counted_for) UNCHECKED_LOCKS
+static int get_record(lwp *creator, proc *p, lwp **record, uid_t *counted_for)
 {
     mutex_enter(p->p_lock);
     *counted_for = NOT_COUNTED;
@@ -160,7 +160,7 @@ static int get_record(lwp *creator, proc *p, lwp **record, uid_t *counted_for) U
     lwp *l = p->p_zomblwp;
     if (l) {
         p->p_zomblwp = nullptr;
-        lwp_free(l, true, false); /* releases the lock */
+        lwp_free(p, l, true);
         KASSERT(l->l_inheritedprio == -1);
         KASSERT_TEXT(!l->l_pi_lenders, "SLIST_EMPTY(&l2->l_pi_lenders)");
         KASSERT(l->l_ts != NULL);
@@ -233,15 +233,17 @@ static void lwp_inherit_state(lwp *l, lwp *creator, const lwp_setup &setup) HAS_
         kcpuset_use(creator->l_affinity);
         l->l_affinity = creator->l_affinity;
     }
+    l->l_psid = creator->l_psid;
     lwp_unlock(creator);
 }
 
-/* From here on others can find it. */
+/* From here on others can find it. Whoever ends a processor set finds all its threads. */
 static void join_process(lwp *l, lwp *creator, const lwp_setup &setup, uid_t counted_for)
 {
     proc *p = l->l_proc;
+    mutex_guard guard(proc_lock);
     {
-        mutex_guard guard(*p->p_lock);
+        mutex_guard process_guard(*p->p_lock);
         recount_new_lwp(p, counted_for);
         if (setup.flags & LWP_DETACHED) {
             l->l_prflag = LPR_DETACHED;
@@ -252,11 +254,7 @@ static void join_process(lwp *l, lwp *creator, const lwp_setup &setup, uid_t cou
         p->p_nlwps++;
         p->p_nrlwps++;
     }
-    mutex_guard guard(proc_lock);
     alllwp.push_front(l);
-    lwp_lock(l);
-    l->l_psid = creator->l_psid;
-    lwp_unlock(l);
 }
 
 int lwp_create(lwp *creator, proc *p, const lwp_setup &setup, lwp **created)

@@ -28,7 +28,7 @@
 #include "machine/thread.h"
 #include "uvm/glue.h"
 
-void lwp_thread_cleanup(lwp *l) UNCHECKED_LOCKS
+void lwp_thread_cleanup(lwp *l)
 {
     KASSERT(mutex_owned(l->l_proc->p_lock));
     mutex_exit(l->l_proc->p_lock);
@@ -46,10 +46,8 @@ static void lwp_release_belongings(lwp *l)
 }
 
 /* No thread will wait for this one: it takes the place of the one that ended before. */
-static void become_spare(lwp *l) UNCHECKED_LOCKS
+static void become_spare(lwp *l, proc *p) REQUIRES(p->p_lock)
 {
-    proc *p = l->l_proc;
-
     for (;;) {
         lwp_drainrefs(l);
         if ((l->l_prflag & LPR_DETACHED) == 0)
@@ -60,7 +58,7 @@ static void become_spare(lwp *l) UNCHECKED_LOCKS
             return;
         }
         p->p_zomblwp = nullptr;
-        lwp_free(before, false, false); /* releases the lock */
+        lwp_free(p, before, false);
         mutex_enter(p->p_lock);
     }
 }
@@ -80,10 +78,8 @@ static void pass_on_signals(lwp *l) REQUIRES(l->l_proc->p_lock)
     }
 }
 
-static void lwp_become_zombie(lwp *l) UNCHECKED_LOCKS
+static void lwp_become_zombie(lwp *l, proc *p) RELEASES(p->p_lock)
 {
-    proc *p = l->l_proc;
-
     pcu_discard_all(l);
     lwp_lock(l);
     l->l_stat = LSZOMB;
@@ -109,6 +105,7 @@ static void lwp_become_zombie(lwp *l) UNCHECKED_LOCKS
     mutex_enter(&proc_lock);
 }
 
+/* The process's lock has two names here, by the process and by the thread. */
 void lwp_exit(lwp *l) UNCHECKED_LOCKS
 {
     proc *p = l->l_proc;
@@ -136,9 +133,9 @@ void lwp_exit(lwp *l) UNCHECKED_LOCKS
     mutex_exit(&proc_lock);
 
     mutex_enter(p->p_lock);
-    become_spare(l);
+    become_spare(l, p);
     pass_on_signals(l);
-    lwp_become_zombie(l); /* releases the lock */
+    lwp_become_zombie(l, p); /* releases the lock */
     cpu_lwp_free(l, 0);
     if (!current)
         return;
@@ -160,9 +157,8 @@ static void leave_usage(lwp *l) HAS_IT_ALONE
     ruadd(&p->p_stats->p_ru, &l->l_ru);
 }
 
-static void leave_process(lwp *l) UNCHECKED_LOCKS
+static void leave_process(lwp *l, proc *p) RELEASES(p->p_lock)
 {
-    proc *p = l->l_proc;
     const lwpid_t lid = l->l_lid;
 
     leave_usage(l);
@@ -194,14 +190,17 @@ static void free_rest(lwp *l) HAS_IT_ALONE
         kmem_free_array(l->l_name, LWP_NAME_SIZE);
     cpu_lwp_free2(l);
     uvm_lwp_exit(l);
+    KASSERT_TEXT(!l->l_pi_lenders, "SLIST_EMPTY(&l->l_pi_lenders)");
+    KASSERT(l->l_inheritedprio == -1);
+    KASSERT(l->l_blcnt == 0);
 }
 
-void lwp_free(lwp *l, bool recycle, bool last)
+/* A search that still finds the thread by its number sees an idle one. */
+static void make_idle(lwp *l)
 {
     proc *p = l->l_proc;
 
     KASSERT(l != curlwp);
-    KASSERT(last || mutex_owned(p->p_lock));
     if (p != &proc0 && p->p_nlwps != 1)
         chglwpcnt(kauth_cred_getuid(p->p_cred), -1);
 
@@ -210,19 +209,25 @@ void lwp_free(lwp *l, bool recycle, bool last)
         continue;
     membar_acquire();
 
-    /* A search that still finds the thread by its number sees an idle one. */
     lwp_lock(l);
     l->l_stat = LSIDL;
     l->l_cpu = curcpu();
     lwp_unlock_to(l, l->l_cpu->ci_schedstate.spc_lwplock);
+}
 
-    if (!last)
-        leave_process(l);
+void lwp_free(proc *p, lwp *l, bool recycle)
+{
+    KASSERT(mutex_owned(p->p_lock));
+    make_idle(l);
+    leave_process(l, p);
     free_rest(l);
-
-    KASSERT_TEXT(!l->l_pi_lenders, "SLIST_EMPTY(&l->l_pi_lenders)");
-    KASSERT(l->l_inheritedprio == -1);
-    KASSERT(l->l_blcnt == 0);
     if (!recycle)
         pool_cache_put(lwp_cache, l);
+}
+
+void lwp_free_last(lwp *l)
+{
+    make_idle(l);
+    free_rest(l);
+    pool_cache_put(lwp_cache, l);
 }

@@ -26,6 +26,7 @@ enum : unsigned {
     LP_INTR = 0x40,        /* soft-interrupt thread */
     LP_SYSCTLWRITE = 0x80, /* has the sysctl tree locked as writer */
     LP_MUSTJOIN = 0x100,   /* kernel thread whose end somebody waits for */
+    LP_SYSCTLLOCKED = 0x200,
     LP_TIMEINTR = 0x10000,
     LP_PREEMPTING = 0x20000, /* the current switch is involuntary */
     LP_RUNNING = 0x20000000, /* the thread's registers are live on a CPU */

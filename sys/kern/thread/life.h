@@ -35,8 +35,9 @@ void lwp_startup(lwp *previous, lwp *); /* where it begins */
 void lwp_exit(lwp *);
 void lwp_thread_cleanup(lwp *); /* releases p_lock */
 
-/* A zombie; releases p_lock unless it is the last. `recycle` keeps the record for the caller. */
-void lwp_free(lwp *, bool recycle, bool last);
+/* A zombie. `recycle` keeps the record for the caller. */
+void lwp_free(proc *p, lwp *, bool recycle) RELEASES(p->p_lock);
+void lwp_free_last(lwp *); /* of a process that nobody finds any more */
 
 /* With p_lock held; 0 as id: any. ESRCH, EINVAL, EDEADLK, EINTR, ERESTART, EWOULDBLOCK. */
 int lwp_wait(lwp *, lwpid_t, lwpid_t *departed, bool exiting);

@@ -16,7 +16,7 @@ void lwp_lock(lwp *l) UNCHECKED_LOCKS
     }
 }
 
-bool lwp_trylock(lwp *l) UNCHECKED_LOCKS
+bool lwp_trylock(lwp *l)
 {
     for (;;) {
         kmutex *lock = l->l_mutex;
@@ -28,11 +28,13 @@ bool lwp_trylock(lwp *l) UNCHECKED_LOCKS
     }
 }
 
+/* Of a thread's own lock, the tool knows only that it is the thread's. */
 void lwp_unlock_to(lwp *l, kmutex *lock) UNCHECKED_LOCKS
 {
     mutex_spin_exit(lwp_setlock(l, lock));
 }
 
+/* The caller says whether the thread stays locked. */
 void lwp_unsleep(lwp *l, bool unlock) UNCHECKED_LOCKS
 {
     KASSERT(mutex_owned(l->l_mutex));
@@ -65,7 +67,7 @@ void lwp_delref2(lwp *l)
         cv_broadcast(&l->l_proc->p_lwpcv);
 }
 
-bool lwp_drainrefs(lwp *l) UNCHECKED_LOCKS
+bool lwp_drainrefs(lwp *l)
 {
     proc *p = l->l_proc;
     bool waited = false;

@@ -36,6 +36,7 @@ struct selcluster;
 struct selinfo;
 struct sleepq;
 struct syncobj;
+struct sysctl_call;
 struct sysent;
 struct turnstile;
 template <class T>
@@ -173,6 +174,7 @@ struct lwp_fresh {
     void *l_private; /* the program's thread pointer */
     vaddr_t l_robust_head;
     void *l_fstrans;
+    sysctl_call *l_sysctl; /* while it asks for a setting */
     int l_dupfd;
     cpu_info *l_pcu_cpu[2]; /* where each per-CPU unit's state is live */
     unsigned l_pcu_valid;

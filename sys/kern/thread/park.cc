@@ -42,19 +42,20 @@ static int park_for(int ticks)
 
 int lwp_park(clockid_t clock, int flags, timespec *limit)
 {
-    const bool relative = limit && (flags & TIMER_ABSTIME) == 0;
+    if (!limit)
+        return park_for(0);
+
+    const bool relative = (flags & TIMER_ABSTIME) == 0;
     timespec left, start;
-    int error, ticks = 0;
+    int error, ticks;
 
     clock = clock_of_limit(clock, flags);
-    time_of_day_limit time_of_day(limit && clock == CLOCK_REALTIME);
+    time_of_day_limit time_of_day(clock == CLOCK_REALTIME);
     do {
-        if (limit) {
-            left = *limit;
-            error = ts2timo(clock, flags, &left, &ticks, relative ? &start : nullptr);
-            if (error)
-                return error;
-        }
+        left = *limit;
+        error = ts2timo(clock, flags, &left, &ticks, relative ? &start : nullptr);
+        if (error)
+            return error;
         error = park_for(ticks);
     } while (error == ETIMEDOUT && time_of_day.clock_was_set());
     if (!relative)
@@ -67,6 +68,7 @@ int lwp_park(clockid_t clock, int flags, timespec *limit)
     return error;
 }
 
+/* proc_find_lwp_unlocked() locks the thread that it finds. */
 static int unpark_one(proc *p, lwpid_t lid) UNCHECKED_LOCKS
 {
     pserialize_read_guard section;

@@ -36,7 +36,10 @@ lwp *lwp_find(proc *p, lwpid_t lid)
     return l && l->l_stat != LSIDL && l->l_stat != LSZOMB ? l : nullptr;
 }
 
-/* The first thread of the process; -1: nobody, 0: the caller's process. */
+/*
+ * The first thread of the process; -1: nobody, 0: the caller's process. A thread that is found
+ * comes with its process locked, here and in the next one.
+ */
 static lwp *find_in_process(pid_t pid) UNCHECKED_LOCKS
 {
     if (pid < 0)
@@ -77,27 +80,25 @@ enum class look {
     deadlock, /* the thread waits for the caller */
 };
 
-/* Take the zombie away. Releases p_lock for a while. */
-static void lwp_collect(lwp *l, lwp *zombie, lwpid_t *departed) UNCHECKED_LOCKS
+/* Take the zombie away. Gives up p_lock for a while. */
+static void lwp_collect(lwp *l, proc *p, lwp *zombie, lwpid_t *departed) REQUIRES(p->p_lock)
 {
-    proc *p = l->l_proc;
-
     l->l_waitingfor = 0;
     zombie->l_waiter = 0;
     p->p_nlwpwait--;
     if (departed)
         *departed = zombie->l_lid;
     sched_lwp_collect(zombie);
-    lwp_free(zombie, false, false);
+    lwp_free(p, zombie, false);
     mutex_enter(p->p_lock);
 }
 
-static look look_for(lwp *l, lwpid_t lid, lwpid_t *departed, bool exiting)
-    REQUIRES(l->l_proc->p_lock)
+static look look_for(lwp *l, proc *p, lwpid_t lid, lwpid_t *departed, bool exiting)
+    REQUIRES(p->p_lock)
 {
     look found = look::nobody;
 
-    for (lwp &other : l->l_proc->p_lwps) {
+    for (lwp &other : p->p_lwps) {
         if (lid != 0 && other.l_lid != lid)
             continue;
         if (lid != 0 && other.l_waitingfor == l->l_lid)
@@ -121,7 +122,7 @@ static look look_for(lwp *l, lwpid_t lid, lwpid_t *departed, bool exiting)
             continue;
         }
         if (other.l_stat == LSZOMB) {
-            lwp_collect(l, &other, departed);
+            lwp_collect(l, p, &other, departed);
             return look::collected;
         }
     }
@@ -135,10 +136,9 @@ static bool everybody_waits(const proc *p) REQUIRES(p->p_lock)
 }
 
 /* One round: 0 when collected, -1 to go on, or an error. */
-static int wait_once(lwp *l, lwpid_t lid, lwpid_t *departed, bool exiting) UNCHECKED_LOCKS
+static int wait_once(lwp *l, proc *p, lwpid_t lid, lwpid_t *departed, bool exiting)
+    REQUIRES(p->p_lock)
 {
-    proc *p = l->l_proc;
-
     if (p->p_sflag & PS_WCORE) {
         mutex_exit(p->p_lock);
         lwp_userret(l);
@@ -149,7 +149,7 @@ static int wait_once(lwp *l, lwpid_t lid, lwpid_t *departed, bool exiting) UNCHE
     /* Records of threads that nobody waits for go first: they count as threads. */
     if (lwp *spare = p->p_zomblwp) {
         p->p_zomblwp = nullptr;
-        lwp_free(spare, false, false);
+        lwp_free(p, spare, false);
         mutex_enter(p->p_lock);
         return -1;
     }
@@ -161,7 +161,7 @@ static int wait_once(lwp *l, lwpid_t lid, lwpid_t *departed, bool exiting) UNCHE
             return EINVAL;
     }
 
-    switch (look_for(l, lid, departed, exiting)) {
+    switch (look_for(l, p, lid, departed, exiting)) {
     case look::collected:
         return 0;
     case look::nobody:
@@ -190,7 +190,7 @@ int lwp_wait(lwp *l, lwpid_t lid, lwpid_t *departed, bool exiting)
     p->p_nlwpwait++;
     l->l_waitingfor = lid;
     do
-        error = wait_once(l, lid, departed, exiting);
+        error = wait_once(l, p, lid, departed, exiting);
     while (error == -1);
     if (error == 0)
         return 0;

@@ -30,13 +30,12 @@ struct trace_request {
 } // namespace
 
 /* Only the user himself, of a process that has always been his. */
-static int ktrace_listener_cb(kauth_cred *cred, std::uint64_t action, void *, void *target,
-                              void *request, void *, void *)
+static int ktrace_listener_cb(kauth_cred *cred, std::uint64_t, void *, void *target, void *request,
+                              void *, void *)
 {
     const auto p = static_cast<const proc *>(target);
 
-    if (action != KAUTH_PROCESS_KTRACE ||
-        request == KAUTH_ARG(KAUTH_REQ_PROCESS_KTRACE_PERSISTENT) ||
+    if (request == KAUTH_ARG(KAUTH_REQ_PROCESS_KTRACE_PERSISTENT) ||
         (p->p_traceflag & KTR_PERSISTENT) || (p->p_flag & PK_SUGID))
         return KAUTH_RESULT_DEFER;
     const kauth_cred *its = p->p_cred;
@@ -230,5 +229,6 @@ void ktrinit()
     mutex_init(&ktrace_lock, MUTEX_DEFAULT, IPL_NONE);
     ktrace_init_queue();
     ktrace_init_records();
-    kauth_listen_scope("org.quarix.kauth.process", ktrace_listener_cb, nullptr);
+    kauth_listen_for("org.quarix.kauth.process", ktrace_listener_cb,
+                     kauth_numbers({KAUTH_PROCESS_KTRACE}));
 }

@@ -30,7 +30,7 @@ void ktdref(ktrace_file *ktd)
 }
 
 /* Whatever it is waiting for, or will be. */
-static void interrupt_writer(void *argument) UNCHECKED_LOCKS
+static void interrupt_writer(void *argument)
 {
     lwp *l = static_cast<ktrace_file *>(argument)->ktd_writer;
 

@@ -304,6 +304,7 @@ int page_writer::run()
     }
 }
 
+/* The writer has the lock of the pages under a name of its own. */
 int genfs_do_putpages(vnode *vp, off_t start, off_t end, int flags, vm_page **busy) UNCHECKED_LOCKS
 {
     KASSERT(((start | end) & PAGE_MASK) == 0);

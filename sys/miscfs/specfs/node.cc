@@ -269,6 +269,14 @@ void spec_node_revoke(vnode *vp)
     }
 }
 
+void spec_node_wait_for_close(vtype type, dev_t dev)
+{
+    mutex_guard guard(specfs_lock);
+    for (const vnode *vp;
+         (vp = find(type, dev, bucket_of(dev))) && vp->v_specnode->sn_dev->sd_closing;)
+        cv_wait(&specfs_iocv, &specfs_lock);
+}
+
 void spec_node_destroy(vnode *vp)
 {
     KASSERT(vp->v_type == VBLK || vp->v_type == VCHR);

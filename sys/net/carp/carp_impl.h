@@ -97,12 +97,12 @@ enum carp_stat : unsigned {
 class SCOPED_GUARD softnet_guard
 {
 public:
-    softnet_guard() ACQUIRES(*softnet_lock) UNCHECKED_LOCKS : taken_(!mutex_owned(softnet_lock))
+    softnet_guard() ACQUIRES(*softnet_lock) : taken_(!mutex_owned(softnet_lock))
     {
         if (taken_)
             mutex_enter(softnet_lock);
     }
-    ~softnet_guard() RELEASES() UNCHECKED_LOCKS
+    ~softnet_guard() RELEASES()
     {
         if (taken_)
             mutex_exit(softnet_lock);
@@ -154,6 +154,7 @@ void carp_setroute(carp_softc *, int command);
 
 /* The parent. */
 carp_softc *carp_find(const ifnet *parent, int vhid);
+/* The caller has a reference to the parent. */
 int carp_set_ifp(carp_softc *, ifnet *)
     REQUIRES(softnet_lock); /* these two may give up `softnet_lock` meanwhile */
 void carpdetach(carp_softc *) REQUIRES(softnet_lock);

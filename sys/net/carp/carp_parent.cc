@@ -16,18 +16,14 @@ ifnet *carp_parent(ifnet *ifp)
 
 /*
  * Frames to the virtual hosts' addresses are others' to the parent, so it must receive everything.
- * Its lock comes before `softnet_lock`, which the caller has and which is given up meanwhile.
+ * Its lock comes before `softnet_lock`, which the caller has and which is given up meanwhile. The
+ * caller also has a reference, and nobody gets another one to an interface that goes.
  */
 static int set_promiscuous(ifnet *parent, bool on) REQUIRES(softnet_lock)
 {
-    const bound_guard bound;
-    psref ref;
-
-    if_acquire(parent, &ref);
     mutex_exit(softnet_lock);
-    int error = ifpromisc(parent, on);
+    const int error = ifpromisc(parent, on);
     mutex_enter(softnet_lock);
-    if_put(parent, &ref);
     return error;
 }
 
@@ -71,6 +67,12 @@ static int parent_changed(void *parent)
     return 0;
 }
 
+/* It may be on its way out, or have another virtual host with this number. */
+static bool may_be_parent(const carp_softc *sc, const ifnet *ifp)
+{
+    return !if_is_deactivated(ifp) && !(sc->sc_vhid > 0 && carp_find(ifp, sc->sc_vhid));
+}
+
 int carp_set_ifp(carp_softc *sc, ifnet *parent)
 {
     constexpr std::uint64_t offload_capabilities = 0x7ff80;
@@ -81,12 +83,14 @@ int carp_set_ifp(carp_softc *sc, ifnet *parent)
         return EINVAL;
     if (int error = set_promiscuous(parent, true))
         return error;
-    if (if_is_deactivated(parent) || (sc->sc_vhid > 0 && carp_find(parent, sc->sc_vhid))) {
+    if (may_be_parent(sc, parent))
+        carpdetach(sc);
+    /* The lock was given up meanwhile. */
+    if (!may_be_parent(sc, parent)) {
         set_promiscuous(parent, false);
         return EINVAL;
     }
 
-    carpdetach(sc);
     parent->if_carp++;
     sc->sc_carpdev = parent;
     sc->if_capabilities = parent->if_capabilities & offload_capabilities;

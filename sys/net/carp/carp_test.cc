@@ -3,6 +3,7 @@
 #include "abi/sockio.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
+#include "kern/test/threads.h"
 #include "kern/time/clock/ticks.h"
 #include "net/carp/carp_impl.h"
 #include "net/carp/carp_packet.h"
@@ -10,6 +11,7 @@
 #include "net/interface/link_address.h"
 #include "net/interface/netstat.h"
 #include "netinet/ip/checksum.h"
+#include <optional>
 
 static constexpr in_addr host = {0x0a000001}, shared = {0x0a00000a}, also_shared = {0x0a000009};
 static constexpr in_addr peer = {0x0a000002}, group = {INADDR_CARP_GROUP};
@@ -348,4 +350,35 @@ KTEST(wires_and_virtual_hosts_go_in_any_order)
     }
     KCHECK_EQ(vh.state(), CARP_INIT);
     KCHECK_EQ(carp_suppress_preempt, 0);
+}
+
+KTEST(a_wire_goes_while_a_virtual_host_moves_to_it)
+{
+    test_ethernet from;
+    std::optional<test_ethernet> to(1);
+    virtual_host vh;
+
+    KCHECK_EQ(vh.set(), 0);
+    strlcpy(vh.wanted.carpr_carpdev, "ether1", IFNAMSIZ);
+    {
+        mutex_held_elsewhere configuring(*from->if_ioctl_lock);
+        test_threads threads;
+        lwp *mover = threads.start(
+            [](void *vh) {
+                KCHECK_EQ(static_cast<virtual_host *>(vh)->set(), EINVAL);
+                kthread_exit(0);
+            },
+            &vh);
+        KCHECK(wait_until_asleep_on(mover, from->if_ioctl_lock));
+        threads.start(
+            [](void *wire) {
+                static_cast<std::optional<test_ethernet> *>(wire)->reset();
+                kthread_exit(0);
+            },
+            &to);
+        kpause("going", false, 2, nullptr);
+        configuring.release();
+    }
+    KCHECK_EQ(vh.state(), CARP_INIT);
+    KCHECK(!(from->if_flags & IFF_PROMISC));
 }

@@ -58,7 +58,7 @@ struct llentry {
 };
 
 /* Most entries come locked from a look-up, and go with the lock to who answers or frees them. */
-inline void llentry_lock(llentry *lle, krw_t how) UNCHECKED_LOCKS
+inline void llentry_lock(llentry *lle, krw_t how)
 {
     rw_enter(&lle->lle_lock, how);
 }

@@ -66,7 +66,8 @@ void if_deactivate(ifnet *ifp)
     if (ops.slowtimo)
         ops.slowtimo = if_nullslowtimo;
     ops.drain = if_nulldrain;
-    ifp->if_sendq.sq_maxlen = 0;
+    mutex_guard guard(*ifp->if_sendq.sq_lock);
+    ifp->if_sendq.sq_packets.sq_maxlen = 0;
 }
 
 bool if_is_deactivated(const ifnet *ifp)
@@ -176,7 +177,7 @@ void if_detach(ifnet *ifp)
 
     /* Nobody configures it any more, and nothing of it is on its way to a protocol. */
     _if_down(ifp);
-    if (ifp->if_carp && ifp->if_type != IFT_CARP)
+    if (ifp->if_type != IFT_CARP)
         carp_ifdetach(ifp);
     pktq_ifdetach();
     xc_barrier(0);

@@ -80,14 +80,14 @@ void if_initname(ifnet *ifp, const char *name, int unit)
     snprintf(ifp->if_name, sizeof(ifp->if_name), "%s%d", name, unit);
 }
 
-void if_initialize(ifnet *ifp)
+void if_initialize(ifnet *ifp) HAS_IT_ALONE
 {
     KASSERT(if_indexlim > 0);
 
     ifp->if_addrlist.init();
     ifp->if_sendq.sq_lock = mutex_obj_alloc(MUTEX_DEFAULT, IPL_VM);
-    if (ifp->if_sendq.sq_maxlen == 0)
-        ifp->if_sendq.sq_maxlen = ifqmaxlen;
+    if (ifp->if_sendq.sq_packets.sq_maxlen == 0)
+        ifp->if_sendq.sq_packets.sq_maxlen = ifqmaxlen;
     ifp->if_link_state = IF_LINK_UNKNOWN;
     ifp->if_link_queue = IF_LINK_QUEUE_EMPTY;
     ifp->if_capenable = 0;
@@ -143,9 +143,9 @@ static void create_sendq_nodes(ifnet *ifp)
                                .flags = flags,
                                .data = value});
     };
-    if (!group || create("len", CTLTYPE_INT, CTLFLAG_READONLY, &ifp->if_sendq.sq_len) ||
-        create("maxlen", CTLTYPE_INT, CTLFLAG_READWRITE, &ifp->if_sendq.sq_maxlen) ||
-        create("drops", CTLTYPE_QUAD, CTLFLAG_READONLY, &ifp->if_sendq.sq_drops))
+    if (!group || create("len", CTLTYPE_INT, CTLFLAG_READONLY, &ifp->if_sendq.sq_packets.sq_len) ||
+        create("maxlen", CTLTYPE_INT, CTLFLAG_READWRITE, &ifp->if_sendq.sq_packets.sq_maxlen) ||
+        create("drops", CTLTYPE_QUAD, CTLFLAG_READONLY, &ifp->if_sendq.sq_packets.sq_drops))
         printf("%s: could not attach sysctl nodes\n", ifp->if_name);
 }
 

@@ -51,8 +51,9 @@ struct ifnet_ops {
     void (*tap)(bpf_if *, mbuf *, unsigned direction);
 };
 
-struct if_sendq : packet_queue {
+struct if_sendq {
     kmutex *sq_lock;
+    packet_queue sq_packets GUARDED_BY(sq_lock);
     unsigned sq_altq_flags;
 };
 
@@ -105,9 +106,9 @@ struct ifnet {
     krwlock *if_afdata_lock;
     struct if_percpuq *if_percpuq; /* null: the driver calls if_input() */
     work if_link_work;
-    std::uint16_t if_link_queue;
-    bool if_link_scheduled;
-    bool if_link_detaching;
+    std::uint16_t if_link_queue GUARDED_BY(if_sendq.sq_lock);
+    bool if_link_scheduled GUARDED_BY(if_sendq.sq_lock);
+    bool if_link_detaching GUARDED_BY(if_sendq.sq_lock);
     pslist_link<ifnet> if_pslist_entry;
     psref_target if_psref;
     pslist<ifaddr, &ifaddr::ifa_pslist_entry> if_addr_pslist;

@@ -337,7 +337,7 @@ KTEST(input_queue_keeps_what_has_room)
 KTEST(full_send_queue_refuses)
 {
     test_interface ifp(0);
-    ifp->if_sendq.sq_maxlen = 2;
+    ifp->if_sendq.sq_packets.sq_maxlen = 2;
     KCHECK_EQ(ifq_enqueue(ifp, new_packet()), 0);
     KCHECK_EQ(ifq_enqueue(ifp, new_packet()), 0);
     KCHECK_EQ(ifq_enqueue(ifp, new_packet()), ENOBUFS);
@@ -349,7 +349,7 @@ KTEST(full_send_queue_refuses)
 
     if_up(ifp);
     if_down(ifp);
-    KCHECK_EQ(ifp->if_sendq.sq_len, 0);
+    KCHECK_EQ(ifp->if_sendq.sq_packets.sq_len, 0);
     if_deactivate(ifp);
     KCHECK_EQ(ifq_enqueue(ifp, new_packet()), ENXIO);
 }

@@ -13,10 +13,10 @@ struct if_deferred_start {
 };
 
 /* The interface's drops count whichever of its queues was full. */
-static int append(ifnet *ifp, packet_queue &queue, mbuf *m)
+static int append(ifnet *ifp, packet_queue &queue, mbuf *m) REQUIRES(ifp->if_sendq.sq_lock)
 {
     if (queue.full()) {
-        ifp->if_sendq.sq_drops++;
+        ifp->if_sendq.sq_packets.sq_drops++;
         m_freem(m);
         return ENOBUFS;
     }
@@ -24,10 +24,10 @@ static int append(ifnet *ifp, packet_queue &queue, mbuf *m)
     return 0;
 }
 
-static int append_to_sendq(ifnet *ifp, mbuf *m)
+static int append_to(ifnet *ifp, packet_queue *queue, mbuf *m)
 {
     mutex_guard guard(*ifp->if_sendq.sq_lock);
-    return append(ifp, ifp->if_sendq, m);
+    return append(ifp, queue ? *queue : ifp->if_sendq.sq_packets, m);
 }
 
 /* Memory is short. In an interrupt the list cannot be walked. */
@@ -49,7 +49,7 @@ int if_transmit(ifnet *ifp, mbuf *m)
     const int flags = m->m_flags;
     const int length = m->m_pkthdr.len;
 
-    if (int error = append_to_sendq(ifp, m))
+    if (int error = append_to(ifp, nullptr, m))
         return error;
     if_count(ifp, IF_STAT_OBYTES, length);
     if (flags & M_MCAST)
@@ -72,7 +72,7 @@ int ifq_enqueue(ifnet *ifp, mbuf *m)
 /* A driver's own queue is guarded by the driver. */
 int ifq_enqueue2(ifnet *ifp, packet_queue *queue, mbuf *m)
 {
-    int error = queue ? append(ifp, *queue, m) : append_to_sendq(ifp, m);
+    int error = append_to(ifp, queue, m);
     if (error)
         if_count(ifp, IF_STAT_OERRORS);
     return error;
@@ -119,7 +119,8 @@ static bool may_have_packets(const ifnet *ifp)
 {
     const auto transmit = ifp->if_ops.transmit;
     const bool own = transmit && transmit != if_transmit && transmit != if_nulltransmit;
-    return (own && !(ifp->if_sendq.sq_altq_flags & ALTQ_ENABLED)) || ifp->if_sendq.sq_head;
+    return (own && !(ifp->if_sendq.sq_altq_flags & ALTQ_ENABLED)) ||
+           read_unlocked(ifp->if_sendq.sq_packets.sq_head);
 }
 
 void if_schedule_deferred_start(ifnet *ifp)

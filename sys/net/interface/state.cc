@@ -31,7 +31,7 @@ void if_up(ifnet *ifp)
 static void drop_sendq(if_sendq &queue)
 {
     mutex_guard guard(*queue.sq_lock);
-    while (mbuf *m = queue.pop_front())
+    while (mbuf *m = queue.sq_packets.pop_front())
         m_freem(m);
 }
 

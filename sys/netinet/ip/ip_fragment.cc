@@ -84,8 +84,8 @@ static mbuf *fragment_of(mbuf *datagram, unsigned offset, unsigned length)
 /* Some fragments alone are of no use to anybody. */
 static bool has_room(ifnet *ifp, int packets)
 {
-    auto &queue = ifp->if_sendq;
-    const mutex_guard guard(*queue.sq_lock);
+    packet_queue &queue = ifp->if_sendq.sq_packets;
+    const mutex_guard guard(*ifp->if_sendq.sq_lock);
 
     if (queue.sq_maxlen - queue.sq_len >= packets)
         return true;

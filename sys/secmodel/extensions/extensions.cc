@@ -68,7 +68,7 @@ static int secmodel_extensions_process_cb(kauth_cred *cred, std::uint64_t action
                                           void *target, void *request, void *, void *)
 {
     constexpr secmodel_requests hidden =
-        some_requests({KAUTH_REQ_PROCESS_SEE_ARGS, KAUTH_REQ_PROCESS_SEE_ENTRY,
+        kauth_numbers({KAUTH_REQ_PROCESS_SEE_ARGS, KAUTH_REQ_PROCESS_SEE_ENTRY,
                        KAUTH_REQ_PROCESS_SEE_OPENFILES, KAUTH_REQ_PROCESS_SEE_RECORD});
     const auto is_own = [=] {
         return kauth_cred_uidmatch(cred, static_cast<proc *>(target)->p_cred) != 0;
@@ -120,9 +120,12 @@ static int secmodel_extensions_vnode_cb(kauth_cred *cred, std::uint64_t action, 
 
 static constinit secmodel_listener listeners[] = {
     {"org.quarix.kauth.system", secmodel_extensions_system_cb},
-    {"org.quarix.kauth.process", secmodel_extensions_process_cb},
+    {"org.quarix.kauth.process", secmodel_extensions_process_cb,
+     kauth_numbers({KAUTH_PROCESS_SEE, KAUTH_PROCESS_SETAFFINITY})},
     {"org.quarix.kauth.network", secmodel_extensions_network_cb},
-    {"org.quarix.kauth.vnode", secmodel_extensions_vnode_cb, KAUTH_VNODE_ADD_LINK},
+    {.scope = "org.quarix.kauth.vnode",
+     .callback = secmodel_extensions_vnode_cb,
+     .may_deny = KAUTH_VNODE_ADD_LINK},
 };
 
 static constinit secmodel_module model = {

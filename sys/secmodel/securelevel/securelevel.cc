@@ -101,19 +101,19 @@ static bool does_more_than_read_configuration(void *const (&arguments)[4])
 
 static constexpr secmodel_requests ANY = ANY_REQUEST;
 static constexpr secmodel_requests RAW_WRITES =
-    some_requests({KAUTH_REQ_DEVICE_RAWIO_SPEC_WRITE, KAUTH_REQ_DEVICE_RAWIO_SPEC_RW});
+    kauth_numbers({KAUTH_REQ_DEVICE_RAWIO_SPEC_WRITE, KAUTH_REQ_DEVICE_RAWIO_SPEC_RW});
 
 /* What each level forbids, scope by scope. Those that this kernel does not ask about have numbers
  * only. */
 /* clang-format off */
 static constexpr restriction restrictions[] = {
     {SYSTEM, 3, ANY, 1},
-    {SYSTEM, KAUTH_SYSTEM_MOUNT, some_requests({KAUTH_REQ_SYSTEM_MOUNT_NEW}), 2},
-    {SYSTEM, KAUTH_SYSTEM_MOUNT, some_requests({KAUTH_REQ_SYSTEM_MOUNT_UPDATE}), 2, does_more_than_protect},
+    {SYSTEM, KAUTH_SYSTEM_MOUNT, kauth_numbers({KAUTH_REQ_SYSTEM_MOUNT_NEW}), 2},
+    {SYSTEM, KAUTH_SYSTEM_MOUNT, kauth_numbers({KAUTH_REQ_SYSTEM_MOUNT_UPDATE}), 2, does_more_than_protect},
     {SYSTEM, KAUTH_SYSTEM_SETIDCORE, ANY, 1},
-    {SYSTEM, KAUTH_SYSTEM_SYSCTL, some_requests({KAUTH_REQ_SYSTEM_SYSCTL_ADD, KAUTH_REQ_SYSTEM_SYSCTL_DELETE, KAUTH_REQ_SYSTEM_SYSCTL_DESC}), 1},
-    {SYSTEM, KAUTH_SYSTEM_TIME, some_requests({KAUTH_REQ_SYSTEM_TIME_RTCOFFSET}), 1},
-    {SYSTEM, KAUTH_SYSTEM_TIME, some_requests({KAUTH_REQ_SYSTEM_TIME_SYSTEM}), 2, sets_clock_back},
+    {SYSTEM, KAUTH_SYSTEM_SYSCTL, kauth_numbers({KAUTH_REQ_SYSTEM_SYSCTL_ADD, KAUTH_REQ_SYSTEM_SYSCTL_DELETE, KAUTH_REQ_SYSTEM_SYSCTL_DESC}), 1},
+    {SYSTEM, KAUTH_SYSTEM_TIME, kauth_numbers({KAUTH_REQ_SYSTEM_TIME_RTCOFFSET}), 1},
+    {SYSTEM, KAUTH_SYSTEM_TIME, kauth_numbers({KAUTH_REQ_SYSTEM_TIME_SYSTEM}), 2, sets_clock_back},
     {SYSTEM, KAUTH_SYSTEM_MODULE, ANY, 1},
     {SYSTEM, KAUTH_SYSTEM_MAP_VA_ZERO, ANY, 1},
 
@@ -121,7 +121,7 @@ static constexpr restriction restrictions[] = {
     {PROCESS, 7, ANY, 0, writes_to_first_process},
     {PROCESS, KAUTH_PROCESS_TRACE, ANY, 0, is_first_process},
 
-    {NETWORK, 3, some_requests({15, 16}), 2},
+    {NETWORK, 3, kauth_numbers({15, 16}), 2},
     {NETWORK, KAUTH_NETWORK_FORWSRCRT, ANY, 1},
 
     {MACHDEP, 2, ANY, 2},
@@ -154,6 +154,15 @@ static constexpr std::span<const restriction> restrictions_in()
     return all.subspan(first, end - first);
 }
 
+template <scope Scope>
+static constexpr std::uint64_t actions_in()
+{
+    std::uint64_t actions = 0;
+    for (const restriction &r : restrictions_in<Scope>())
+        actions |= kauth_numbers({unsigned(r.action)});
+    return actions;
+}
+
 static bool is_about(const restriction &r, const question &q)
 {
     if (r.asked_in == VNODE)
@@ -178,12 +187,14 @@ static int secmodel_securelevel_cb(kauth_cred *, std::uint64_t action, void *, v
 }
 
 static constinit secmodel_listener listeners[] = {
-    {"org.quarix.kauth.system", secmodel_securelevel_cb<SYSTEM>},
-    {"org.quarix.kauth.process", secmodel_securelevel_cb<PROCESS>},
-    {"org.quarix.kauth.network", secmodel_securelevel_cb<NETWORK>},
-    {"org.quarix.kauth.machdep", secmodel_securelevel_cb<MACHDEP>},
-    {"org.quarix.kauth.device", secmodel_securelevel_cb<DEVICE>},
-    {"org.quarix.kauth.vnode", secmodel_securelevel_cb<VNODE>, KAUTH_VNODE_WRITE_SYSFLAGS},
+    {"org.quarix.kauth.system", secmodel_securelevel_cb<SYSTEM>, actions_in<SYSTEM>()},
+    {"org.quarix.kauth.process", secmodel_securelevel_cb<PROCESS>, actions_in<PROCESS>()},
+    {"org.quarix.kauth.network", secmodel_securelevel_cb<NETWORK>, actions_in<NETWORK>()},
+    {"org.quarix.kauth.machdep", secmodel_securelevel_cb<MACHDEP>, actions_in<MACHDEP>()},
+    {"org.quarix.kauth.device", secmodel_securelevel_cb<DEVICE>, actions_in<DEVICE>()},
+    {.scope = "org.quarix.kauth.vnode",
+     .callback = secmodel_securelevel_cb<VNODE>,
+     .may_deny = KAUTH_VNODE_WRITE_SYSFLAGS},
 };
 
 int securelevel_eval(const char *question, void *level, void *result)

@@ -11,7 +11,7 @@ static constexpr char NAME[] = "Traditional Quarix: Superuser";
 using requests = secmodel_requests;
 static constexpr requests ANY = ANY_REQUEST;
 static constexpr auto range = request_range;
-static constexpr auto some = some_requests;
+static constexpr auto some = kauth_numbers;
 
 static constexpr requests generic_requests[] = {0, 0, ANY};
 

@@ -50,14 +50,14 @@ int ffs_snapremove(vnode *); /* and becomes a file like others, to be cut. Not i
 class SCOPED_GUARD snapshot_guard
 {
 public:
-    explicit snapshot_guard(snap_info *si) ACQUIRES(si->si_snaplock) UNCHECKED_LOCKS : si_(si)
+    explicit snapshot_guard(snap_info *si) ACQUIRES(si->si_snaplock) : si_(si)
     {
         if (!si_)
             return;
         mutex_enter(&si_->si_snaplock);
         si_->si_owner = curlwp;
     }
-    ~snapshot_guard() RELEASES() UNCHECKED_LOCKS
+    ~snapshot_guard() RELEASES()
     {
         if (!si_)
             return;

@@ -1,4 +1,5 @@
 /* An inode's record, as it goes back to the disk. */
+#include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/record.h"
 #include "vfs/journal/journal.h"
@@ -48,6 +49,20 @@ void ffs_list_unnamed(inode *ip)
         mp->mnt_wapbl_op->wo_wapbl_register_inode(mp->mnt_wapbl, ip->i_number, ip->i_din.mode);
     else
         mp->mnt_wapbl_op->wo_wapbl_unregister_inode(mp->mnt_wapbl, ip->i_number);
+}
+
+bool ffs_names_more_than_disk(const inode *ip)
+{
+    const ufsmount *ump = ip->i_ump;
+    buf_guard bp;
+    if (bread(ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, 0, bp.out()) != 0 ||
+        bp->b_oflags & BO_DELWRI)
+        return true;
+    ufs2_dinode known;
+    ffs_load_record(ump, known, bp, ip->i_slot);
+    constexpr std::size_t times = offsetof(ufs2_dinode, atime), rest = offsetof(ufs2_dinode, gen);
+    return memcmp(&known, &ip->i_din, times) != 0 ||
+           memcmp(&known.gen, &ip->i_din.gen, sizeof(known) - rest) != 0;
 }
 
 [[gnu::noinline]] static int write_record(vnode *vp, const timespec *access,

@@ -41,7 +41,8 @@ static int write_inode(vnode *vp, int flags)
         return write_to_journal(vp, flags);
     if (flags & FSYNC_WAIT && VTOI(vp)->i_state & IN_RECORD_LATE)
         VTOI(vp)->i_state |= IN_DIRTY;
-    if ((flags & FSYNC_CACHE) && (VTOI(vp)->i_state & IN_TO_WRITE))
+    if (flags & FSYNC_CACHE && VTOI(vp)->i_state & IN_TO_WRITE &&
+        ffs_names_more_than_disk(VTOI(vp)))
         if (int error = ffs_settle_data(vp))
             return error;
     const int error =

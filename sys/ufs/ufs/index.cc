@@ -2,14 +2,38 @@
 
 #include "kern/alloc/kmem.h"
 #include "kern/sched/switch.h"
+#include "libc/hash/murmurhash.h"
 #include "ufs/ufs/directory.h"
 #include <utility>
 
 static constexpr unsigned SEARCHES = 4; /* that an index is worth */
 static constexpr unsigned WORD = 4;     /* entries are so many bytes, or several times as many */
 
+/* A name has three marks, each of which is nine bits of its hash. */
+void chunk_marks::add(const direct *entry)
+{
+    std::uint32_t hash = ufs_hash_name(entry->name, entry->namlen);
+    for (unsigned i = 0; i < 3; i++, hash >>= 9)
+        bytes[hash % 512 / 8] |= std::uint8_t(1 << hash % 8);
+}
+
+bool chunk_marks::have(std::uint32_t hash) const
+{
+    for (unsigned i = 0; i < 3; i++, hash >>= 9)
+        if (!(bytes[hash % 512 / 8] & 1 << hash % 8))
+            return false;
+    return true;
+}
+
+std::uint32_t ufs_hash_name(const char *name, std::size_t length)
+{
+    return murmurhash2(name, length, 0);
+}
+
 void directory_index::enter(const direct *entry, std::int32_t offset)
 {
+    if (marks)
+        return marks[offset / UFS_DIRBLKSIZ].add(entry);
     dirhash_enter(names, entry->name, entry->namlen, offset, 0, true);
 }
 
@@ -17,6 +41,8 @@ void directory_index::enter(const direct *entry, std::int32_t offset)
  */
 void directory_index::remove(const direct *entry, std::int32_t offset)
 {
+    if (marks)
+        return; /* count_room() sets those of all names that are left */
     dirhash_entry *known = nullptr;
     while (dirhash_lookup(names, entry->name, entry->namlen, &known))
         if (known->offset == offset)
@@ -31,7 +57,10 @@ static unsigned room_of(const direct *entry)
 
 void directory_index::count_room(std::int32_t offset, const char *chunk)
 {
+    const unsigned i = offset / UFS_DIRBLKSIZ;
     unsigned free = 0;
+    if (marks)
+        marks[i] = {};
     for (unsigned at = 0; at < UFS_DIRBLKSIZ;) {
         const auto *entry = reinterpret_cast<const direct *>(chunk + at);
         if (ufs_dirbadentry(entry, int(at))) {
@@ -39,9 +68,10 @@ void directory_index::count_room(std::int32_t offset, const char *chunk)
             return;
         }
         free += room_of(entry);
+        if (marks && entry->ino)
+            marks[i].add(entry);
         at += entry->reclen;
     }
-    const unsigned i = offset / UFS_DIRBLKSIZ;
     room[i] = std::uint8_t(free / WORD);
     if (room[i] >= full_for && i < full)
         full = i;
@@ -78,8 +108,9 @@ static bool fill(inode *dp, directory_index *index)
            }) == 0;
 }
 
-/* Whether the names fit into the memory that all indexes may have together. */
-static bool may_have_index(inode *dp)
+/* Whether the places of all names fit into the memory that directories may have for that together.
+ */
+static bool names_fit(inode *dp)
 {
     constexpr unsigned least = sizeof(dirhash_entry) / 2; /* of an entry, mostly */
     const unsigned most = maxdirhashsize / sizeof(dirhash_entry);
@@ -101,20 +132,23 @@ bool ufs_make_index(inode *dp)
     if (dp->i_searched < SEARCHES * size)
         return false;
     dp->i_searched = 0;
-    if (!may_have_index(dp))
-        return false;
-    auto *index = kmem_new<directory_index>();
+    auto *index = dp->i_index = kmem_new<directory_index>();
     index->chunks = 2 * unsigned(size / UFS_DIRBLKSIZ);
     index->room = kmem_zalloc_array<std::uint8_t>(index->chunks);
     dirhash_get(&index->names);
-    dp->i_index = index;
-    const bool filled = fill(dp, index);
-    if (filled)
+    bool done = names_fit(dp);
+    if (!done) {
+        index->marks = static_cast<chunk_marks *>(
+            dirhash_alloc(index->names, index->chunks * sizeof(chunk_marks)));
+        done = index->marks;
+    }
+    done = done && fill(dp, index);
+    if (done)
         index->names->flags |= DIRH_COMPLETE;
     dirhash_put(index->names);
-    if (!filled)
+    if (!done)
         ufs_drop_index(dp);
-    return filled;
+    return done;
 }
 
 void ufs_drop_index(inode *dp)

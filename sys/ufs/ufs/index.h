@@ -6,6 +6,10 @@
  * change of its entries is told to the index before it is written; after an error the directory
  * goes on without one. The directory's lock guards it, which all who search or change have
  * exclusively.
+ *
+ * The places of all names take many times the memory of the directory's chunks. Where that is more
+ * than there may be, each chunk has marks instead, a few for every name in it: a search reads those
+ * chunks that have all marks of a name.
  */
 #pragma once
 
@@ -13,8 +17,18 @@
 #include "ufs/ufs/inode.h"
 #include "vfs/name/dirhash.h"
 
+std::uint32_t ufs_hash_name(const char *name, std::size_t length);
+
+struct chunk_marks {
+    std::uint8_t bytes[64];
+
+    void add(const direct *);
+    bool have(std::uint32_t hash) const;
+};
+
 struct directory_index {
-    dirhash *names;
+    dirhash *names;     /* none in it if there are marks */
+    chunk_marks *marks; /* or null */
     std::uint8_t *room; /* free bytes of each chunk, divided by 4 */
     unsigned chunks;    /* that find a place there */
     unsigned full;      /* so many at the start have less room than `full_for` */

@@ -120,6 +120,7 @@ private:
     /* Room for a new entry: none yet; in several entries, which have to move; in one. */
     enum slot_state { NONE, COMPACT, FOUND };
 
+    int find_marked(const directory_index &, std::int32_t end);
     int find_indexed(directory_index &);
     int next_block(std::int32_t offset, const char **data);
     void look_for_room(std::int32_t offset, int length, int free);
@@ -223,13 +224,26 @@ int directory_scan::run(std::int32_t from, std::int32_t end)
     return 0;
 }
 
+int directory_scan::find_marked(const directory_index &index, std::int32_t end)
+{
+    const std::uint32_t hash = ufs_hash_name(cnp_->cn_nameptr, cnp_->cn_namelen);
+    int error = 0;
+    for (std::int32_t at = 0; reclen_ == 0 && error == 0 && at < end; at += UFS_DIRBLKSIZ) {
+        if (!index.marks[at / UFS_DIRBLKSIZ].have(hash))
+            continue;
+        bp_.release();
+        error = run(at, at + UFS_DIRBLKSIZ);
+    }
+    return error;
+}
+
 /* In those chunks that may have the name, and then in one that has room for it. */
 int directory_scan::find_indexed(directory_index &index)
 {
     constexpr unsigned MOST_CANDIDATES = 8;
     const std::int32_t end = end_of(ip_);
     unsigned candidates = 0;
-    int error = 0;
+    int error = index.marks ? find_marked(index, end) : 0;
     for (dirhash_entry *name = nullptr;
          reclen_ == 0 && error == 0 &&
          dirhash_lookup(index.names, cnp_->cn_nameptr, cnp_->cn_namelen, &name);) {

@@ -188,6 +188,7 @@ static cow_result own_all(vm_amap *amap) UNCHECKED_LOCKS
     return cow_result::done;
 }
 
+/* See own_copy(). */
 void amap_cow_now(vm_map *, vm_map_entry *entry) UNCHECKED_LOCKS
 {
     vm_amap *amap = entry->aref.ar_amap;

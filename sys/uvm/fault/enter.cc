@@ -23,7 +23,7 @@ int uvm_fault_pause(fault_lookup *ufi, const char *wmesg)
     return ERESTART;
 }
 
-bool uvm_fault_is_wired(const fault_lookup *ufi, const vm_page *pg)
+bool uvm_fault_has_wired_mapping(const fault_lookup *ufi, const vm_page *pg)
 {
     pmap *map = ufi->orig_map->pmap;
     uvm_paddr_t pa;

@@ -24,11 +24,16 @@ int uvm_fault_enter(fault_lookup *, const fault_ctx *, vm_anon *, vm_page *, con
 /* Map a page that is in memory anyway. Whether it works does not matter. */
 void uvm_fault_enter_neighbour(const fault_lookup *, vaddr_t, vm_page *, vm_prot_t);
 
+bool uvm_fault_has_wired_mapping(const fault_lookup *, const vm_page *);
+
 /*
  * Is the page wired because it is mapped at this address already? Each mapping that the page tables
  * mark as wired counts once for its page. An entry is counted as wired before its pages are.
  */
-bool uvm_fault_is_wired(const fault_lookup *, const vm_page *);
+inline bool uvm_fault_is_wired(const fault_lookup *ufi, const vm_page *pg)
+{
+    return pg->wire_count != 0 && uvm_fault_has_wired_mapping(ufi, pg);
+}
 
 /* Unlock everything and wait. ERESTART; or ENOMEM when no memory can be had. */
 int uvm_fault_wait(fault_lookup *, const char *wmesg);

@@ -25,7 +25,7 @@ void uvm_map_reference(vm_map *map)
     atomic_inc_uint(&map->ref_count);
 }
 
-void vm_map_lock(vm_map *map) UNCHECKED_LOCKS
+void vm_map_lock(vm_map *map)
 {
     for (;;) {
         rw_enter(&map->lock, RW_WRITER);
@@ -41,7 +41,7 @@ void vm_map_lock(vm_map *map) UNCHECKED_LOCKS
     map->version++;
 }
 
-bool vm_map_lock_try(vm_map *map) UNCHECKED_LOCKS
+bool vm_map_lock_try(vm_map *map)
 {
     if (!rw_tryenter(&map->lock, RW_WRITER))
         return false;
@@ -53,19 +53,19 @@ bool vm_map_lock_try(vm_map *map) UNCHECKED_LOCKS
     return true;
 }
 
-void vm_map_unlock(vm_map *map) UNCHECKED_LOCKS
+void vm_map_unlock(vm_map *map)
 {
     KASSERT(rw_write_held(&map->lock));
     KASSERT(map->busy == NULL || map->busy == curlwp);
     rw_exit(&map->lock);
 }
 
-void vm_map_lock_read(vm_map *map) UNCHECKED_LOCKS
+void vm_map_lock_read(vm_map *map)
 {
     rw_enter(&map->lock, RW_READER);
 }
 
-void vm_map_unlock_read(vm_map *map) UNCHECKED_LOCKS
+void vm_map_unlock_read(vm_map *map)
 {
     rw_exit(&map->lock);
 }

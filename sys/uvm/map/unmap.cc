@@ -115,6 +115,9 @@ void uvm_unmap_remove(vm_map *map, vaddr_t start, vaddr_t end, vm_map_entry **de
     vm_map_entry **last = dead;
     unsigned unlinked = 0; /* pieces of the same mapping, right before this one */
     while (entry != &map->header && entry->start < end) {
+        if (*dead && (map->flags & VM_MAP_PAGEABLE) && killed_at_preempt_point() &&
+            (flags & UVM_FLAG_MAYSTOP))
+            break;
         if (entry->end > end)
             uvm_map_clip_end(map, entry, end);
         vm_map_entry *next = entry->next;
@@ -133,9 +136,6 @@ void uvm_unmap_remove(vm_map *map, vaddr_t start, vaddr_t end, vm_map_entry **de
         *last = entry;
         last = &entry->next;
         entry = next;
-        if ((map->flags & VM_MAP_PAGEABLE) && killed_at_preempt_point() &&
-            (flags & UVM_FLAG_MAYSTOP))
-            break;
     }
 
     if (map->flags & VM_MAP_VAWAIT) {

@@ -180,6 +180,9 @@ static void fork_zeroed(vm_map *child, const vm_map_entry *old) REQUIRES(child->
     uvm_mapent_append(child, entry);
 }
 
+/* A map that is being made is locked without a lock: nobody else can find it. */
+static void has_map_alone([[maybe_unused]] const vm_map *map) ASSERTS_HELD(map->lock) {}
+
 vmspace *uvmspace_fork(vmspace *vm1)
 {
     vm_map *parent = &vm1->vm_map_;
@@ -188,7 +191,7 @@ vmspace *uvmspace_fork(vmspace *vm1)
     vmspace *vm2 =
         uvmspace_alloc(vm_map_min(parent), vm_map_max(parent), parent->flags & VM_MAP_DOWNWARD);
     vm_map *child = &vm2->vm_map_;
-    map_guard child_guard(child);
+    has_map_alone(child);
     vm2->vm_textpages = vm1->vm_textpages;
     vm2->vm_datapages = vm1->vm_datapages;
     vm2->vm_stackpages = vm1->vm_stackpages;

@@ -257,7 +257,7 @@ static int aobj_get_page(uvm_object *uobj, voff_t offset, int flags, vm_page **r
 
 /* With PGO_LOCKED the object stays locked. */
 static int uao_get(uvm_object *uobj, voff_t offset, vm_page **pgs, int *npages, int center,
-                   vm_prot_t access, int, int flags) UNCHECKED_LOCKS
+                   vm_prot_t access, int, int flags)
 {
     KASSERT_TEXT(rw_write_held(uobj->vmobjlock) ||
                      ((flags & PGO_LOCKED) != 0 && (access & VM_PROT_WRITE) == 0),

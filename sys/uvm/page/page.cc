@@ -131,10 +131,11 @@ vm_page *uvm_pagealloc_strat(uvm_object *obj, voff_t off, vm_anon *anon, unsigne
         flags |= PGA_USE_RESERVE;
 
     vm_page *pg = take_free_page(&color, flags, strategy, free_list);
-    /* Who is killed needs a little more to end, and then gives back all it has. */
-    if (!pg && is_killed(curlwp))
-        pg = take_free_page(&color, flags | PGA_USE_RESERVE, strategy, free_list);
     if (!pg) {
+        /* Who is killed needs a little more to end, and then gives back all it has. */
+        if (!(flags & PGA_USE_RESERVE) && is_killed(curlwp))
+            return uvm_pagealloc_strat(obj, off, anon, flags | PGA_USE_RESERVE, strategy,
+                                       free_list);
         uvm_kick_pdaemon();
         return nullptr;
     }

@@ -60,6 +60,7 @@ static krwlock *await_owner(vm_page *pg, krwlock *lock) RELEASES(pg->interlock) 
     return same ? lock : nullptr;
 }
 
+/* The owner's lock goes to the caller, by the pointer. */
 krwlock *uvmpd_trylockowner(vm_page *pg) UNCHECKED_LOCKS
 {
     KASSERT(mutex_owned(&pg->interlock));

@@ -214,17 +214,24 @@ int dostatvfs(mount *mp, statvfs *sp, lwp *l, int mode, bool show_outside)
     return error;
 }
 
+int do_vnode_statvfs(vnode *vp, statvfs *sp, lwp *l, int mode)
+{
+    mount *mp = vfs_busy_mount_of(vp);
+    const int error = dostatvfs(mp, sp, l, mode, true);
+    vfs_unbusy(mp);
+    return error;
+}
+
 int do_sys_pstatvfs(lwp *l, user_ptr<const char> path, int flags, statvfs *sb)
 {
     named_vnode vp(AT_FDCWD, path, NSM_FOLLOW_TRYEMULROOT);
-    return vp.error() ? vp.error() : dostatvfs(vp->v_mount, sb, l, flags, true);
+    return vp.error() ? vp.error() : do_vnode_statvfs(vp, sb, l, flags);
 }
 
 int do_sys_fstatvfs(lwp *l, int fd, int flags, statvfs *sb)
 {
     vnode_of_fd vp(fd);
-    return vp.error() ? vp.error()
-                      : dostatvfs(static_cast<vnode *>(vp)->v_mount, sb, l, flags, true);
+    return vp.error() ? vp.error() : do_vnode_statvfs(vp, sb, l, flags);
 }
 
 int sys___statvfs190(lwp *l, const sys___statvfs190_args *uap, register_t *)
@@ -262,7 +269,7 @@ int do_sys_getvfsstat(lwp *l, const vfsstat_request &request, register_t *retval
         count++;
     }
     if (vnode *root = l->l_proc->p_cwdi->cwdi_rdir; root && !saw_root) {
-        if (int error = dostatvfs(root->v_mount, sb, l, request.flags, true))
+        if (int error = do_vnode_statvfs(root, sb, l, request.flags))
             return error;
         if (request.buffer && count < most)
             if (int error = tell())

@@ -87,7 +87,7 @@ int sys___fhstat50(lwp *l, const sys___fhstat50_args *uap, register_t *)
 int do_fhstatvfs(lwp *l, user_ptr<const void> handle, std::size_t size, int flags, statvfs *sb)
 {
     handled_vnode vp(l, handle, size);
-    return vp.error() ? vp.error() : dostatvfs(vp->v_mount, sb, l, flags, true);
+    return vp.error() ? vp.error() : do_vnode_statvfs(vp, sb, l, flags);
 }
 
 int sys___fhstatvfs190(lwp *l, const sys___fhstatvfs190_args *uap, register_t *)

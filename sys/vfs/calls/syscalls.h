@@ -410,6 +410,7 @@ int open_setfp(lwp *, file *, vnode *, int fd, int flags);
 int dorevoke(vnode *, kauth_cred *); /* EPERM: neither the owner nor allowed to */
 /* A mount as the thread sees it. EPERM: outside its root, unless it may be shown as "/". */
 int dostatvfs(mount *, statvfs *, lwp *, int mode, bool show_outside);
+int do_vnode_statvfs(vnode *, statvfs *, lwp *, int mode); /* the one where the vnode is */
 
 /* For calls whose records look different from today's; the times, two of them, may be null. */
 int do_sys_statat(int fdat, user_ptr<const char> path, std::uint32_t follow, struct stat *);

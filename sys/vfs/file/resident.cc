@@ -19,12 +19,6 @@ static constexpr std::size_t LONGEST = MAXPHYS;
 template <bool Write>
 static constexpr unsigned SPECIAL = Write ? FFSYNC | FDSYNC | FDIRECT | FAPPEND : FRSYNC | FDIRECT;
 
-static inline void let_go(krwlock *lock) RELEASES(*lock)
-{
-    if (!rw_exit_alone(lock, RW_WRITER))
-        rw_exit(lock);
-}
-
 template <bool Write>
 static inline bool move_in_page(uvm_object *pages, std::uint32_t at, user_ptr<void> buffer,
                                 std::size_t length)
@@ -68,7 +62,7 @@ static inline bool move_data(uvm_object *pages, std::uint32_t at, user_ptr<void>
     if (!rw_enter_free(pages->vmobjlock, RW_WRITER))
         return false;
     const bool moved = move_in_page<Write>(pages, at, buffer, length);
-    let_go(pages->vmobjlock);
+    rw_exit(pages->vmobjlock);
     return moved;
 }
 
@@ -116,7 +110,7 @@ static inline bool move(file *fp, const Arguments *args, off_t *offset, register
         !rw_enter_free(&vp->vi_lock, RW_WRITER))
         return false;
     const bool done = move_locked<Write>(vp, args, offset, offset == &fp->f_offset, moved);
-    let_go(&vp->vi_lock);
+    rw_exit(&vp->vi_lock);
     return done;
 }
 

@@ -1,4 +1,5 @@
 #include "vfs/name/dirhash.h"
+#include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
 #include "kern/sync/mutex.h"
@@ -28,9 +29,8 @@ static dirhash::entry_list &line_of(dirhash *dirh, std::uint32_t hash)
 }
 
 /* Directories grow and shrink under locks of their own. */
-static void count_entry(dirhash *dirh, int sign)
+static void count_bytes(dirhash *dirh, int bytes)
 {
-    const int bytes = sign * int(sizeof(dirhash_entry));
     dirh->size += bytes;
     atomic_add_32(&dirhashsize, bytes);
 }
@@ -39,7 +39,7 @@ static void drop_entry(dirhash *dirh, dirhash_entry *entry)
 {
     dirhash::entry_list::remove(entry);
     pool_put(&dirhash_entry_pool, entry);
-    count_entry(dirh, -1);
+    count_bytes(dirh, -int(sizeof(dirhash_entry)));
 }
 
 static dirhash_entry *add_entry(dirhash *dirh, dirhash::entry_list &to, dirhash_entry values)
@@ -47,16 +47,16 @@ static dirhash_entry *add_entry(dirhash *dirh, dirhash::entry_list &to, dirhash_
     dirhash_entry *entry = pool_get(&dirhash_entry_pool, PR_WAITOK);
     *entry = values;
     to.push_front(entry);
-    count_entry(dirh, 1);
+    count_bytes(dirh, sizeof(dirhash_entry));
     return entry;
 }
 
-static void evict_unused(const dirhash *filling)
+static void evict_unused(const dirhash *filling, std::uint32_t needed)
 {
     mutex_enter(&dirhashmutex);
     dirhash *dirh = dirhash_queue.last();
     KASSERT_TEXT(dirh, "del_dirh");
-    while (dirh && dirh != filling && dirhashsize + sizeof(dirhash_entry) > maxdirhashsize) {
+    while (dirh && dirh != filling && dirhashsize + needed > maxdirhashsize) {
         if (dirh->refcnt == 0)
             dirhash_purge_entries(dirh);
         dirh = dirhash_queue.prev(dirh);
@@ -138,8 +138,25 @@ void dirhash_purge_entries(dirhash *dirh)
             drop_entry(dirh, &entry);
     for (dirhash_entry &entry : dirh->free_entries)
         drop_entry(dirh, &entry);
+    if (dirh->other) {
+        kmem_free(std::exchange(dirh->other, nullptr), dirh->other_size);
+        count_bytes(dirh, -int(dirh->other_size));
+    }
     dirh->num_files = 0;
     dirh->flags = (dirh->flags | DIRH_PURGED) & ~DIRH_COMPLETE;
+}
+
+void *dirhash_alloc(dirhash *dirh, std::uint32_t size)
+{
+    KASSERT(!dirh->other);
+    if (size > maxdirhashsize)
+        return nullptr;
+    if (dirhashsize + size > maxdirhashsize)
+        evict_unused(dirh, size);
+    dirh->other = kmem_zalloc(size, KM_SLEEP);
+    dirh->other_size = size;
+    count_bytes(dirh, int(size));
+    return dirh->other;
 }
 
 static dirhash_entry *find_dirhash_entry(dirhash *dirh, std::uint32_t hash, std::size_t length,
@@ -171,7 +188,7 @@ void dirhash_enter(dirhash *dirh, const char *name, std::size_t length, std::int
             break;
         }
     if (dirhashsize + sizeof(dirhash_entry) > maxdirhashsize)
-        evict_unused(dirh);
+        evict_unused(dirh, sizeof(dirhash_entry));
     add_entry(dirh, line_of(dirh, hash), {hash, offset, std::uint32_t(length), entry_size, {}});
     dirh->num_files++;
 }

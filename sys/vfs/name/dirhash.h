@@ -31,16 +31,18 @@ struct dirhash {
     using entry_list = list<dirhash_entry, &dirhash_entry::next>;
 
     std::uint32_t flags;
-    std::uint32_t size; /* bytes of entries */
+    std::uint32_t size; /* bytes of all that it holds */
     std::uint32_t refcnt;
     std::uint32_t num_files;
     entry_list entries[256];
     entry_list free_entries;
+    void *other; /* what the file system keeps beside entries, or instead of them */
+    std::uint32_t other_size;
     tailq_link<dirhash> next;
 };
 
 extern "C" {
-extern std::uint32_t dirhashsize;    /* bytes of entries of all directories */
+extern std::uint32_t dirhashsize;    /* bytes of what all directories hold */
 extern std::uint32_t maxdirhashsize; /* ... that unused ones may add to */
 
 void dirhash_init();
@@ -51,6 +53,9 @@ void dirhash_put(dirhash *);
 /* The directory goes. */
 void dirhash_purge(dirhash **);
 void dirhash_purge_entries(dirhash *);
+
+/* Zeroed memory that goes with the entries, once; null: more than there may be. */
+void *dirhash_alloc(dirhash *, std::uint32_t size);
 
 /* `is_new`: the record was just written, not read. */
 void dirhash_enter(dirhash *, const char *name, std::size_t length, std::int64_t offset,

@@ -263,6 +263,7 @@ static bool may_search(vnode *dvp, kauth_cred *cred, int accmode)
     return kauth_authorize_vnode(cred, KAUTH_VNODE_EXECUTE, dvp, nullptr, decision) == 0;
 }
 
+/* A directory that is found is locked in place of the one before. */
 [[gnu::always_inline]] static inline bool lookup_linked(vnode *dvp, const name_key &wanted,
                                                         vnode **vpp, krwlock **plock,
                                                         kauth_cred *cred) UNCHECKED_LOCKS

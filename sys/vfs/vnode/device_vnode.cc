@@ -40,5 +40,6 @@ void vdevgone(int major, int first, int last, vtype type)
             VOP_REVOKE(vp, REVOKEALL);
             vrele(vp);
         }
+        spec_node_wait_for_close(type, dev);
     }
 }

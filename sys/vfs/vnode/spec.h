@@ -61,6 +61,7 @@ void spec_node_setmountedfs(vnode *, mount *);
  */
 bool spec_node_mounted_from(dev_t, void (*tell)(mount *, void *cookie), void *cookie);
 void spec_node_revoke(vnode *);
+void spec_node_wait_for_close(vtype, dev_t); /* that began before its vnode was revoked */
 void spec_node_destroy(vnode *);
 bool iskmemdev(dev_t); /* memory itself */
 bool iskmemvp(vnode *);

@@ -15,7 +15,7 @@
 #include "vfs/vnode/vnode_call.h"
 #include "vfs/vnode/vnode_impl.h"
 
-[[gnu::noinline]] static int take_lock_by_flags(krwlock *lock, int flags) UNCHECKED_LOCKS
+[[gnu::noinline]] static int take_lock_by_flags(krwlock *lock, int flags)
 {
     if (flags & (LK_SHARED | LK_EXCLUSIVE)) {
         const krw_t how = flags & LK_EXCLUSIVE ? RW_WRITER : RW_READER;
@@ -33,6 +33,7 @@
     return 0;
 }
 
+/* What has become of the lock depends on the flags and on the result, in all of this file. */
 static inline int take_lock(krwlock *lock, int flags) UNCHECKED_LOCKS
 {
     if ((flags & ~LK_RETRY) != LK_EXCLUSIVE)
@@ -168,7 +169,7 @@ static inline bool is_in_place(const vnode *vp, const mount *mp)
 }
 
 /* With its transaction begun. */
-[[gnu::noinline]] static int wait_for_lock(vnode *vp, mount *mp, int flags) UNCHECKED_LOCKS
+[[gnu::noinline]] static int wait_for_lock(vnode *vp, mount *mp, int flags)
 {
     rw_enter(&VNODE_TO_VIMPL(vp)->vi_lock, flags & LK_SHARED ? RW_READER : RW_WRITER);
     return is_in_place(vp, mp) ? 0 : lock_again(vp, mp, flags);

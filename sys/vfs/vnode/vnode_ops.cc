@@ -477,6 +477,7 @@ int VOP_GETPAGES(vnode *vp, off_t offset, vm_page **m, int *count, int centeridx
 {
     return call<vop_getpages_args>(vp, offset, m, count, centeridx, access_type, advice, flags);
 }
+/* The file system releases the lock of the pages. */
 int VOP_PUTPAGES(vnode *vp, off_t offlo, off_t offhi, int flags) UNCHECKED_LOCKS
 {
     return call<vop_putpages_args>(vp, offlo, offhi, flags);

@@ -37,6 +37,7 @@ struct held_locks {
     int lktype;
     bool objlock = false;
 
+    /* The record says what is held. */
     void release_pages(vnode *vp) UNCHECKED_LOCKS
     {
         if (objlock)
@@ -105,7 +106,10 @@ static inline bool is_mapped(const vnode *vp)
     return vp->v_iflag & MAPPED || vp->v_vflag & VV_MAPPED;
 }
 
-/* It is no program any more, and nobody has it mapped. False: begin again, with more locks. */
+/*
+ * It is no program any more, and nobody has it mapped. False: begin again, with more locks, which
+ * the record has.
+ */
 static bool forget_mappings(vnode *vp, held_locks &held) REQUIRES(vp->v_interlock) UNCHECKED_LOCKS
 {
     if (!is_mapped(vp))

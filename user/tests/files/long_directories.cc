@@ -11,7 +11,8 @@
 #include <stdio.h>
 
 static constexpr unsigned NAMES = 500, STEPS = 2500;
-static constexpr int MEMORY = 28000; /* for 875 names, 32 bytes each */
+/* For the places of 875 names, 32 bytes each; or 250, and then there are marks instead. */
+static constexpr int MEMORY = 28000, LITTLE_MEMORY = 8000;
 
 static bool exists[2][NAMES];
 static unsigned state = 1;
@@ -79,9 +80,11 @@ static void change(unsigned where, unsigned number)
     }
 }
 
+static int digits; /* in names of the directory that grows */
+
 static void make_long_name(char (&name)[220], unsigned number)
 {
-    snprintf(name, sizeof(name), "c/%0200u", number);
+    snprintf(name, sizeof(name), "c/%0*u", digits, number);
 }
 
 static unsigned cost_of_look_up()
@@ -99,12 +102,14 @@ static unsigned cost_of_look_up()
     return (instructions() - start) / ROUNDS;
 }
 
-/* However long a directory is: as long as its names fit into memory, each is found at once. */
+/* However long a directory is: as long as its names or marks fit into memory, each is found soon.
+ */
 static int grow()
 {
     constexpr unsigned MANY = 1000;
     char name[220];
-    CHECK(change_setting("vfs.generic.dirhash.maxmem", (MANY + 100) * 32) == 0);
+    CHECK(change_setting("vfs.generic.dirhash.maxmem",
+                         digits > 100 ? (MANY + 100) * 32 : LITTLE_MEMORY) == 0);
     CHECK(mkdir("c", 0755) == 0 && create("c/first"));
     const unsigned at_first = cost_of_look_up();
     for (unsigned i = 0; i < MANY; i++) {
@@ -185,8 +190,14 @@ int main()
 {
     const int most = setting("vfs.generic.dirhash.maxmem");
     CHECK(change_setting("vfs.generic.dirhash.maxmem", MEMORY) == 0);
-    const int status = run_on_disk(use) || run_on_disk(grow, MNT_ASYNC, "/mnt", false) ||
-                       run_on_disk(collide, MNT_ASYNC, "/mnt", false);
+    int status = run_on_disk(use);
+    CHECK(change_setting("vfs.generic.dirhash.maxmem", LITTLE_MEMORY) == 0);
+    status |= run_on_disk(use, 0, "/mnt", false);
+    for (const int length : {200, 10}) {
+        digits = length;
+        status |= run_on_disk(grow, MNT_ASYNC, "/mnt", false);
+    }
+    status |= run_on_disk(collide, MNT_ASYNC, "/mnt", false);
     CHECK(change_setting("vfs.generic.dirhash.maxmem", most) == 0);
     return status || failed_checks;
 }

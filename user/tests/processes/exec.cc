@@ -494,14 +494,13 @@ static void spawn_programs()
     signal(SIGUSR2, SIG_DFL);
 }
 
-/* Processes that stop for somebody to look at them keep nobody else, and go on only when told. */
-static void stop_for_a_look()
+/* Who waits for a child that does not get on can be killed. */
+static void kill_while_spawning(int (*spawn)())
 {
     const pid_t parent = fork();
     if (parent == 0) {
         setsid();
-        CHECK(change_setting("proc.curproc.stopexec", 1) == 0);
-        _exit(spawned("nothing", nullptr, nullptr));
+        _exit(spawn());
     }
     int status = 0;
     sleep_milliseconds(100);
@@ -509,7 +508,26 @@ static void stop_for_a_look()
     kill(parent, SIGKILL);
     CHECK(becomes_true([&] { return waitpid(parent, &status, WNOHANG) == parent; }));
     kill(-parent, SIGKILL);
+}
 
+static int spawn_child_at_fifo()
+{
+    const posix_spawn_file_actions_entry entry = {
+        FAE_OPEN, 30, {.fae_path = vaddr_t("/tmp/fifo")}, O_RDONLY, 0};
+    const posix_spawn_file_actions_t actions = {1, 1, vaddr_t(&entry)};
+    CHECK(mkfifo("/tmp/fifo", 0600) == 0);
+    return spawned("nothing", &actions, nullptr);
+}
+
+/* Processes that stop for somebody to look at them keep nobody else, and go on only when told. */
+static void stop_for_a_look()
+{
+    kill_while_spawning([] {
+        CHECK(change_setting("proc.curproc.stopexec", 1) == 0);
+        return spawned("nothing", nullptr, nullptr);
+    });
+
+    int status = 0;
     const pid_t child = fork();
     if (child == 0)
         _exit(change_setting("proc.curproc.stopexit", 1) == 0 ? 3 : 4);
@@ -589,6 +607,8 @@ static int try_everything()
     change_files_that_run();
     take_files_away();
     spawn_programs();
+    kill_while_spawning(spawn_child_at_fifo);
+    CHECK(unlink("/tmp/fifo") == 0);
     stop_for_a_look();
     leave_threads_behind();
     return failed_checks != 0;

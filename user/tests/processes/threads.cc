@@ -185,10 +185,12 @@ static void waking_up()
     store(stage, 0);
     CHECK(start_thread(&first, sleep_and_park, 0) == 0);
     wait_for_stage(1);
-    sleep_milliseconds(20);
+    sleep_milliseconds(200);
     /* Out of its sleep, and past the next time that it parks. Then out of that. */
     CHECK(thread_call(SYS__lwp_wakeup, first.id) == 0);
-    sleep_milliseconds(50);
+    while (load(results[1]) == 0)
+        sleep_milliseconds(10);
+    sleep_milliseconds(200); /* until it parks again, also on a busy machine */
     CHECK(results[0] == -EINTR && results[1] == -EALREADY);
     CHECK(thread_call(SYS__lwp_wakeup, first.id) == 0);
     CHECK(join_thread(&first) == 0 && results[1] == -EINTR);

@@ -142,6 +142,12 @@ static void measure_syncing(const char *what)
 static int measure_without_journal()
 {
     measure_syncing("create, write, fsync, remove");
+    const int fd = open("file", O_CREAT | O_RDWR, 0644);
+    measure("write 8 KiB again and fsync", 50, [fd](int) {
+        pwrite(fd, buffer, 8192, 0);
+        fsync(fd);
+    });
+    close(fd);
     return measure_rewriting();
 }
 

@@ -8,16 +8,20 @@
 
 static int replace_files()
 {
-    static constexpr int (*syncs[])(int) = {fsync, fdatasync, [](int) { return 0; }};
-    static constexpr int flags[] = {0, 0, O_SYNC, O_DSYNC};
+    static constexpr int (*syncs[])(int) = {fsync, fdatasync, fsync, [](int) { return 0; }};
+    static constexpr int flags[] = {0, 0, 0, O_SYNC, O_DSYNC};
     static char data[6000];
 
     memset(data, 'x', sizeof(data));
-    for (unsigned i = 0; i < 4; i++) {
-        const int fd = open("file", O_CREAT | O_EXCL | O_RDWR | flags[i], 0644);
+    for (unsigned i = 0; i < 5; i++) {
+        int fd = open("file", O_CREAT | O_EXCL | O_RDWR | flags[i], 0644);
         CHECK(fsync(fd) == 0);
         CHECK(write(fd, data, sizeof(data)) == int(sizeof(data)));
-        CHECK(syncs[i < 2 ? i : 2](fd) == 0);
+        if (i == 2) { /* from now on the record waits to be written */
+            close(fd);
+            fd = open("file", O_RDWR);
+        }
+        CHECK(syncs[i < 3 ? i : 3](fd) == 0);
         close(fd);
         CHECK(unlink("file") == 0);
     }

@@ -1,5 +1,6 @@
 /* Locks, conditions and barriers made from futexes, and what the calls themselves answer. */
 #include "children.h"
+#include "measure.h"
 #include "threads.h"
 #include <errno.h>
 #include <initializer_list>
@@ -419,7 +420,8 @@ static void dead_owners()
     CHECK(join_thread(&threads[1]) == 0);
     check_left_locks(pid);
 
-    /* Rings without an end, and lists that lead nowhere. */
+    /* Rings without an end, and lists that lead nowhere. Nobody has to wait for that. */
+    const int start = milliseconds();
     for (unsigned next : {unsigned(&held[0]), 16u, 0x80001000u}) {
         const pid_t child = fork();
         if (child == 0) {
@@ -430,6 +432,7 @@ static void dead_owners()
         }
         expect_success(child);
     }
+    CHECK(milliseconds() - start < 200);
 }
 
 /* The same word at another address, or in another process, is the same to both. */

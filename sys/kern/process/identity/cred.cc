@@ -69,7 +69,9 @@ static int proc_listener_cb(kauth_cred *cred, std::uint64_t action, void *, void
 
 void proc_listen()
 {
-    kauth_listen_scope("org.quarix.kauth.process", proc_listener_cb, nullptr);
+    kauth_listen_for("org.quarix.kauth.process", proc_listener_cb,
+                     kauth_numbers({KAUTH_PROCESS_SEE, KAUTH_PROCESS_FORK, KAUTH_PROCESS_CORENAME,
+                                    KAUTH_PROCESS_STOPFLAG}));
 }
 
 int get_expose_address(proc *p)

@@ -56,9 +56,9 @@ void tell_to_exit(lwp *l)
 }
 
 /* It gives up the lock for a moment: a spare thread is one of this process. */
-static void free_spare(proc *p, lwp *spare) REQUIRES(p->p_lock) UNCHECKED_LOCKS
+static void free_spare(proc *p, lwp *spare) REQUIRES(p->p_lock)
 {
-    lwp_free(spare, false, false); /* releases the lock */
+    lwp_free(p, spare, false);
     mutex_enter(p->p_lock);
 }
 

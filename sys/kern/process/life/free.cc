@@ -50,7 +50,7 @@ static void release_rest(proc *p, lwp *l)
 {
     kauth_cred *cached = l->l_cred;
 
-    lwp_free(l, false, true);
+    lwp_free_last(l);
     chgproccnt(kauth_cred_getuid(p->p_cred), -1);
     lim_free(p->p_limit);
     pstatsfree(p->p_stats);

@@ -11,7 +11,7 @@ class process_hold
 public:
     process_hold() = default;
     explicit process_hold(proc *p) { take(p); }
-    ~process_hold() UNCHECKED_LOCKS
+    ~process_hold()
     {
         if (held_)
             rw_exit(&held_->p_reflock);

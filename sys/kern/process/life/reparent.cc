@@ -68,6 +68,7 @@ static void enter_both(kmutex *held, kmutex *other) UNCHECKED_LOCKS
     }
 }
 
+/* Both processes may have one lock. */
 static void mark_parent_of_traced(proc *child, proc *parent)
     REQUIRES(proc_lock, child->p_lock) UNCHECKED_LOCKS
 {

@@ -250,6 +250,7 @@ void resource_init()
 {
     limits_init();
     pstats_init();
-    kauth_listen_scope("org.quarix.kauth.process", resource_listener_cb, nullptr);
+    kauth_listen_for("org.quarix.kauth.process", resource_listener_cb,
+                     kauth_numbers({KAUTH_PROCESS_NICE, KAUTH_PROCESS_RLIMIT}));
     create_proc_nodes();
 }

@@ -192,13 +192,13 @@ int sys_ptrace(lwp *l, const sys_ptrace_args *uap, register_t *retval)
 }
 
 /* The superuser may trace all; others what is theirs, unless it has rights that they have not. */
-static int ptrace_listener_cb(kauth_cred *cred, std::uint64_t action, void *, void *target,
-                              void *number, void *, void *)
+static int ptrace_listener_cb(kauth_cred *cred, std::uint64_t, void *, void *target, void *number,
+                              void *, void *)
 {
     const auto *p = static_cast<const proc *>(target);
     const ptrace_rule *rule = find_rule(reinterpret_cast<long>(number));
 
-    if (action != KAUTH_PROCESS_TRACE || !rule)
+    if (!rule)
         return KAUTH_RESULT_DEFER;
     const bool is_own =
         kauth_cred_getuid(cred) == kauth_cred_getuid(p->p_cred) && (p->p_flag & PK_SUGID) == 0;
@@ -211,7 +211,8 @@ static int ptrace_common_modcmd(modcmd_t command, void *)
 {
     switch (command) {
     case MODULE_CMD_INIT:
-        listener = kauth_listen_scope("org.quarix.kauth.process", ptrace_listener_cb, nullptr);
+        listener = kauth_listen_for("org.quarix.kauth.process", ptrace_listener_cb,
+                                    kauth_numbers({KAUTH_PROCESS_TRACE}));
         return 0;
     case MODULE_CMD_FINI:
         kauth_unlisten_scope(listener);
