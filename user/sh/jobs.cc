@@ -1,92 +1,19 @@
-#include "abi/procinfo.h"
 #include "shell.h"
 #include <array>
 #include <err.h>
 #include <errno.h>
-#include <fcntl.h>
 #include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
-#include <sys/sysctl.h>
-#include <sys/time.h>
 #include <sys/wait.h>
-#include <termios.h>
 #include <unistd.h>
 
 job *jobs;
 pid_t last_background;
-bool interactive;
-
-static int terminal;         /* while interactive */
-static termios settings;     /* of the terminal, for who types at the prompt */
-static pid_t starting_group; /* to which it belonged before */
-
-/* What ^C, ^\ and ^Z send is for jobs; the last two come when a job of the background prints. */
-static constexpr int terminal_signals[] = {SIGINT, SIGQUIT, SIGTSTP, SIGTTIN, SIGTTOU};
-
-/* A process of the background that wants to change the terminal, if only to what it is, stops. */
-static void wait_for_foreground(int tty)
-{
-    termios same;
-    if (tcgetattr(tty, &same) == 0)
-        tcsetattr(tty, TCSANOW, &same);
-}
-
-static void note_settings()
-{
-    tcgetattr(terminal, &settings);
-    settings.c_lflag &= ~FLUSHO; /* ^O is for what is printed just now */
-}
-
-void start_jobs()
-{
-    interactive = true;
-    terminal = fcntl(0, F_DUPFD_CLOEXEC, 10);
-
-    wait_for_foreground(terminal);
-    note_settings();
-    starting_group = getpgrp();
-    const pid_t owner = tcgetpgrp(terminal);
-    if (owner != -1 && owner != starting_group)
-        errx(1, "somebody else has the terminal");
-    for (int s : terminal_signals)
-        signal(s, SIG_IGN);
-
-    /* A read at the prompt ends. */
-    struct sigaction action = {};
-    action.sa_handler = [](int) { interrupted = true; };
-    sigaction(SIGINT, &action, nullptr);
-    action.sa_handler = [](int) {};
-    sigaction(SIGALRM, &action, nullptr);
-
-    setpgid(0, 0);
-    tcsetpgrp(terminal, getpgrp());
-}
-
-bool regain_terminal()
-{
-    if (tcgetpgrp(terminal) == getpgrp())
-        return false;
-    signal(SIGTTOU, SIG_DFL);
-    wait_for_foreground(terminal);
-    signal(SIGTTOU, SIG_IGN);
-    if (tcgetsid(terminal) == shell_pid)
-        tcsetpgrp(terminal, getpgrp());
-    return tcgetpgrp(terminal) == getpgrp();
-}
-
-void end_jobs()
-{
-    if (interactive && tcgetpgrp(terminal) == getpgrp())
-        tcsetpgrp(terminal, starting_group);
-}
 
 void become_child()
 {
-    if (interactive)
-        for (int s : terminal_signals)
-            signal(s, SIG_DFL);
-    interactive = false;
+    forget_terminal();
     jobs = nullptr;
 
     /* A ^C that the shell got instead. */
@@ -199,7 +126,7 @@ bool fork_into(job *j, bool foreground)
             j->group = child != 0 ? child : getpid();
         setpgid(child, j->group);
         if (foreground)
-            tcsetpgrp(terminal, j->group);
+            give_terminal(j->group);
     }
     if (child == 0) {
         const bool ignores = !interactive && !foreground;
@@ -251,77 +178,6 @@ const char *state_of(const job *j)
     return j->signal != 0 ? strsignal(j->signal) : "done";
 }
 
-/*
- * A shell without jobs may have started one that has: the terminal belongs to that one's group.
- * When the other is killed, the terminal comes back here. When it stops, everything that was
- * started together stops with it, as at ^Z, and is continued together, too.
- */
-static void take_terminal_from(pid_t shell, bool stopped)
-{
-    const int tty = open("/dev/tty", O_RDWR | O_CLOEXEC);
-    const pid_t owner = tcgetpgrp(tty); /* -1: a group that has ended */
-
-    if (owner == (stopped ? shell : -1))
-        tcsetpgrp(tty, getpgrp());
-    if (owner == shell) {
-        kill(0, SIGTSTP);
-        wait_for_foreground(tty);
-        tcsetpgrp(tty, shell);
-        kill(-shell, SIGCONT);
-    }
-    close(tty);
-}
-
-/* Whether ^C would reach anybody. */
-static bool foreground_lives()
-{
-    enum { stopped = 4, dead = 6 };
-    kproc2 members[4]; /* with more, one will live */
-    std::size_t size = sizeof(members);
-    const pid_t group = tcgetpgrp(terminal);
-    const int path[] = {CTL_KERN, KERN_PROC2,     KERN_PROC_PGRP,
-                        group,    sizeof(kproc2), std::size(members)};
-
-    if (group == -1)
-        return false;
-    if (sysctl(path, std::size(path), members, &size, nullptr, 0) != 0)
-        return true;
-    for (std::size_t i = 0; i < size / sizeof(kproc2); i++)
-        if (members[i].kp_stat < stopped || members[i].kp_stat > dead)
-            return true;
-    return false;
-}
-
-static void set_watch(bool on)
-{
-    const itimerval each_second = {{on, 0}, {on, 0}};
-    setitimer(ITIMER_REAL, &each_second, nullptr);
-}
-
-static int silent_seconds;
-
-void lend_terminal()
-{
-    silent_seconds = 0;
-    if (interactive)
-        set_watch(true);
-}
-
-bool terminal_is_lost()
-{
-    if (interactive)
-        silent_seconds = foreground_lives() ? 0 : silent_seconds + 1;
-    return silent_seconds == 2;
-}
-
-void take_terminal()
-{
-    if (!interactive)
-        return;
-    set_watch(false);
-    tcsetpgrp(terminal, getpgrp());
-}
-
 int wait_for(job *j)
 {
     lend_terminal();
@@ -342,17 +198,14 @@ int wait_for(job *j)
             kill(-j->group, SIGSTOP);
         }
     }
-    if (interactive) {
-        const pid_t front = tcgetpgrp(terminal);
-        if (front != getpgrp())
-            j->front = front;
-        take_terminal();
-        /* A program that did not end by itself may have left the terminal without echo, or ^C. */
-        if (j->signal != 0)
-            tcsetattr(terminal, TCSANOW, &settings);
-        else if (j->status == 0)
-            note_settings();
-    }
+    const pid_t front = take_terminal();
+    if (front != getpgrp())
+        j->front = front;
+    /* A program that did not end by itself may have left the terminal without echo, or ^C. */
+    if (j->signal != 0)
+        restore_settings();
+    else if (j->status == 0)
+        note_settings();
     if (j->listener != 0)
         dismiss_listener(j);
     if (j->live != 0 && !j->stopped)
@@ -413,8 +266,8 @@ int continue_job(job *j, bool foreground)
     print_job(j, foreground ? "continues" : "continues in the background");
     j->stopped = false;
     if (foreground) {
-        if (tcsetpgrp(terminal, j->front) != 0)
-            tcsetpgrp(terminal, j->group);
+        if (!give_terminal(j->front))
+            give_terminal(j->group);
         for (pid_t member : j->members)
             if (member != 0)
                 kill(member, SIGCONT);
