@@ -379,6 +379,8 @@ int old_sysctl(const int *name, unsigned namelen, void *oldp, std::size_t *oldle
     sysctl_lock(newp != nullptr);
     int error = sysctl_dispatch(&request, nullptr);
     sysctl_unlock();
+    if (l)
+        l->l_sysctl = nullptr;
     const int late_error = finish_call(&call);
     if (!error)
         error = late_error;
