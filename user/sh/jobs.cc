@@ -1,3 +1,4 @@
+#include "abi/procinfo.h"
 #include "shell.h"
 #include <array>
 #include <err.h>
@@ -6,6 +7,8 @@
 #include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
+#include <sys/sysctl.h>
+#include <sys/time.h>
 #include <sys/wait.h>
 #include <termios.h>
 #include <unistd.h>
@@ -29,14 +32,23 @@ static void wait_for_foreground(int tty)
         tcsetattr(tty, TCSANOW, &same);
 }
 
+static void note_settings()
+{
+    tcgetattr(terminal, &settings);
+    settings.c_lflag &= ~FLUSHO; /* ^O is for what is printed just now */
+}
+
 void start_jobs()
 {
     interactive = true;
     terminal = fcntl(0, F_DUPFD_CLOEXEC, 10);
 
     wait_for_foreground(terminal);
-    tcgetattr(terminal, &settings);
+    note_settings();
     starting_group = getpgrp();
+    const pid_t owner = tcgetpgrp(terminal);
+    if (owner != -1 && owner != starting_group)
+        errx(1, "somebody else has the terminal");
     for (int s : terminal_signals)
         signal(s, SIG_IGN);
 
@@ -44,14 +56,28 @@ void start_jobs()
     struct sigaction action = {};
     action.sa_handler = [](int) { interrupted = true; };
     sigaction(SIGINT, &action, nullptr);
+    action.sa_handler = [](int) {};
+    sigaction(SIGALRM, &action, nullptr);
 
     setpgid(0, 0);
     tcsetpgrp(terminal, getpgrp());
 }
 
+bool regain_terminal()
+{
+    if (tcgetpgrp(terminal) == getpgrp())
+        return false;
+    signal(SIGTTOU, SIG_DFL);
+    wait_for_foreground(terminal);
+    signal(SIGTTOU, SIG_IGN);
+    if (tcgetsid(terminal) == shell_pid)
+        tcsetpgrp(terminal, getpgrp());
+    return tcgetpgrp(terminal) == getpgrp();
+}
+
 void end_jobs()
 {
-    if (interactive)
+    if (interactive && tcgetpgrp(terminal) == getpgrp())
         tcsetpgrp(terminal, starting_group);
 }
 
@@ -246,8 +272,59 @@ static void take_terminal_from(pid_t shell, bool stopped)
     close(tty);
 }
 
+/* Whether ^C would reach anybody. */
+static bool foreground_lives()
+{
+    enum { stopped = 4, dead = 6 };
+    kproc2 members[4]; /* with more, one will live */
+    std::size_t size = sizeof(members);
+    const pid_t group = tcgetpgrp(terminal);
+    const int path[] = {CTL_KERN, KERN_PROC2,     KERN_PROC_PGRP,
+                        group,    sizeof(kproc2), std::size(members)};
+
+    if (group == -1)
+        return false;
+    if (sysctl(path, std::size(path), members, &size, nullptr, 0) != 0)
+        return true;
+    for (std::size_t i = 0; i < size / sizeof(kproc2); i++)
+        if (members[i].kp_stat < stopped || members[i].kp_stat > dead)
+            return true;
+    return false;
+}
+
+static void set_watch(bool on)
+{
+    const itimerval each_second = {{on, 0}, {on, 0}};
+    setitimer(ITIMER_REAL, &each_second, nullptr);
+}
+
+static int silent_seconds;
+
+void lend_terminal()
+{
+    silent_seconds = 0;
+    if (interactive)
+        set_watch(true);
+}
+
+bool terminal_is_lost()
+{
+    if (interactive)
+        silent_seconds = foreground_lives() ? 0 : silent_seconds + 1;
+    return silent_seconds == 2;
+}
+
+void take_terminal()
+{
+    if (!interactive)
+        return;
+    set_watch(false);
+    tcsetpgrp(terminal, getpgrp());
+}
+
 int wait_for(job *j)
 {
+    lend_terminal();
     while (j->live != 0 && !j->stopped) {
         int status;
         const pid_t child = waitpid(-1, &status, WUNTRACED);
@@ -261,15 +338,20 @@ int wait_for(job *j)
             j->live = 0;
         } else if (interrupted) {
             break;
+        } else if (terminal_is_lost()) {
+            kill(-j->group, SIGSTOP);
         }
     }
     if (interactive) {
-        tcsetpgrp(terminal, getpgrp());
+        const pid_t front = tcgetpgrp(terminal);
+        if (front != getpgrp())
+            j->front = front;
+        take_terminal();
         /* A program that did not end by itself may have left the terminal without echo, or ^C. */
         if (j->signal != 0)
             tcsetattr(terminal, TCSANOW, &settings);
         else if (j->status == 0)
-            tcgetattr(terminal, &settings);
+            note_settings();
     }
     if (j->listener != 0)
         dismiss_listener(j);
@@ -329,9 +411,16 @@ job *find_job(const char *name)
 int continue_job(job *j, bool foreground)
 {
     print_job(j, foreground ? "continues" : "continues in the background");
-    if (foreground)
-        tcsetpgrp(terminal, j->group);
     j->stopped = false;
+    if (foreground) {
+        if (tcsetpgrp(terminal, j->front) != 0)
+            tcsetpgrp(terminal, j->group);
+        for (pid_t member : j->members)
+            if (member != 0)
+                kill(member, SIGCONT);
+        if (j->front > 0)
+            kill(-j->front, SIGCONT);
+    }
     kill(-j->group, SIGCONT);
     return foreground ? wait_for(j) : 0;
 }

@@ -68,6 +68,7 @@ struct job {
     job *next;
     int number;
     pid_t group;    /* 0: the shell's own */
+    pid_t front;    /* the group that had the terminal last: a shell in the job has its own */
     pid_t listener; /* 0: none; see jobs.cc */
     int live;       /* processes that have not ended */
     bool stopped;
@@ -82,6 +83,19 @@ struct job {
 extern bool interactive;
 
 void start_jobs();
+/*
+ * After a read that failed: whether somebody else had the terminal, and it has come back. The shell
+ * stops until then; but the first one of a session takes it, since nobody could continue that one.
+ */
+bool regain_terminal();
+/*
+ * While others have the terminal, each second a signal interrupts what the shell waits for, and it
+ * asks whether they still have it: shells among them, and their jobs, may have been killed or
+ * stopped in any order. When nobody has heard ^C for two seconds, the terminal is lost.
+ */
+void lend_terminal();
+bool terminal_is_lost();
+void take_terminal();
 void end_jobs();     /* the terminal goes back to whose it was */
 void become_child(); /* after a fork: jobs are the parent's */
 

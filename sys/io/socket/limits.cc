@@ -30,6 +30,14 @@ int sb_max_set(unsigned long maximum)
     return 0;
 }
 
+/* The system's own sockets serve all, whichever process happens to need one now. */
+static std::uint64_t limit_for(const socket *so)
+{
+    constexpr pid_t SYSTEM = 0;
+    return so->so_creatorpid == SYSTEM ? RLIM_INFINITY
+                                       : curproc()->p_limit->pl_rlimit[RLIMIT_SBSIZE].rlim_cur;
+}
+
 int sbreserve(sockbuf *sb, unsigned long size, socket *so)
 {
     KASSERT_TEXT(!so->so_pcb || solocked(so), "so->so_pcb == NULL || solocked(so)");
@@ -38,8 +46,7 @@ int sbreserve(sockbuf *sb, unsigned long size, socket *so)
     if (size == 0 || size > sb_max_adj)
         return 0;
 
-    const std::uint64_t limit = curproc()->p_limit->pl_rlimit[RLIMIT_SBSIZE].rlim_cur;
-    if (!chgsbsize(so->so_uinfo, &sb->sb_highwater, size, limit))
+    if (!chgsbsize(so->so_uinfo, &sb->sb_highwater, size, limit_for(so)))
         return 0;
     sb->sb_storagemax = min(size * 2, sb_max);
     sb->sb_lowwater = min(sb->sb_lowwater, sb->sb_highwater);

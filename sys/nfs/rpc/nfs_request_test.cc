@@ -1,5 +1,6 @@
 /* Calls to a server that loses, delays and confuses everything. */
 #include "kern/auth/cred.h"
+#include "kern/process/limits/limits.h"
 #include "kern/test/ktest.h"
 #include "kern/test/nfs_server.h"
 #include "kern/test/processes.h"
@@ -42,6 +43,21 @@ KTEST(nfs_calls_are_answered)
         }
         KCHECK_EQ(server.calls, 5);
     }
+}
+
+KTEST(a_process_that_may_have_no_buffers_connects_for_all)
+{
+    static constinit test_mount *needed = nullptr;
+    test_server server(SOCK_STREAM, answer_at_once);
+    served_mount mount(NFSMNT_VERS3 | NFSMNT_SOFTMNT, server);
+
+    needed = &mount;
+    run_process([] {
+        rlimit none = {};
+        std::uint32_t result;
+        KCHECK_EQ(dosetrlimit(curlwp, curproc(), RLIMIT_SBSIZE, &none), 0);
+        KCHECK_EQ(call(*needed, 0, &result), 0);
+    });
 }
 
 /* What a server says that does not do what it is asked. */

@@ -117,7 +117,7 @@ int ffs_settle(vnode *); /* all that was written and logged for a file survives 
  * what others had there. A journal keeps the order by itself.
  */
 int ffs_settle_data(vnode *);
-/* Only then. False: the disk has the record already, but for its times. */
+/* False: the disk has the inode's record already, but for its times, so that data need no flush. */
 bool ffs_names_more_than_disk(const inode *);
 
 /* Free blocks that the disk is told of, in runs. */
