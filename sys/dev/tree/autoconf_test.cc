@@ -293,12 +293,18 @@ static constinit int detaches = 0;
 
 KTEST(a_device_is_detached_once)
 {
+    static constexpr int third[] = {3};
+    static constinit cfdata entries[] = {
+        {"tcard", "tcard", 7, FSTATE_NOTFOUND, third, 0, &in_slot}, /* free again before the rest */
+        {},
+    };
     static constinit device *card = nullptr;
     static constinit int results[3] = {};
     drivers_present drivers;
     device *bus = new_bus();
 
-    card = plug(bus, 0);
+    KCHECK_EQ(config_cfdata_attach(entries, false), 0);
+    card = plug(bus, 3);
     detaches = 0;
     on_detach = [](device *, int) {
         detaches++;
@@ -321,13 +327,14 @@ KTEST(a_device_is_detached_once)
         /* Whoever asks for the device meanwhile waits for the end, and gets none. */
         kpause("test", false, 1, nullptr);
         KCHECK_EQ(detaches, 1);
-        KCHECK_EQ(device_lookup_acquire(&card_cd, 2), nullptr);
+        KCHECK_EQ(device_lookup_acquire(&card_cd, 7), nullptr);
     }
     KCHECK_EQ(detaches, 1);
     KCHECK_EQ(results[0], 0);
     KCHECK_EQ(results[1], ENOENT);
     KCHECK_EQ(results[2], ENOENT);
     on_detach = nullptr;
+    KCHECK_EQ(config_cfdata_detach(entries), 0);
     KCHECK_EQ(config_detach(bus, DETACH_QUIET), 0);
 }
 

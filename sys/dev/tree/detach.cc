@@ -86,6 +86,10 @@ static void release_entries(const device *dev)
 /* What a detach does once its turn has come. */
 static int detach_in_turn(device *dev, int flags)
 {
+    if (device_is_deleted(dev)) {
+        printf("%s: %s is already detached\n", "config_detach", device_xname(dev));
+        return ENOENT;
+    }
     const cfdata *cf = dev->dv_cfdata;
     if (cf)
         KASSERTMSG_TEXT(cf->cf_fstate == FSTATE_FOUND || cf->cf_fstate == FSTATE_STAR,
@@ -93,10 +97,6 @@ static int detach_in_turn(device *dev, int flags)
                         "cf->cf_fstate == FSTATE_STAR",
                         "config_detach: %s: bad device fstate: %d", device_xname(dev),
                         cf->cf_fstate);
-    if (device_is_deleted(dev)) {
-        printf("%s: %s is already detached\n", "config_detach", device_xname(dev));
-        return ENOENT;
-    }
     int error = ask_driver(dev, flags);
     KASSERTMSG_TEXT(!dev->dv_detach_done, "!dev->dv_detach_done", "%s detached twice, error=%d",
                     device_xname(dev), error);

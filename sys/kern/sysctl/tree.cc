@@ -159,8 +159,11 @@ int sysctl_copyout(lwp *l, const void *from, user_ptr<void> to, std::size_t leng
     if (!l)
         return kcopy(from, to.pointer(), length);
     if (l->l_pflag & LP_SYSCTLLOCKED) {
-        const bool is_done = !ktrace_on && copyout_now(from, to, length) == 0;
-        return is_done ? 0 : answer_later(l->l_sysctl, from, to, length);
+        /* In their order: the next piece of a text begins on the end of the last one. */
+        sysctl_call *call = l->l_sysctl;
+        if (call->answers.empty() && !ktrace_on && copyout_now(from, to, length) == 0)
+            return 0;
+        return answer_later(call, from, to, length);
     }
     int error = copyout(from, to, length);
     trace_transfer(0, to, length, error);
@@ -379,6 +382,8 @@ int old_sysctl(const int *name, unsigned namelen, void *oldp, std::size_t *oldle
     sysctl_lock(newp != nullptr);
     int error = sysctl_dispatch(&request, nullptr);
     sysctl_unlock();
+    if (l)
+        l->l_sysctl = nullptr;
     const int late_error = finish_call(&call);
     if (!error)
         error = late_error;

@@ -99,8 +99,10 @@ int nfs_write(vop_write_args *ap)
         if (int error = nfs_flushstalebuf(vp, ap->a_cred, curlwp, NFS_FLUSHSTALEBUF_MYWRITE))
             return error;
         uio->uio_offset = off_t(np->n_size);
-        if (int error = enforce_rlimit_fsize(vp, uio, 0))
-            return error;
+        /* What the system itself writes down has no limit. */
+        if (uio->uio_vmspace != &vmspace0)
+            if (int error = enforce_rlimit_fsize(vp, uio, 0))
+                return error;
     }
     if (uio->uio_offset < 0)
         return EINVAL;

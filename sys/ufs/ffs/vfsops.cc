@@ -491,11 +491,14 @@ int ffs_mount_device(mount *mp, vnode *devvp)
 int ffs_become_read_only(mount *mp)
 {
     ufsmount *ump = VFSTOUFS(mp);
-    const int flags = WRITECLOSE | (mp->mnt_flag & MNT_FORCE ? int{FORCECLOSE} : 0);
+    const bool forced = mp->mnt_flag & MNT_FORCE;
     ffs_discard_finish(ump); /* which changes the groups */
-    int error = ffs_flushfiles(mp, flags);
+    /* Of what stays in memory, vflush() writes regular files only, and nobody can do it later. */
+    int error = ffs_sync(mp, MNT_WAIT, FSCRED);
+    if (error == 0 || forced)
+        error = ffs_flushfiles(mp, WRITECLOSE | (forced ? int{FORCECLOSE} : 0));
     if (error == 0)
-        error = ffs_end_changes(mp, mp->mnt_flag & MNT_FORCE);
+        error = ffs_end_changes(mp, forced);
     if (error) {
         begin_discarding(ump);
         return error;

@@ -232,6 +232,7 @@ int directory_scan::find_marked(const directory_index &index, std::int32_t end)
         if (!index.marks[at / UFS_DIRBLKSIZ].have(hash))
             continue;
         bp_.release();
+        preempt_point(); /* somebody may have chosen names that have the same marks */
         error = run(at, at + UFS_DIRBLKSIZ);
     }
     return error;

@@ -23,9 +23,12 @@ static constexpr int syncer_last = syncer_maxdelay + 2;
 
 using syncer_slot = tailq<vnode_impl, &vnode_impl::vi_synclist>;
 
+/* Each has a wheel and a thread: whoever waits for a silent server keeps nothing from the disks. */
+enum syncer_kind : int { ON_DISKS, ON_SERVERS, SYNCER_KINDS };
+
 static constinit kmutex syncer_data_lock = {}; /* after a vnode's interlock */
-static constinit syncer_slot syncer_workitem_pending[syncer_last] = {};
-static constinit int syncer_delayno = 0; /* the slot whose turn is next */
+static constinit syncer_slot syncer_workitem_pending[SYNCER_KINDS * syncer_last] = {};
+static constinit int syncer_delayno[SYNCER_KINDS] = {}; /* the slot whose turn is next */
 
 void vntblinit()
 {
@@ -57,9 +60,21 @@ void vntblinit()
     vfs_vnode_sysinit();
 }
 
-static int slot_after(std::int64_t delay)
+static syncer_kind kind_of(const mount *mp)
 {
-    return (syncer_delayno + int(clamp<std::int64_t>(delay, 0, syncer_maxdelay - 2))) % syncer_last;
+    return mp->mnt_flag & MNT_LOCAL ? ON_DISKS : ON_SERVERS;
+}
+
+/* The device of a disk may have its name on a server. */
+static syncer_kind kind_of(const vnode *vp)
+{
+    return vp->v_type == VBLK || vp->v_type == VCHR ? ON_DISKS : kind_of(vp->v_mount);
+}
+
+static int slot_after(syncer_kind kind, std::int64_t delay)
+{
+    const auto wait = int(clamp<std::int64_t>(delay, 0, syncer_maxdelay - 2));
+    return (syncer_delayno[kind] + wait) % syncer_last;
 }
 
 static void add(vnode_impl *vip, std::int64_t delay)
@@ -71,7 +86,8 @@ static void add(vnode_impl *vip, std::int64_t delay)
         KASSERT(mutex_owned(vip->v_interlock));
         vip->v_iflag |= VI_ONWORKLST;
     }
-    vip->vi_synclist_slot = slot_after(delay);
+    const syncer_kind kind = kind_of(vip);
+    vip->vi_synclist_slot = kind * syncer_last + slot_after(kind, delay);
     syncer_workitem_pending[vip->vi_synclist_slot].push_back(vip);
 }
 
@@ -127,13 +143,14 @@ void vfs_syncer_remove_from_worklist(mount *mp)
     mp->mnt_iflag &= ~IMNT_ONWORKLIST;
 }
 
-static void sync_mounts()
+static void sync_mounts(syncer_kind kind)
 {
     mount_walk walk;
     while (mount *mp = walk.trynext()) {
-        if (!(mp->mnt_iflag & IMNT_ONWORKLIST) || mp->mnt_synclist_slot != syncer_delayno)
+        if (!(mp->mnt_iflag & IMNT_ONWORKLIST) || kind_of(mp) != kind ||
+            mp->mnt_synclist_slot != syncer_delayno[kind])
             continue;
-        mp->mnt_synclist_slot = slot_after(mount_delay(mp));
+        mp->mnt_synclist_slot = slot_after(kind, mount_delay(mp));
         VFS_SYNC(mp, MNT_LAZY, curlwp->l_cred);
     }
 }
@@ -155,15 +172,15 @@ static bool sync_vnode(vnode *vp) REQUIRES(syncer_data_lock)
     return locked;
 }
 
-void sched_sync(void *)
+[[noreturn]] static void turn_wheel(syncer_kind kind)
 {
     for (;;) {
         const time_t began = time_second;
-        sync_mounts();
+        sync_mounts(kind);
 
         mutex_guard guard(syncer_data_lock);
-        syncer_slot &slot = syncer_workitem_pending[syncer_delayno];
-        syncer_delayno = (syncer_delayno + 1) % syncer_last;
+        syncer_slot &slot = syncer_workitem_pending[kind * syncer_last + syncer_delayno[kind]];
+        syncer_delayno[kind] = (syncer_delayno[kind] + 1) % syncer_last;
         while (vnode_impl *vip = slot.first()) {
             const bool synced = sync_vnode(vip);
             if (slot.first() == vip)
@@ -172,4 +189,14 @@ void sched_sync(void *)
         if (time_second == began)
             kpause("syncer", false, hz, &syncer_data_lock);
     }
+}
+
+void sched_sync(void *)
+{
+    turn_wheel(ON_DISKS);
+}
+
+void sched_sync_served(void *)
+{
+    turn_wheel(ON_SERVERS);
 }

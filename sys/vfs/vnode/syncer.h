@@ -7,7 +7,8 @@
 #include "vfs/vnode/vnode.h"
 
 extern "C" {
-[[noreturn]] void sched_sync(void *); /* its thread */
+[[noreturn]] void sched_sync(void *);        /* its thread */
+[[noreturn]] void sched_sync_served(void *); /* and another one for the files of servers */
 
 extern std::int64_t syncdelay; /* in seconds: files that were written once, whole file systems */
 extern std::int64_t filedelay;

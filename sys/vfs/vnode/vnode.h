@@ -250,8 +250,8 @@ int vn_bdev_open(dev_t, vnode **, lwp *);
 int vn_bdev_openpath(pathbuf *, vnode **, lwp *);
 int bdevvp(dev_t, vnode **); /* a vnode for a device that no node names */
 int cdevvp(dev_t, vnode **);
-/* A driver gives up these minor numbers: revokes every vnode of them. Nobody is in it afterwards.
- */
+/* A driver gives up these minor numbers: revokes every vnode of them, and waits for whoever is
+ * closing one. */
 void vdevgone(int major, int first, int last, vtype);
 int vn_fifo_bypass(void *arguments);
 

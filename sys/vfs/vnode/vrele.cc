@@ -529,7 +529,9 @@ static void drain_recycle(vnode_impl *vip) REQUIRES(vdrain_lock)
     if (vrefcnt(vip) > 0 || !mutex_tryenter(vip->v_interlock))
         return;
     mount *mp = vip->v_mount;
-    if (vrefcnt(vip) > 0 || vip->vi_state != VS_LOADED || fstrans_start_nowait(mp) != 0) {
+    /* What a server has still to get is not waited for here: the syncer sends it. */
+    const bool owed = vip->v_iflag & VI_ONWORKLST && !(mp->mnt_flag & MNT_LOCAL);
+    if (owed || vrefcnt(vip) > 0 || vip->vi_state != VS_LOADED || fstrans_start_nowait(mp) != 0) {
         mutex_exit(vip->v_interlock);
         return;
     }

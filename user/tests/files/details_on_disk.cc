@@ -247,6 +247,25 @@ static void tell_disk_what_is_free()
     update_mount(0);
 }
 
+/* What nobody has waited for is on the disk before nobody may write there any more. */
+static int end_writing()
+{
+    CHECK(mkdir("dir", 0755) == 0 && symlink("text", "dir/link") == 0);
+    CHECK(mkfifo("dir/fifo", 0600) == 0 && chmod("dir", 0711) == 0);
+    update_mount(MNT_RDONLY);
+    return 0;
+}
+
+static int look_again()
+{
+    struct stat st;
+    CHECK((status("dir").st_mode & 07777) == 0711);
+    CHECK(lstat("dir/link", &st) == 0 && S_ISLNK(st.st_mode) &&
+          S_ISFIFO(status("dir/fifo").st_mode));
+    CHECK(unlink("dir/link") == 0 && unlink("dir/fifo") == 0 && rmdir("dir") == 0);
+    return 0;
+}
+
 static int use()
 {
     struct statvfs volume;
@@ -270,5 +289,7 @@ static int use()
 
 int main()
 {
-    return run_on_disk(use, 0, "../mnt"); /* whose name is /mnt all the same */
+    return run_on_disk(use, 0, "../mnt") || /* whose name is /mnt all the same */
+           run_on_disk(end_writing, MNT_ASYNC, "/mnt", false) ||
+           run_on_disk(look_again, 0, "/mnt", false);
 }

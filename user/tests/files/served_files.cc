@@ -2,6 +2,7 @@
  * What is different with files that lie on a server: they are removed while somebody has them open,
  * they are devices and FIFOs of this machine, and others change them.
  */
+#include "abi/acct.h"
 #include "children.h"
 #include "on_server.h"
 #include <dirent.h>
@@ -9,6 +10,7 @@
 #include <stdio.h>
 #include <sys/event.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/un.h>
 
 /* The names in a folder, and how many of them are hidden ones of removed files. */
@@ -191,6 +193,21 @@ static void watch_changes_of_others()
     CHECK(unlink("file") == 0 && unlink("link") == 0);
 }
 
+/* Whatever size a process may give to its own files. */
+static void record_how_a_process_ends()
+{
+    struct stat status;
+    fill("records", "");
+    CHECK(acct("records") == 0);
+    expect_success(in_child([] {
+        constexpr rlimit nothing = {};
+        CHECK(setrlimit(RLIMIT_FSIZE, &nothing) == 0);
+    }));
+    CHECK(acct(nullptr) == 0);
+    CHECK(stat("records", &status) == 0 && status.st_size == sizeof(acct_record));
+    CHECK(unlink("records") == 0);
+}
+
 /* More than fit into any cache of positions, and some go while the folder is read. */
 static void read_large_folder()
 {
@@ -254,6 +271,7 @@ static int use_files()
     set_attributes();
     see_changes_of_others();
     watch_changes_of_others();
+    record_how_a_process_ends();
     read_large_folder();
     return 0;
 }

@@ -200,15 +200,10 @@ static void spawn_waiting_children()
     unlink("fifo");
     CHECK(mkfifo("fifo", 0666) == 0);
     CHECK(setuid(8) == 0);
-    pid_t parent = 0;
     for (int i = 0; i < 20; i++)
-        parent = in_child([&actions] {
+        in_child([&actions] {
             posix_spawn(nullptr, self, &actions, nullptr, do_nothing, no_environment);
         });
-    sleep_milliseconds(100);
-    kill(parent, SIGKILL);
-    if (!ends(parent, 1000))
-        write(helpers[1], "", 1);
     pause();
 }
 

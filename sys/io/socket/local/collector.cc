@@ -19,6 +19,8 @@
 #include "kern/time/clock/ticks.h"
 #include "libc/gen/rb_tree.h"
 #include "machine/atomic.h"
+#include "vfs/mount/mount.h"
+#include "vfs/vnode/vnode.h"
 
 namespace
 {
@@ -51,10 +53,14 @@ struct collection {
 
 constinit int unp_defer = 0;
 
-/* These three under `filelist_lock`. */
+/* The rest under `filelist_lock`. */
 static constinit file *unp_thread_discard = nullptr;
 static constinit kcondvar unp_thread_cv = {};
 static constinit volatile bool unp_thread_idle = false; /* nothing is in a message */
+
+/* Closed by a thread of their own: a server may be silent, and a device slow. */
+static constinit file *unp_slow_discard = nullptr;
+static constinit kcondvar unp_slow_cv = {};
 
 static socket *socket_of(const file *fp)
 {
@@ -206,14 +212,24 @@ static void collect_rings()
         kmem_free_array(c.suspects, c.room);
 }
 
+static bool may_be_slow(const file *fp)
+{
+    if (fp->f_type != DTYPE_VNODE)
+        return false;
+    const auto *vp = static_cast<const vnode *>(fp->f_data);
+    return vp->v_type == VCHR || !(vp->v_mount->mnt_flag & MNT_LOCAL);
+}
+
 void unp_discard_later(file *fp)
 {
+    const bool slow = may_be_slow(fp);
     mutex_guard guard(filelist_lock);
     if (fp->f_unpcount++ > 0)
         return;
-    fp->f_unplist = unp_thread_discard;
-    unp_thread_discard = fp;
-    cv_signal(&unp_thread_cv);
+    file *&list = slow ? unp_slow_discard : unp_thread_discard;
+    fp->f_unplist = list;
+    list = fp;
+    cv_signal(slow ? &unp_slow_cv : &unp_thread_cv);
 }
 
 /* Nothing may keep this thread for long: the close of a socket does not linger. */
@@ -229,10 +245,10 @@ static void discard(file *fp)
 }
 
 /* With the list locked before and after. */
-static void close_discarded() REQUIRES(filelist_lock)
+static void close_discarded(file *&list) REQUIRES(filelist_lock)
 {
-    while (file *fp = unp_thread_discard) {
-        unp_thread_discard = fp->f_unplist;
+    while (file *fp = list) {
+        list = fp->f_unplist;
         fp->f_unplist = nullptr;
         const unsigned count = fp->f_unpcount;
         fp->f_unpcount = 0;
@@ -270,17 +286,33 @@ static void unp_thread(void *)
     for (;;) {
         if (!unp_thread_discard)
             wait_for_work();
-        close_discarded();
+        close_discarded(unp_thread_discard);
         mutex_exit(&filelist_lock);
         collect_rings();
         mutex_enter(&filelist_lock);
     }
 }
 
+static void unp_slow_thread(void *)
+{
+    mutex_enter(&filelist_lock);
+    for (;;) {
+        while (!unp_slow_discard)
+            cv_wait(&unp_slow_cv, &filelist_lock);
+        close_discarded(unp_slow_discard);
+    }
+}
+
+static void start(void (*function)(void *), kcondvar *work, const char *name)
+{
+    cv_init(work, name);
+    if (int error =
+            kthread_create({.function = function, .flags = KTHREAD_MPSAFE}, nullptr, "%s", name))
+        panic("uipc_init %d", error);
+}
+
 void unp_start_collector()
 {
-    cv_init(&unp_thread_cv, "unpgc");
-    if (int error =
-            kthread_create({.function = unp_thread, .flags = KTHREAD_MPSAFE}, nullptr, "unpgc"))
-        panic("uipc_init %d", error);
+    start(unp_thread, &unp_thread_cv, "unpgc");
+    start(unp_slow_thread, &unp_slow_cv, "unpclose");
 }

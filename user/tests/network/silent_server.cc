@@ -1,0 +1,98 @@
+/*
+ * A file server that has still to get some data says nothing. Disks and descriptors are seen to as
+ * ever.
+ */
+#include "on_server.h"
+#include "settings.h"
+#include "sockets/rights.h"
+#include <fcntl.h>
+#include <initializer_list>
+#include <sys/mman.h>
+
+static constexpr char mark[] = "this has to be on the disk by and by";
+
+static int file_with_mark(const char *path)
+{
+    const int fd = open(path, O_RDWR | O_CREAT | O_TRUNC, 0644);
+    CHECK(write(fd, mark, sizeof(mark)) == sizeof(mark));
+    return fd;
+}
+
+static bool is_on_disk()
+{
+    static char sectors[65536];
+    const int disk = open("/dev/rsd0c", O_RDONLY);
+    bool found = false;
+    for (int size; !found && (size = read(disk, sectors, sizeof(sectors))) > 0;)
+        for (int at = 0; at < size; at += 512)
+            found |= memcmp(sectors + at, mark, sizeof(mark)) == 0;
+    close(disk);
+    return found;
+}
+
+/* Nobody uses it any more, but it has not been written back. */
+static void leave_changed_file()
+{
+    const int fd = open("mapped", O_RDWR | O_CREAT, 0644);
+    CHECK(ftruncate(fd, 1) == 0);
+    void *memory = mmap(nullptr, 1, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
+    close(fd);
+    *static_cast<char *>(memory) = 'x';
+    CHECK(munmap(memory, 1) == 0);
+}
+
+/* Close a descriptor by way of a message that nobody reads. */
+static void lose(int fd)
+{
+    int ends[2];
+    CHECK(socketpair(AF_LOCAL, SOCK_STREAM, 0, ends) == 0 && pass(ends[0], &fd, 1) == 1);
+    for (const int end : {fd, ends[0], ends[1]})
+        close(end);
+}
+
+static bool pipe_ends()
+{
+    int ends[2];
+    CHECK(pipe(ends) == 0);
+    lose(ends[1]);
+    pollfd input = {ends[0], POLLIN, 0};
+    const bool ended = poll(&input, 1, 10000) == 1;
+    close(ends[0]);
+    return ended;
+}
+
+static int use_both()
+{
+    mkdir("/disk", 0755);
+    mknod("/dev/sd0a", S_IFBLK | 0600, 8 << 8);
+    mknod("/dev/rsd0c", S_IFCHR | 0600, 8 << 8 | 2);
+    ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
+    CHECK(mount("ffs", "/disk", 0, &args, sizeof(args)) == 0);
+
+    const int served = file_with_mark("file"), lost = file_with_mark("lost");
+    leave_changed_file();
+    command("loss 1");
+    poll(nullptr, 0, 40000); /* by now somebody waits for the server */
+    const int local = file_with_mark("/disk/file");
+    CHECK(!is_on_disk());
+    poll(nullptr, 0, 70000);
+    CHECK(is_on_disk());
+    /* As few files as possible stay in memory, and then as many as before. */
+    const int most = setting("kern.maxvnodes");
+    change_setting("kern.maxvnodes", 1);
+    CHECK(change_setting("kern.maxvnodes", most) == 0);
+    lose(lost);
+    CHECK(pipe_ends());
+    command("loss 0");
+
+    close(served);
+    close(local);
+    CHECK(unlink("file") == 0 && unlink("mapped") == 0 && unlink("lost") == 0 &&
+          unlink("/disk/file") == 0 && unmount("/disk", 0) == 0);
+    return failed_checks;
+}
+
+int main()
+{
+    return run_on_server(use_both);
+}
