@@ -38,6 +38,12 @@ inline pid_t tcgetpgrp(int fd)
     return ioctl(fd, TIOCGPGRP, &group) == 0 ? group : -1;
 }
 
+inline pid_t tcgetsid(int fd)
+{
+    int session;
+    return ioctl(fd, TIOCGSID, &session) == 0 ? session : -1;
+}
+
 inline int tcsetpgrp(int fd, pid_t group)
 {
     return ioctl(fd, TIOCSPGRP, &group);

@@ -26,6 +26,7 @@ static void open_console()
 {
     for (int fd = 0; fd <= 2; fd++)
         close(fd);
+    revoke("/dev/console"); /* who opened it by this name would get some of what is typed */
     if (open("/dev/constty", O_RDWR | O_NOCTTY) == 0 ||
         open("/dev/console", O_RDWR | O_NOCTTY) == 0) {
         dup(0);

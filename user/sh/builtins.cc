@@ -36,7 +36,7 @@ static int number_or(const char *text, int usual)
 static int leave_shell(int, char **words)
 {
     fflush(stdout);
-    end_jobs();
+    leave_terminal();
     exit(number_or(words[1], last_status) & 0xff);
 }
 

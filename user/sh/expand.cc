@@ -158,8 +158,12 @@ void expansion::substitute(const char *commands, bool quoted)
     close(ends[1]);
     growing<char> output;
     char buffer[512];
+    lend_terminal();
     for (ssize_t count; (count = read(ends[0], buffer, sizeof(buffer))) != 0;) {
-        if (count < 0 && errno != EINTR)
+        if (count < 0 && errno == EINTR && terminal_is_lost())
+            interrupted = true;
+        /* After ^C, there may be processes that still have the pipe. */
+        if (interrupted || (count < 0 && errno != EINTR))
             break;
         for (ssize_t i = 0; i < count; i++)
             if (buffer[i] != '\0')
@@ -167,8 +171,10 @@ void expansion::substitute(const char *commands, bool quoted)
     }
     close(ends[0]);
     int status = 0;
-    while (child != -1 && waitpid(child, &status, 0) == -1 && errno == EINTR)
-        ;
+    while (child != -1 && !interrupted && waitpid(child, &status, 0) == -1 && errno == EINTR)
+        if (terminal_is_lost())
+            interrupted = true;
+    take_terminal();
     substituted_status = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
 
     while (output.count() != 0 && output[output.count() - 1] == '\n')

@@ -2,65 +2,18 @@
 #include <array>
 #include <err.h>
 #include <errno.h>
-#include <fcntl.h>
 #include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <sys/wait.h>
-#include <termios.h>
 #include <unistd.h>
 
 job *jobs;
 pid_t last_background;
-bool interactive;
-
-static int terminal;         /* while interactive */
-static termios settings;     /* of the terminal, for who types at the prompt */
-static pid_t starting_group; /* to which it belonged before */
-
-/* What ^C, ^\ and ^Z send is for jobs; the last two come when a job of the background prints. */
-static constexpr int terminal_signals[] = {SIGINT, SIGQUIT, SIGTSTP, SIGTTIN, SIGTTOU};
-
-/* A process of the background that wants to change the terminal, if only to what it is, stops. */
-static void wait_for_foreground(int tty)
-{
-    termios same;
-    if (tcgetattr(tty, &same) == 0)
-        tcsetattr(tty, TCSANOW, &same);
-}
-
-void start_jobs()
-{
-    interactive = true;
-    terminal = fcntl(0, F_DUPFD_CLOEXEC, 10);
-
-    wait_for_foreground(terminal);
-    tcgetattr(terminal, &settings);
-    starting_group = getpgrp();
-    for (int s : terminal_signals)
-        signal(s, SIG_IGN);
-
-    /* A read at the prompt ends. */
-    struct sigaction action = {};
-    action.sa_handler = [](int) { interrupted = true; };
-    sigaction(SIGINT, &action, nullptr);
-
-    setpgid(0, 0);
-    tcsetpgrp(terminal, getpgrp());
-}
-
-void end_jobs()
-{
-    if (interactive)
-        tcsetpgrp(terminal, starting_group);
-}
 
 void become_child()
 {
-    if (interactive)
-        for (int s : terminal_signals)
-            signal(s, SIG_DFL);
-    interactive = false;
+    forget_terminal();
     jobs = nullptr;
 
     /* A ^C that the shell got instead. */
@@ -173,7 +126,7 @@ bool fork_into(job *j, bool foreground)
             j->group = child != 0 ? child : getpid();
         setpgid(child, j->group);
         if (foreground)
-            tcsetpgrp(terminal, j->group);
+            give_terminal(j->group);
     }
     if (child == 0) {
         const bool ignores = !interactive && !foreground;
@@ -225,29 +178,9 @@ const char *state_of(const job *j)
     return j->signal != 0 ? strsignal(j->signal) : "done";
 }
 
-/*
- * A shell without jobs may have started one that has: the terminal belongs to that one's group.
- * When the other is killed, the terminal comes back here. When it stops, everything that was
- * started together stops with it, as at ^Z, and is continued together, too.
- */
-static void take_terminal_from(pid_t shell, bool stopped)
-{
-    const int tty = open("/dev/tty", O_RDWR | O_CLOEXEC);
-    const pid_t owner = tcgetpgrp(tty); /* -1: a group that has ended */
-
-    if (owner == (stopped ? shell : -1))
-        tcsetpgrp(tty, getpgrp());
-    if (owner == shell) {
-        kill(0, SIGTSTP);
-        wait_for_foreground(tty);
-        tcsetpgrp(tty, shell);
-        kill(-shell, SIGCONT);
-    }
-    close(tty);
-}
-
 int wait_for(job *j)
 {
+    lend_terminal();
     while (j->live != 0 && !j->stopped) {
         int status;
         const pid_t child = waitpid(-1, &status, WUNTRACED);
@@ -261,16 +194,18 @@ int wait_for(job *j)
             j->live = 0;
         } else if (interrupted) {
             break;
+        } else if (terminal_is_lost()) {
+            kill(-j->group, SIGSTOP);
         }
     }
-    if (interactive) {
-        tcsetpgrp(terminal, getpgrp());
-        /* A program that did not end by itself may have left the terminal without echo, or ^C. */
-        if (j->signal != 0)
-            tcsetattr(terminal, TCSANOW, &settings);
-        else if (j->status == 0)
-            tcgetattr(terminal, &settings);
-    }
+    const pid_t front = take_terminal();
+    if (front != getpgrp())
+        j->front = front;
+    /* A program that did not end by itself may have left the terminal without echo, or ^C. */
+    if (j->signal != 0)
+        restore_settings();
+    else if (j->status == 0)
+        note_settings();
     if (j->listener != 0)
         dismiss_listener(j);
     if (j->live != 0 && !j->stopped)
@@ -329,9 +264,16 @@ job *find_job(const char *name)
 int continue_job(job *j, bool foreground)
 {
     print_job(j, foreground ? "continues" : "continues in the background");
-    if (foreground)
-        tcsetpgrp(terminal, j->group);
     j->stopped = false;
+    if (foreground) {
+        if (!give_terminal(j->front))
+            give_terminal(j->group);
+        for (pid_t member : j->members)
+            if (member != 0)
+                kill(member, SIGCONT);
+        if (j->front > 0)
+            kill(-j->front, SIGCONT);
+    }
     kill(-j->group, SIGCONT);
     return foreground ? wait_for(j) : 0;
 }

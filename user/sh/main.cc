@@ -51,10 +51,10 @@ int main(int count, char **words)
         source in(0, true, false);
         return run_all(in);
     }
-    start_jobs();
+    enter_terminal();
     source in(0, false, true); /* a terminal gives one line at a time */
     const int status = run_all(in);
-    end_jobs();
+    leave_terminal();
     fprintf(stderr, "\n");
     return status;
 }

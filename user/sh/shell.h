@@ -61,6 +61,42 @@ using builtin = int(int count, char **words);
 builtin *find_builtin(const char *name);
 builtin test;
 
+/* --- The terminal. --- */
+
+/* At a terminal, jobs have process groups of their own. */
+extern bool interactive;
+
+void enter_terminal();
+void leave_terminal();  /* it goes back to whose it was */
+void forget_terminal(); /* in a child */
+
+/*
+ * After a read that failed: whether somebody else had the terminal, and it has come back. The shell
+ * stops until then; but the first one of a session takes it, since nobody could continue that one.
+ */
+bool regain_terminal();
+
+/*
+ * While others have the terminal, each second a signal interrupts what the shell waits for, and it
+ * asks whether they still have it: shells among them, and their jobs, may have been killed or
+ * stopped in any order. When nobody has heard ^C for two seconds, the terminal is lost.
+ */
+void lend_terminal();
+bool terminal_is_lost();
+pid_t take_terminal(); /* gives the group that had it */
+bool give_terminal(pid_t group);
+
+/*
+ * A shell without jobs may have started one that has: the terminal belongs to that one's group.
+ * When the other is killed, the terminal comes back here. When it stops, everything that was
+ * started together stops with it, as at ^Z, and is continued together, too.
+ */
+void take_terminal_from(pid_t shell, bool stopped);
+
+/* How it is at the prompt. */
+void note_settings();
+void restore_settings();
+
 /* --- Jobs. --- */
 
 /* The processes of a pipeline. */
@@ -68,6 +104,7 @@ struct job {
     job *next;
     int number;
     pid_t group;    /* 0: the shell's own */
+    pid_t front;    /* the group that had the terminal last: a shell in the job has its own */
     pid_t listener; /* 0: none; see jobs.cc */
     int live;       /* processes that have not ended */
     bool stopped;
@@ -78,11 +115,6 @@ struct job {
     pid_t members[16];
 };
 
-/* At a terminal, jobs have process groups of their own. */
-extern bool interactive;
-
-void start_jobs();
-void end_jobs();     /* the terminal goes back to whose it was */
 void become_child(); /* after a fork: jobs are the parent's */
 
 job *new_job(const command *);

@@ -1,5 +1,6 @@
 #include "source.h"
 #include "shell.h"
+#include <errno.h>
 #include <stdio.h>
 #include <unistd.h>
 
@@ -7,9 +8,12 @@ bool source::fill()
 {
     if (fd_ == -1 || ended_)
         return false;
-    if (prompts_)
-        fprintf(stderr, in_command_ ? "> " : getuid() == 0 ? "# " : "$ ");
-    const ssize_t count = read(fd_, buffer_, step_);
+    ssize_t count;
+    do {
+        if (prompts_)
+            fprintf(stderr, in_command_ ? "> " : getuid() == 0 ? "# " : "$ ");
+        count = read(fd_, buffer_, step_);
+    } while (count == -1 && errno == EIO && prompts_ && regain_terminal());
     if (count <= 0) {
         ended_ = true;
         return false;

@@ -139,17 +139,18 @@ void execsigs(proc *p) HAS_IT_ALONE
 
     sigactsunshare(p);
     sigacts *ps = p->p_sigacts;
-    for (int sig = 1; sig < NSIG; sig++) {
-        struct sigaction &action = ps->sa_sigdesc[sig].sd_sigact;
-        if (sigismember(&p->p_sigctx.ps_sigcatch, sig)) {
-            action.sa_handler = nullptr;
-            if ((sigprop[sig] & SIGP_IGNORE) && sig != SIGCONT) {
-                sigaddset(&p->p_sigctx.ps_sigignore, sig);
-                sigaddset(&discarded, sig);
-            }
+    for (sigact_sigdesc &slot : ps->sa_sigdesc) {
+        sigemptyset(&slot.sd_sigact.sa_mask);
+        slot.sd_sigact.sa_flags = SA_RESTART;
+    }
+    sigset_t caught = p->p_sigctx.ps_sigcatch;
+    while (int sig = firstsig(&caught)) {
+        sigdelset(&caught, sig);
+        ps->sa_sigdesc[sig].sd_sigact.sa_handler = nullptr;
+        if ((sigprop[sig] & SIGP_IGNORE) && sig != SIGCONT) {
+            sigaddset(&p->p_sigctx.ps_sigignore, sig);
+            sigaddset(&discarded, sig);
         }
-        sigemptyset(&action.sa_mask);
-        action.sa_flags = SA_RESTART;
     }
 
     mutex_enter(p->p_lock);

@@ -537,6 +537,15 @@ static int bring_program_pages(user_ptr<void> buffer, vsize_t length, const char
     return error ? error : copyout(&ends[1], last, 1);
 }
 
+/* A page that comes busy, to be written to. Without memory for a copy it stays on loan. */
+static vm_page *end_loan(vm_page *pg)
+{
+    vm_page *own = nullptr;
+    if (pg->loan_count > 0 && !(pg->flags & PG_RELEASED))
+        own = uvm_loanbreak(pg);
+    return own ? own : pg;
+}
+
 /* Who reads a little will want what follows: that is cheap now. */
 static int bring_object_pages(uvm_object *uobj, voff_t offset, vsize_t length, bool write,
                               int advice)
@@ -549,9 +558,13 @@ static int bring_object_pages(uvm_object *uobj, voff_t offset, vsize_t length, b
     if (int error = get_pages(uobj, first, pages, npages, write, advice))
         return error;
     rw_write_guard guard(*uobj->vmobjlock);
-    for (int i = 0; i < npages; i++)
-        if (pages[i] && pages[i] != PGO_DONTCARE)
-            with_page_locked(pages[i], uvm_pageactivate);
+    for (int i = 0; i < npages; i++) {
+        if (!pages[i] || pages[i] == PGO_DONTCARE)
+            continue;
+        if (write)
+            pages[i] = end_loan(pages[i]);
+        with_page_locked(pages[i], uvm_pageactivate);
+    }
     uvm_page_unbusy(pages, npages);
     return 0;
 }
@@ -594,8 +607,8 @@ static bool fill_new_page(uvm_object *uobj, voff_t offset, user_ptr<void> buffer
 
 /*
  * Between the current process and an object, from page to page. Where a page is missing, whoever
- * has it is asked for it, without any lock. What only a mapping can do, as writing to a page on
- * loan, is left to a window.
+ * has it is asked for it, without any lock. What only a mapping can do, as writing to code that was
+ * run, is left to a window.
  */
 template <bool Write>
 static int move_directly(uvm_object *uobj, uio *uio, std::size_t rest, int advice, int flags)
@@ -613,13 +626,13 @@ static int move_directly(uvm_object *uobj, uio *uio, std::size_t rest, int advic
             error = bring_program_pages<Write>(uio->uio_iov->iov_base, piece, ends);
             break;
         case missing::object_page:
+            if (asked == uio->uio_offset) {
+                error = move_by_window(uobj, uio, piece, advice, flags);
+                break;
+            }
             if (Write && piece == PAGE_SIZE &&
                 fill_new_page(uobj, uio->uio_offset, uio->uio_iov->iov_base, advice)) {
                 uio_advance(uio, piece);
-                break;
-            }
-            if (asked == uio->uio_offset) {
-                error = move_by_window(uobj, uio, piece, advice, flags);
                 break;
             }
             asked = uio->uio_offset;

@@ -121,7 +121,7 @@ ENTRY(\name)
 END(\name)
     .endm
 
-    .set    ROUND_SHIFT, 10
+    .set    ROUND_SHIFT, 9
 
     copy_file_now copyin_file_now, copyin_now, $a0
     copy_file_now copyout_file_now, copyout_now, $a1

@@ -44,19 +44,23 @@ static void add_time(timeval *sum, const timeval &time)
 
 void ruadd(rusage *to, const rusage *more)
 {
-    static constexpr std::int32_t rusage::*counts[] = {
-        &rusage::ru_ixrss,  &rusage::ru_idrss,  &rusage::ru_isrss,    &rusage::ru_minflt,
-        &rusage::ru_majflt, &rusage::ru_nswap,  &rusage::ru_inblock,  &rusage::ru_oublock,
-        &rusage::ru_msgsnd, &rusage::ru_msgrcv, &rusage::ru_nsignals, &rusage::ru_nvcsw,
-        &rusage::ru_nivcsw,
-    };
-
     add_time(&to->ru_utime, more->ru_utime);
     add_time(&to->ru_stime, more->ru_stime);
     if (more->ru_maxrss > to->ru_maxrss)
         to->ru_maxrss = more->ru_maxrss;
-    for (auto count : counts)
-        to->*count += more->*count;
+    to->ru_ixrss += more->ru_ixrss;
+    to->ru_idrss += more->ru_idrss;
+    to->ru_isrss += more->ru_isrss;
+    to->ru_minflt += more->ru_minflt;
+    to->ru_majflt += more->ru_majflt;
+    to->ru_nswap += more->ru_nswap;
+    to->ru_inblock += more->ru_inblock;
+    to->ru_oublock += more->ru_oublock;
+    to->ru_msgsnd += more->ru_msgsnd;
+    to->ru_msgrcv += more->ru_msgrcv;
+    to->ru_nsignals += more->ru_nsignals;
+    to->ru_nvcsw += more->ru_nvcsw;
+    to->ru_nivcsw += more->ru_nivcsw;
 }
 
 void rulwps(proc *p, rusage *ru)
@@ -109,7 +113,8 @@ static std::uint64_t share_of(std::uint64_t time, std::uint64_t ticks, std::uint
 
 static timeval timeval_of_usage(std::uint64_t time)
 {
-    return {time_t(time / 1000000), suseconds_t(time % 1000000)};
+    const std::uint64_t seconds = time / 1000000; /* the rest without a second division */
+    return {time_t(seconds), suseconds_t(time - seconds * 1000000)};
 }
 
 /*

@@ -33,7 +33,8 @@ inline void bintime_sub(bintime *from, const bintime *less)
 /* So many steps of a clock that makes `rate` in a second. */
 inline bintime bintime_of(std::uint64_t steps, std::uint32_t rate)
 {
-    return {std::int64_t(steps / rate), ((steps % rate << 32) / rate) << 32};
+    const std::uint64_t seconds = steps / rate, rest = steps - seconds * rate;
+    return {std::int64_t(seconds), ((rest << 32) / rate) << 32};
 }
 
 inline timespec bintime2timespec(const bintime *bt)

@@ -1,0 +1,166 @@
+/* Who has the terminal, and in which state: the shell, or one of its jobs. */
+#include "abi/procinfo.h"
+#include "shell.h"
+#include <array>
+#include <err.h>
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/sysctl.h>
+#include <sys/time.h>
+#include <termios.h>
+#include <unistd.h>
+
+bool interactive;
+
+static int terminal;         /* while interactive */
+static termios settings;     /* of the terminal, for who types at the prompt */
+static pid_t starting_group; /* to which it belonged before */
+
+/* What ^C, ^\ and ^Z send is for jobs; the last two come when a job of the background prints. */
+static constexpr int terminal_signals[] = {SIGINT, SIGQUIT, SIGTSTP, SIGTTIN, SIGTTOU};
+
+/* A process of the background that wants to change the terminal, if only to what it is, stops. */
+static void wait_for_foreground(int tty)
+{
+    termios same;
+    if (tcgetattr(tty, &same) == 0)
+        tcsetattr(tty, TCSANOW, &same);
+}
+
+void note_settings()
+{
+    if (!interactive)
+        return;
+    tcgetattr(terminal, &settings);
+    settings.c_lflag &= ~FLUSHO; /* ^O is for what is printed just now */
+}
+
+void restore_settings()
+{
+    if (interactive)
+        tcsetattr(terminal, TCSANOW, &settings);
+}
+
+void enter_terminal()
+{
+    interactive = true;
+    terminal = fcntl(0, F_DUPFD_CLOEXEC, 10);
+
+    wait_for_foreground(terminal);
+    note_settings();
+    starting_group = getpgrp();
+    const pid_t owner = tcgetpgrp(terminal);
+    if (owner != -1 && owner != starting_group)
+        errx(1, "somebody else has the terminal");
+    for (int s : terminal_signals)
+        signal(s, SIG_IGN);
+
+    /* A read at the prompt ends. */
+    struct sigaction action = {};
+    action.sa_handler = [](int) { interrupted = true; };
+    sigaction(SIGINT, &action, nullptr);
+    action.sa_handler = [](int) {};
+    sigaction(SIGALRM, &action, nullptr);
+
+    setpgid(0, 0);
+    tcsetpgrp(terminal, getpgrp());
+}
+
+bool regain_terminal()
+{
+    if (tcgetpgrp(terminal) == getpgrp())
+        return false;
+    signal(SIGTTOU, SIG_DFL);
+    wait_for_foreground(terminal);
+    signal(SIGTTOU, SIG_IGN);
+    if (tcgetsid(terminal) == shell_pid)
+        tcsetpgrp(terminal, getpgrp());
+    return tcgetpgrp(terminal) == getpgrp();
+}
+
+bool give_terminal(pid_t group)
+{
+    return tcsetpgrp(terminal, group) == 0;
+}
+
+void forget_terminal()
+{
+    if (interactive)
+        for (int s : terminal_signals)
+            signal(s, SIG_DFL);
+    interactive = false;
+}
+
+void leave_terminal()
+{
+    if (interactive && tcgetpgrp(terminal) == getpgrp())
+        tcsetpgrp(terminal, starting_group);
+}
+
+void take_terminal_from(pid_t shell, bool stopped)
+{
+    const int tty = open("/dev/tty", O_RDWR | O_CLOEXEC);
+    const pid_t owner = tcgetpgrp(tty); /* -1: a group that has ended */
+
+    if (owner == (stopped ? shell : -1))
+        tcsetpgrp(tty, getpgrp());
+    if (owner == shell) {
+        kill(0, SIGTSTP);
+        wait_for_foreground(tty);
+        tcsetpgrp(tty, shell);
+        kill(-shell, SIGCONT);
+    }
+    close(tty);
+}
+
+/* Whether ^C would reach anybody. */
+static bool foreground_lives()
+{
+    enum { stopped = 4, dead = 6 };
+    kproc2 members[4]; /* with more, one will live */
+    std::size_t size = sizeof(members);
+    const pid_t group = tcgetpgrp(terminal);
+    const int path[] = {CTL_KERN, KERN_PROC2,     KERN_PROC_PGRP,
+                        group,    sizeof(kproc2), std::size(members)};
+
+    if (group == -1)
+        return false;
+    if (sysctl(path, std::size(path), members, &size, nullptr, 0) != 0)
+        return true;
+    for (std::size_t i = 0; i < size / sizeof(kproc2); i++)
+        if (members[i].kp_stat < stopped || members[i].kp_stat > dead)
+            return true;
+    return false;
+}
+
+static void set_watch(bool on)
+{
+    const itimerval each_second = {{on, 0}, {on, 0}};
+    setitimer(ITIMER_REAL, &each_second, nullptr);
+}
+
+static int silent_seconds;
+
+void lend_terminal()
+{
+    silent_seconds = 0;
+    if (interactive)
+        set_watch(true);
+}
+
+bool terminal_is_lost()
+{
+    if (interactive)
+        silent_seconds = foreground_lives() ? 0 : silent_seconds + 1;
+    return silent_seconds == 2;
+}
+
+pid_t take_terminal()
+{
+    if (!interactive)
+        return getpgrp();
+    const pid_t owner = tcgetpgrp(terminal);
+    set_watch(false);
+    give_terminal(getpgrp());
+    return owner;
+}
