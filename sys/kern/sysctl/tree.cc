@@ -11,6 +11,7 @@
 #include "kern/sysctl/syscalls.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/list.h"
+#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "uvm/map/map.h"
@@ -111,14 +112,14 @@ static int answer_later(sysctl_call *call, const void *from, user_ptr<void> to, 
     return 0;
 }
 
-/* Who cannot be told the old value changes nothing. */
-static bool can_be_answered(const lwp *l, vaddr_t place)
+/* Who cannot be told the old value changes nothing. Values that can be changed are short. */
+static bool can_be_answered(const lwp *l, vaddr_t place, std::size_t length)
 {
     vm_map *map = &l->l_proc->p_vmspace->vm_map_;
-    const vaddr_t start = trunc_page(place);
+    const vaddr_t end = round_page(place + min(length, std::size_t{PAGE_SIZE}));
 
     map_read_guard guard(map);
-    return uvm_map_checkprot(map, start, start + PAGE_SIZE, VM_PROT_WRITE);
+    return uvm_map_checkprot(map, trunc_page(place), end, VM_PROT_WRITE);
 }
 
 /* What the call has in the kernel is given back, the answers to the program. */
@@ -374,7 +375,7 @@ int old_sysctl(const int *name, unsigned namelen, void *oldp, std::size_t *oldle
 
     sysctl_call call = {.newp = request.newp, .newlen = newlen, .value = nullptr, .answers = {}};
     if (l) {
-        if (newp && oldp && length != 0 && !can_be_answered(l, request.oldp.address()))
+        if (newp && oldp && length != 0 && !can_be_answered(l, request.oldp.address(), length))
             return EFAULT;
         l->l_sysctl = &call;
         fetch_value(&call);

@@ -98,13 +98,15 @@ static void name_bad_addresses()
     }
 }
 
+/* Or one while only half of the old one can be told. */
 static void write_half_a_value()
 {
     const std::uint64_t first = 0x1122334455667788;
     std::uint64_t now = 0;
-    const auto *half = reinterpret_cast<void *>(STACK_TOP - 4);
+    auto *half = reinterpret_cast<void *>(STACK_TOP - 4);
     CHECK(create(CTLTYPE_QUAD | CTLFLAG_OWNDATA | CTLFLAG_READWRITE, &first, 8) == 0);
     CHECK(request(nullptr, 0, half, sizeof(now), CTL_VENDOR, OWN) == EFAULT);
+    CHECK(request(half, sizeof(now), &now, sizeof(now), CTL_VENDOR, OWN) == EFAULT);
     CHECK(read_own(&now, sizeof(now)) == 0 && now == first);
     CHECK(destroy() == 0);
 }
