@@ -696,6 +696,7 @@ static void end_delayed_write(buf *bp)
         return;
     }
     bp->b_error = 0;
+    bp->b_cflags &= ~BC_AGE; /* nobody can have its place yet */
     bp->b_oflags = (bp->b_oflags & ~BO_DONE) | BO_DELWRI;
     reassignbuf(bp, bp->b_vp);
 }
