@@ -685,7 +685,7 @@ static void release_invalid(buf *bp) REQUIRES(bufcache_lock)
  * files may have theirs in it, and who made them is not there to make them again. But if the disk
  * never takes them, the memory is needed.
  */
-static void end_delayed_write(buf *bp)
+static void end_delayed_write(buf *bp) REQUIRES(bufcache_lock)
 {
     constexpr int most_failures = 4;
     mutex_guard guard(*bp->b_objlock);
