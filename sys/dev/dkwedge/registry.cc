@@ -2,6 +2,7 @@
 #include "abi/errno.h"
 #include "dev/dkwedge/dkwedge.h"
 #include "dev/power/pmf.h"
+#include "dev/tree/deviter.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
@@ -354,12 +355,18 @@ static device *dkwedge_find(const char *name, const char *parent)
     return nullptr;
 }
 
+static int detach_wedge(const char *name, const char *parent, int flags)
+{
+    const all_devices walk; /* keeps the record, also when another thread is faster */
+    device *dev = dkwedge_find(name, parent);
+    return dev ? config_detach(dev, flags) : ESRCH;
+}
+
 int dkwedge_del(dkwedge_info *info)
 {
     info->devname[sizeof(info->devname) - 1] = '\0';
     info->parent[sizeof(info->parent) - 1] = '\0';
-    device *dev = dkwedge_find(info->devname, info->parent);
-    return dev ? config_detach(dev, 0) : ESRCH;
+    return detach_wedge(info->devname, info->parent, 0);
 }
 
 /* Detaching takes the parent's locks, so each wedge is remembered by name while they are free. */
@@ -378,8 +385,7 @@ static void delete_wedges(disk *parent, bool idle_only)
                 return;
             strlcpy(name, device_xname(sc->sc_dev), sizeof(name));
         }
-        if (device *dev = dkwedge_find(name, parent->dk_name))
-            config_detach(dev, idle_only ? DETACH_QUIET : DETACH_FORCE | DETACH_QUIET);
+        detach_wedge(name, parent->dk_name, idle_only ? DETACH_QUIET : DETACH_FORCE | DETACH_QUIET);
     }
 }
 

@@ -328,3 +328,37 @@ KTEST(a_slow_reader_does_not_hold_up_a_close)
     KCHECK_EQ(result, EWOULDBLOCK);
     KCHECK(reads <= 5);
 }
+
+/* A line that somebody stops after it has sent for long may go on, like one that begins. */
+KTEST(a_line_has_its_time_again_after_each_part)
+{
+    static constinit tty *tp;
+    static constinit bool ended;
+    pseudo_terminal pty;
+    test_threads threads;
+
+    tp = pty.terminal();
+    ended = false;
+    KCHECK_EQ(pty.print("text"), 4);
+    const auto change_state = [](unsigned set, unsigned clear) {
+        mutex_spin_guard guard(tty_lock);
+        tp->t_state = (tp->t_state | set) & ~clear;
+        cv_broadcast(&tp->t_outcv);
+    };
+    change_state(TS_BUSY, 0);
+    threads.start(
+        [](void *) {
+            KCHECK_EQ(ttywait_timo(tp, hz), EWOULDBLOCK);
+            ended = true;
+            kthread_exit(0);
+        },
+        nullptr);
+    for (int part = 0; part < 3; part++) {
+        kpause("test", false, hz / 2, nullptr);
+        change_state(0, 0);
+    }
+    change_state(0, TS_BUSY);
+    kpause("test", false, hz / 2, nullptr);
+    KCHECK(!ended);
+    threads.join();
+}

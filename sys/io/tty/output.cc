@@ -140,7 +140,8 @@ static bool is_draining(const tty *tp) REQUIRES(tty_lock)
 
 int ttywait_timo(tty *tp, int ticks)
 {
-    const unsigned start = getticks();
+    unsigned start = getticks();
+    bool has_sent = false;
     mutex_spin_guard guard(tty_lock);
 
     while (is_draining(tp)) {
@@ -148,9 +149,13 @@ int ttywait_timo(tty *tp, int ticks)
         if (!is_draining(tp))
             break;
         /* A line has so long for each part that it sends, a program that reads for everything. */
-        const bool all = ticks != 0 && !(tp->t_state & TS_BUSY);
-        const int left = all ? ticks - int(getticks() - start) : ticks;
-        const int error = all && left <= 0 ? EWOULDBLOCK : ttysleep(tp, &tp->t_outcv, true, left);
+        const bool sends = tp->t_state & TS_BUSY;
+        if (sends || has_sent)
+            start = getticks();
+        has_sent = sends;
+        const int left = ticks == 0 ? 0 : ticks - int(getticks() - start);
+        const bool late = ticks != 0 && left <= 0;
+        const int error = late ? EWOULDBLOCK : ttysleep(tp, &tp->t_outcv, true, left);
         if (error == EWOULDBLOCK)
             ttyflush(tp, FWRITE);
         if (error != 0)

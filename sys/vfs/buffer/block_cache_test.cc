@@ -1,4 +1,5 @@
 /* Which blocks stay in memory, and that no change of one is lost. */
+#include "abi/errno.h"
 #include "io/descriptor/open_flags.h"
 #include "kern/test/ktest.h"
 #include "kern/test/memory_disk.h"
@@ -49,6 +50,15 @@ KTEST(a_block_in_use_stays_while_others_pass_through)
     remove_memory_disk(md);
 }
 
+static void empty_cache()
+{
+    const unsigned low = std::exchange(bufmem_lowater, 0);
+    mutex_guard guard(bufcache_lock);
+    while (buf_drain(BLOCK) > 0)
+        ;
+    bufmem_lowater = low;
+}
+
 /* Or it would wait for itself. */
 KTEST(who_has_all_blocks_of_a_full_cache_gets_another)
 {
@@ -57,13 +67,9 @@ KTEST(who_has_all_blocks_of_a_full_cache_gets_another)
     vnode *vp;
     buf *held[blocks];
     KREQUIRE(vn_bdev_open(md->number(RAW_PART), &vp, curlwp) == 0);
+    empty_cache();
     const unsigned high = std::exchange(bufmem_hiwater, 0);
     const unsigned low = std::exchange(bufmem_lowater, 0);
-    {
-        mutex_guard guard(bufcache_lock);
-        while (buf_drain(BLOCK) > 0)
-            ;
-    }
     for (int i = 0; i < blocks; i++)
         KREQUIRE(bread(vp, i * (BLOCK / DEV_BSIZE), BLOCK, 0, &held[i]) == 0);
     for (buf *bp : held)
@@ -71,6 +77,32 @@ KTEST(who_has_all_blocks_of_a_full_cache_gets_another)
     bufmem_hiwater = high;
     bufmem_lowater = low;
     KCHECK_EQ(vn_close(vp, FREAD | FWRITE, curlwp->l_cred), 0);
+    remove_memory_disk(md);
+}
+
+/* Its place is wanted, but the disk does not take what has changed. Another block has to go. */
+KTEST(a_change_that_fails_to_be_written_stays_in_a_full_cache)
+{
+    constexpr int blocks = 3;
+    memory_disk *md = create_memory_disk(blocks * BLOCK / DEV_BSIZE, DEV_BSIZE);
+    vnode *vp;
+    buf *bp;
+    KREQUIRE(vn_bdev_open(md->number(RAW_PART), &vp, curlwp) == 0);
+    empty_cache();
+    KREQUIRE(bread(vp, 0, BLOCK, B_MODIFY, &bp) == 0);
+    memset(bp->b_data, 7, BLOCK);
+    bdwrite(bp);
+    use_block(vp, 1);
+
+    const unsigned high = std::exchange(bufmem_hiwater, 0);
+    const unsigned low = std::exchange(bufmem_lowater, 0);
+    md->bad_sector = 0;
+    use_block(vp, 2);
+    md->bad_sector = -1;
+    bufmem_hiwater = high;
+    bufmem_lowater = low;
+    KCHECK_EQ(vn_close(vp, FREAD | FWRITE, curlwp->l_cred), EIO); /* of the write that failed */
+    KCHECK_EQ(md->bytes[0], 7);
     remove_memory_disk(md);
 }
 

@@ -685,7 +685,7 @@ static void release_invalid(buf *bp) REQUIRES(bufcache_lock)
  * files may have theirs in it, and who made them is not there to make them again. But if the disk
  * never takes them, the memory is needed.
  */
-static void end_delayed_write(buf *bp)
+static void end_delayed_write(buf *bp) REQUIRES(bufcache_lock)
 {
     constexpr int most_failures = 4;
     mutex_guard guard(*bp->b_objlock);
@@ -696,6 +696,7 @@ static void end_delayed_write(buf *bp)
         return;
     }
     bp->b_error = 0;
+    bp->b_cflags &= ~BC_AGE; /* nobody can have its place yet */
     bp->b_oflags = (bp->b_oflags & ~BO_DONE) | BO_DELWRI;
     reassignbuf(bp, bp->b_vp);
 }

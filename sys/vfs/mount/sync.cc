@@ -9,10 +9,12 @@
 #include "vfs/calls/syscalls.h"
 #include "vfs/mount/walk.h"
 
-void do_sys_sync(lwp *l)
+static void sync_those(lwp *l, bool local)
 {
     mount_walk walk;
     while (mount *mp = walk.next()) {
+        if (bool(mp->mnt_flag & MNT_LOCAL) != local)
+            continue;
         mutex_guard guard(*mp->mnt_updating);
         if (mp->mnt_flag & MNT_RDONLY)
             continue;
@@ -21,6 +23,13 @@ void do_sys_sync(lwp *l)
         VFS_SYNC(mp, MNT_NOWAIT, cred_of(l));
         mp->mnt_flag |= async;
     }
+}
+
+/* A silent server keeps nothing from the disks. */
+void do_sys_sync(lwp *l)
+{
+    sync_those(l, true);
+    sync_those(l, false);
 }
 
 int sys_sync(lwp *l, const void *, register_t *)

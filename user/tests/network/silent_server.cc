@@ -2,6 +2,7 @@
  * A file server that has still to get some data says nothing. Disks and descriptors are seen to as
  * ever.
  */
+#include "children.h"
 #include "on_server.h"
 #include "settings.h"
 #include "sockets/rights.h"
@@ -9,16 +10,18 @@
 #include <initializer_list>
 #include <sys/mman.h>
 
-static constexpr char mark[] = "this has to be on the disk by and by";
+using text = char[40];
+static constexpr text mark = "this has to be on the disk by and by";
+static constexpr text urgent_mark = "and this at once";
 
-static int file_with_mark(const char *path)
+static int file_with_mark(const char *path, const text &mark = ::mark)
 {
     const int fd = open(path, O_RDWR | O_CREAT | O_TRUNC, 0644);
     CHECK(write(fd, mark, sizeof(mark)) == sizeof(mark));
     return fd;
 }
 
-static bool is_on_disk()
+static bool is_on_disk(const text &mark = ::mark)
 {
     static char sectors[65536];
     const int disk = open("/dev/rsd0c", O_RDONLY);
@@ -77,6 +80,10 @@ static int use_both()
     CHECK(!is_on_disk());
     poll(nullptr, 0, 70000);
     CHECK(is_on_disk());
+    const int urgent = file_with_mark("/disk/urgent", urgent_mark);
+    const pid_t syncing = in_child(sync);
+    poll(nullptr, 0, 3000);
+    CHECK(is_on_disk(urgent_mark));
     /* As few files as possible stay in memory, and then as many as before. */
     const int most = setting("kern.maxvnodes");
     change_setting("kern.maxvnodes", 1);
@@ -85,10 +92,11 @@ static int use_both()
     CHECK(pipe_ends());
     command("loss 0");
 
-    close(served);
-    close(local);
+    expect_success(syncing);
+    for (const int fd : {served, local, urgent})
+        close(fd);
     CHECK(unlink("file") == 0 && unlink("mapped") == 0 && unlink("lost") == 0 &&
-          unlink("/disk/file") == 0 && unmount("/disk", 0) == 0);
+          unlink("/disk/file") == 0 && unlink("/disk/urgent") == 0 && unmount("/disk", 0) == 0);
     return failed_checks;
 }
 
