@@ -405,8 +405,10 @@ int run_all(source &in)
         parser line(in);
 
         if (in.prompts()) {
-            if (interrupted)
+            if (interrupted) {
                 fprintf(stderr, "\n");
+                read_terminal_again();
+            }
             interrupted = false;
             tell_of_jobs();
         }

@@ -75,6 +75,7 @@ void forget_terminal(); /* in a child */
  * stops until then; but the first one of a session takes it, since nobody could continue that one.
  */
 bool regain_terminal();
+void read_terminal_again(); /* instead of what `exec` has put in its place */
 
 /*
  * While others have the terminal, each second a signal interrupts what the shell waits for, and it

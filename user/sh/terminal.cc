@@ -78,6 +78,12 @@ bool regain_terminal()
     return tcgetpgrp(terminal) == getpgrp();
 }
 
+void read_terminal_again()
+{
+    if (!isatty(0))
+        dup2(terminal, 0);
+}
+
 bool give_terminal(pid_t group)
 {
     return tcsetpgrp(terminal, group) == 0;
