@@ -97,6 +97,14 @@ ffs_old_record ffs_look_at_record(const ufsmount *ump, const buf *bp, int slot)
                         : look_at(static_cast<const ufs2_dinode *>(bp->b_data)[slot]);
 }
 
+void ffs_store_generation(const ufsmount *ump, std::uint32_t generation, buf *bp, int slot)
+{
+    if (ump->um_ufs1)
+        static_cast<ufs1_dinode *>(bp->b_data)[slot].gen = generation;
+    else
+        static_cast<ufs2_dinode *>(bp->b_data)[slot].gen = generation;
+}
+
 /* Nothing but the generation matters to the next file, and no check of the volume finds a trace. */
 template <class Dinode>
 static inline void store_free(const ufs2_dinode &din, Dinode &disk)

@@ -14,6 +14,7 @@ struct ffs_old_record {
     std::uint32_t generation;
 };
 ffs_old_record ffs_look_at_record(const ufsmount *, const buf *, int slot);
+void ffs_store_generation(const ufsmount *, std::uint32_t generation, buf *, int slot);
 void ffs_store_record(const ufsmount *, const ufs2_dinode &, buf *, int slot);
 
 /* Whether the record has a symbolic link's text where others have their pointers. */

@@ -88,7 +88,7 @@ bool ffs_names_more_than_disk(const inode *ip)
     buf *bp;
     if (int error = bread(ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, B_MODIFY, &bp))
         return error;
-    ip->i_state &= ~(IN_DIRTY | IN_LAZY_DIRTY | IN_NEW_TAIL);
+    ip->i_state &= ~(IN_DIRTY | IN_LAZY_DIRTY | IN_NEW_TAIL | IN_STILL_FREE);
     ffs_store_record(ump, ip->i_din, bp, ip->i_slot);
     const bool wait =
         dirty & IN_DIRTY && !(mp->mnt_flag & MNT_ASYNC) && flags & (UPD_WAIT | UPD_DIROP);

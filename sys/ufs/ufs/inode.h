@@ -35,6 +35,7 @@ enum : std::uint32_t {
     IN_NEW_TAIL = 0x80,      /* no record names the last fragments yet */
     IN_RECORD_LATE = 0x100,  /* without a journal: nobody has waited for the record */
     IN_GROWTH_LATE = 0x200,  /* nobody has waited for all that leads to the data */
+    IN_STILL_FREE = 0x400,   /* the disk knows no more of the file than its generation */
     IN_LAZY_MODIFY = 0x2000, /* a directory, a device, a FIFO: both, for a lazy write */
 
     IN_CHANGED = IN_CTIME_DUE | IN_MTIME_DUE,

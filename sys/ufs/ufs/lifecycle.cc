@@ -71,19 +71,28 @@ static int read_record(inode *ip)
     return 0;
 }
 
-/* What the last file had that was in this inode, from the disk. EIO: it is still there. */
-static int old_generation(inode *ip, std::uint32_t *generation)
+/*
+ * One more than the last file had that was in this inode. EIO: it is still there. Without a journal
+ * the free record gets it at once: a file that goes before any other write of it leaves no more.
+ */
+static int next_generation(inode *ip, std::uint32_t *generation)
 {
     ufsmount *ump = ip->i_ump;
+    const int modify = ump->um_mountp->mnt_wapbl ? 0 : int{B_MODIFY};
     buf_guard bp;
-    if (int error = bread(ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, 0, bp.out()))
+    if (int error = bread(ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, modify, bp.out()))
         return error;
     const ffs_old_record old = ffs_look_at_record(ump, bp, ip->i_slot);
     if (old.mode != 0)
         return ffs_damaged(ump, "inode %llu is in use, but its group does not know", ip->i_number);
     if (old.has_blocks)
         ffs_damaged(ump, "free inode %llu has blocks", ip->i_number);
-    *generation = old.generation;
+    *generation = old.generation + 1;
+    if (modify) {
+        ffs_store_generation(ump, *generation, bp, ip->i_slot);
+        ip->i_state |= IN_STILL_FREE;
+        bdwrite(bp.keep());
+    }
     return 0;
 }
 
@@ -196,7 +205,7 @@ int ffs_newvnode(mount *mp, vnode *dvp, vnode *vp, vattr *vap, kauth_cred *cred,
         return error;
     inode *ip = attach_inode(mp, vp, number);
     std::uint32_t generation = 0;
-    if (int error = old_generation(ip, &generation)) {
+    if (int error = next_generation(ip, &generation)) {
         /* It stays allocated: a file has it, or nothing can be written there. */
         if (mp->mnt_wapbl)
             mp->mnt_wapbl_op->wo_wapbl_unregister_inode(mp->mnt_wapbl, number);
@@ -204,7 +213,7 @@ int ffs_newvnode(mount *mp, vnode *dvp, vnode *vp, vattr *vap, kauth_cred *cred,
         return error;
     }
     ufs2_dinode &din = ip->i_din;
-    din.gen = generation + 1;
+    din.gen = generation;
     din.mode = mode;
     ip->i_state |= IN_END_CLEAN | IN_DIRTY | (mp->mnt_wapbl ? std::uint32_t{IN_UNNAMED} : 0);
     const bool kernel = cred == NOCRED || cred == FSCRED;
@@ -260,7 +269,9 @@ int ufs_inactive(vop_inactive_args *ap)
             din.mode = 0;
             din.db[0] = 0;
             din.blocks = 0; /* some may be lost, if what leads to them cannot be read */
-            ip->i_state = (ip->i_state & ~IN_TIMES_DUE) | IN_DIRTY;
+            ip->i_state &= ~IN_TO_WRITE;
+            if (!(ip->i_state & IN_STILL_FREE))
+                ip->i_state |= IN_DIRTY;
         }
     }
     if (ip->i_state & IN_TIMES_DUE)

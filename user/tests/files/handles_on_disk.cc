@@ -25,9 +25,11 @@ static int use_handles()
     CHECK(fhstat(handle, size, &st) == 0 && st.st_nlink == 0);
     CHECK(close(fd) == 0);
     CHECK(fhopen(handle, size, O_RDONLY) == -1 && errno == ESTALE);
-    for (int i = 0; i < 20; i++) /* the next one to have the inode is another file */
-        CHECK(close(open("new", O_CREAT | O_RDWR, 0600)) == 0 && unlink("new") == 0);
-    CHECK(fhstat(handle, size, &st) == -1 && errno == ESTALE);
+    for (int i = 0; i < 20; i++) { /* the next one to have the inode is another file */
+        CHECK(close(open("new", O_CREAT | O_RDWR, 0600)) == 0);
+        CHECK(fhstat(handle, size, &st) == -1 && errno == ESTALE);
+        CHECK(getfh("new", handle, &size) == 0 && unlink("new") == 0);
+    }
 
     CHECK(fhopen(handle, size, O_RDWR | O_CREAT) == -1 && errno == EINVAL);
     CHECK(fhopen(handle, 27, O_RDWR) == -1 && errno == EINVAL);
@@ -39,5 +41,5 @@ static int use_handles()
 
 int main()
 {
-    return run_on_disk(use_handles);
+    return run_on_disk(use_handles) || run_on_disk(use_handles, MNT_ASYNC, "/mnt", false);
 }
