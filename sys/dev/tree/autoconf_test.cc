@@ -311,7 +311,6 @@ KTEST(a_device_is_detached_once)
         kpause("test", false, 8, nullptr);
         return 0;
     };
-    all_devices walk; /* which keeps the record for the others */
     {
         test_threads threads;
         /* Those that wait get the processor as soon as they can have the device. */
