@@ -160,10 +160,11 @@ void expansion::substitute(const char *commands, bool quoted)
     char buffer[512];
     lend_terminal();
     for (ssize_t count; (count = read(ends[0], buffer, sizeof(buffer))) != 0;) {
-        if (count < 0 && errno == EINTR && terminal_is_lost())
-            interrupted = true;
+        if (count < 0 && errno != EINTR)
+            break;
         /* After ^C, there may be processes that still have the pipe. */
-        if (interrupted || (count < 0 && errno != EINTR))
+        interrupted = interrupted || (count < 0 && terminal_is_lost());
+        if (interrupted)
             break;
         for (ssize_t i = 0; i < count; i++)
             if (buffer[i] != '\0')
