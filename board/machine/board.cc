@@ -149,7 +149,7 @@ static constexpr placed_device ri120_devices[] = {
     {0x1e004000, packet_port::window_size, wire<1>},
 };
 
-/* This one at 200 MHz rather than 680. */
+/* The simulated AR7161 runs at 200 MHz, a real one at 680. */
 static constexpr std::uint32_t rb433uah_pll = 0x00000020;
 
 static constexpr placed_device rb433uah_devices[] = {

@@ -26,12 +26,8 @@ void terminal::printed(std::uint8_t byte)
     /* Without a text that is being pasted, it is a byte of a file: no ^Q would follow. */
     if (byte == stop && !keys_.empty())
         held_ = true;
-    if (byte == go_on)
-        release();
-}
-
-void terminal::release()
-{
+    if (byte != go_on)
+        return;
     held_ = false;
     if (!keys_.empty() && !next_key_.pending())
         time_.after(port_.character_time(), next_key_);

@@ -30,7 +30,6 @@ private:
     static constexpr int break_key = -1;
 
     void press(int key);
-    void release();
     void deliver();
 
     clock &time_;

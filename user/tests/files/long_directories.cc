@@ -102,8 +102,7 @@ static unsigned cost_of_look_up()
     return (instructions() - start) / ROUNDS;
 }
 
-/* However long a directory is: as long as its names or marks fit into memory, each is found soon.
- */
+/* However long a directory is, names are found soon while they or their marks fit into memory. */
 static int grow()
 {
     constexpr unsigned MANY = 1000;

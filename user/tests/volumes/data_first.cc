@@ -8,20 +8,27 @@
 
 static int replace_files()
 {
-    static constexpr int (*syncs[])(int) = {fsync, fdatasync, fsync, [](int) { return 0; }};
-    static constexpr int flags[] = {0, 0, 0, O_SYNC, O_DSYNC};
+    static constexpr auto nothing = [](int) { return 0; };
+    static constexpr struct {
+        int (*sync)(int);
+        int flags;
+        bool closes_before;
+    } ways[] = {
+        {fsync, 0, false},        {fdatasync, 0, false},     {fsync, 0, true},
+        {nothing, O_SYNC, false}, {nothing, O_DSYNC, false},
+    };
     static char data[6000];
 
     memset(data, 'x', sizeof(data));
-    for (unsigned i = 0; i < 5; i++) {
-        int fd = open("file", O_CREAT | O_EXCL | O_RDWR | flags[i], 0644);
+    for (const auto &way : ways) {
+        int fd = open("file", O_CREAT | O_EXCL | O_RDWR | way.flags, 0644);
         CHECK(fsync(fd) == 0);
         CHECK(write(fd, data, sizeof(data)) == int(sizeof(data)));
-        if (i == 2) { /* from now on the record waits to be written */
+        if (way.closes_before) { /* from now on the record waits to be written */
             close(fd);
             fd = open("file", O_RDWR);
         }
-        CHECK(syncs[i < 3 ? i : 3](fd) == 0);
+        CHECK(way.sync(fd) == 0);
         close(fd);
         CHECK(unlink("file") == 0);
     }

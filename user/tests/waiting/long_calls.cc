@@ -1,6 +1,6 @@
-/* Calls that have as much to do as the program likes: others run meanwhile, and SIGKILL ends them.
- */
+/* Calls that have as much to do as a program likes: others run meanwhile, and SIGKILL ends them. */
 #include "children.h"
+#include "measure.h"
 #include <errno.h>
 #include <poll.h>
 #include <signal.h>
@@ -12,21 +12,13 @@ static constexpr unsigned PAGE = 8192, PIECES = 10000, CHANGES = 100000;
 /* In ms: two turns of somebody who computes, and what it may take to end who is killed. */
 static constexpr int LONGEST_STANDSTILL = 200, LONGEST_END = 500;
 
-static long long now()
-{
-    timespec time;
-    clock_gettime(CLOCK_MONOTONIC, &time);
-    return time.tv_sec * 1000ll + time.tv_nsec / 1000000;
-}
-
 /* Sleeps again and again, and writes down how much too long that took. */
 static void watch(volatile int *longest)
 {
     for (;;) {
-        const timespec moment = {0, 10'000'000};
-        const long long start = now();
-        nanosleep(&moment, nullptr);
-        const int took = int(now() - start);
+        const int start = milliseconds();
+        sleep_a_moment(10);
+        const int took = milliseconds() - start;
         if (took > *longest)
             *longest = took;
     }
@@ -76,12 +68,11 @@ static void let_others_run()
         mmap(nullptr, PAGE, PROT_READ | PROT_WRITE, MAP_ANON | MAP_SHARED, -1, 0));
     const pid_t watcher = in_child([longest] { watch(longest); });
     for (const auto &c : calls) {
-        const timespec moment = {0, 50'000'000};
         c.prepare();
-        nanosleep(&moment, nullptr);
+        sleep_a_moment(50);
         *longest = 0;
         c.call();
-        nanosleep(&moment, nullptr);
+        sleep_a_moment(50);
         if (*longest >= LONGEST_STANDSTILL)
             print(c.what, ": the others stood still for ", *longest, " ms");
         CHECK(*longest < LONGEST_STANDSTILL);
@@ -104,13 +95,12 @@ static void end_when_killed(int call)
             calls[call].call();
     });
     CHECK(read(ends[0], &ready, 1) == 1);
-    const timespec moment = {0, 50'000'000};
-    nanosleep(&moment, nullptr);
-    const long long start = now();
+    sleep_a_moment(50);
+    const int start = milliseconds();
     int status = 0;
     kill(busy, SIGKILL);
     CHECK(waitpid(busy, &status, 0) == busy && WIFSIGNALED(status));
-    const int took = int(now() - start);
+    const int took = milliseconds() - start;
     if (took >= LONGEST_END)
         print(calls[call].what, ": ended after ", took, " ms");
     CHECK(took < LONGEST_END);
@@ -136,8 +126,7 @@ static void signal_a_growing_group()
     });
     close(ends[1]);
     CHECK(read(ends[0], &ready, 1) == 1);
-    const timespec moment = {0, 10'000'000};
-    nanosleep(&moment, nullptr);
+    sleep_a_moment(10);
     CHECK(kill(-parent, SIGCONT) == 0 && kill(-parent, SIGSTOP) == 0);
     pollfd rest = {ends[0], POLLIN, 0};
     CHECK(poll(&rest, 1, 3000) == 0); /* by then it is born */
