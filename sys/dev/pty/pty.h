@@ -29,7 +29,7 @@ struct pt_softc {
     std::uint8_t pt_send GUARDED_BY(tty_lock);   /* TIOCPKT_ bits to be told */
     std::uint8_t pt_ucntl GUARDED_BY(tty_lock);  /* a command to be told */
     clist pt_last GUARDED_BY(tty_lock);          /* what a slave that is closed had put out */
-    queue_charge pt_charge GUARDED_BY(tty_lock); /* for it */
+    queue_charge pt_charge GUARDED_BY(tty_lock); /* for `pt_last` */
 };
 
 extern kmutex pt_softc_mutex;

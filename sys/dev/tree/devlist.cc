@@ -208,8 +208,7 @@ void config_devdelete(device *dev)
     alldevs_garbage = true;
 }
 
-/* With alldevs_lock. */
-static void unlink_garbage(device_list *garbage)
+static void unlink_garbage(device_list *garbage) REQUIRES(alldevs_lock)
 {
     if (!alldevs_garbage)
         return;
