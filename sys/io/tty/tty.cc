@@ -41,7 +41,7 @@ static void allocate_queues(tty *tp, int size)
     clalloc(&tp->t_outq, size, 0);
 }
 
-tty *tty_alloc() REQUIRES(tty_lock)
+tty *tty_alloc() HAS_IT_ALONE
 {
     auto *tp = kmem_new<tty>();
 
