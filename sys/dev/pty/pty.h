@@ -59,6 +59,5 @@ inline int pty_output(const pt_softc *pti) REQUIRES(tty_lock)
     return pti->pt_last.c_count + pti->pt_tty->t_outq.c_count;
 }
 
-/* With tty_lock held. */
-void wake_master_readers(pt_softc *);
-void wake_master_writers(pt_softc *);
+void wake_master_readers(pt_softc *) REQUIRES(tty_lock);
+void wake_master_writers(pt_softc *) REQUIRES(tty_lock);

@@ -125,8 +125,7 @@ device *shutdown_first(shutdown_state *state)
     return shutdown_next(state);
 }
 
-/* With alldevs_lock. */
-static device *find_unit(const cfdriver *driver, int unit)
+static device *find_unit(const cfdriver *driver, int unit) REQUIRES(alldevs_lock)
 {
     if (unit < 0 || unit >= driver->cd_ndevs)
         return nullptr;
