@@ -20,11 +20,7 @@ static int transfer(disk_routine strategy, buf *bp, unsigned direction, daddr_t 
     bp->b_bcount = int(bytes);
     bp->b_resid = int(cylinder);
     bp->b_error = 0;
-    bp->b_flags = (bp->b_flags & ~B_READ) | direction;
-    {
-        mutex_guard guard(*bp->b_objlock);
-        bp->b_oflags &= ~BO_DONE;
-    }
+    buf_reuse(bp, direction);
     strategy(bp);
     if (int error = biowait(bp))
         return error;

@@ -29,7 +29,7 @@ struct pt_softc {
     std::uint8_t pt_send GUARDED_BY(tty_lock);   /* TIOCPKT_ bits to be told */
     std::uint8_t pt_ucntl GUARDED_BY(tty_lock);  /* a command to be told */
     clist pt_last GUARDED_BY(tty_lock);          /* what a slave that is closed had put out */
-    queue_charge pt_charge GUARDED_BY(tty_lock); /* for it */
+    queue_charge pt_charge GUARDED_BY(tty_lock); /* for `pt_last` */
 };
 
 extern kmutex pt_softc_mutex;
@@ -59,6 +59,5 @@ inline int pty_output(const pt_softc *pti) REQUIRES(tty_lock)
     return pti->pt_last.c_count + pti->pt_tty->t_outq.c_count;
 }
 
-/* With tty_lock held. */
-void wake_master_readers(pt_softc *);
-void wake_master_writers(pt_softc *);
+void wake_master_readers(pt_softc *) REQUIRES(tty_lock);
+void wake_master_writers(pt_softc *) REQUIRES(tty_lock);

@@ -176,6 +176,13 @@ KTEST(one_user_has_only_so_much_for_long_queues)
         KCHECK(strcmp(pty.screen(), "text") == 0);
     }
     KCHECK_EQ(user->ui_ttysize, 0);
+
+    /* And those of a terminal whose device goes. */
+    tty *tp = tty_alloc();
+    KCHECK_EQ(tty_set_qsize(tp, size), 0);
+    KCHECK(user->ui_ttysize > 0);
+    tty_free(tp);
+    KCHECK_EQ(user->ui_ttysize, 0);
 }
 
 KTEST(names_of_pairs)

@@ -114,8 +114,8 @@ static int disarm(sysmon_wdog *smw, int old_mode)
     return 0;
 }
 
-/* With sysmon_wdog_mtx. */
 static int sysmon_wdog_setmode(sysmon_wdog *smw, int mode, unsigned period)
+    REQUIRES(sysmon_wdog_mtx)
 {
     const int old_mode = smw->smw_mode;
     const unsigned old_period = smw->smw_period;

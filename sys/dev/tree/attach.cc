@@ -10,7 +10,7 @@
 #include "machine/autoconf.h"
 #include <array>
 
-/* Make room for a unit. With alldevs_lock, which it gives up for a while: look again. */
+/* Make room for a unit. The lock is given up for a while: look again. */
 static void grow_units(cfdriver *driver, int unit) REQUIRES(alldevs_lock)
 {
     device **old = driver->cd_devs;
@@ -40,7 +40,7 @@ static void grow_units(cfdriver *driver, int unit) REQUIRES(alldevs_lock)
     }
 }
 
-/* False when the entry stands for one unit and that is taken. With alldevs_lock. */
+/* False when the entry stands for one unit and that is taken. */
 static bool take_unit(device *dev, const cfdata *cf) REQUIRES(alldevs_lock)
 {
     cfdriver *driver = dev->dv_cfdriver;

@@ -125,8 +125,7 @@ device *shutdown_first(shutdown_state *state)
     return shutdown_next(state);
 }
 
-/* With alldevs_lock. */
-static device *find_unit(const cfdriver *driver, int unit)
+static device *find_unit(const cfdriver *driver, int unit) REQUIRES(alldevs_lock)
 {
     if (unit < 0 || unit >= driver->cd_ndevs)
         return nullptr;
@@ -208,8 +207,7 @@ void config_devdelete(device *dev)
     alldevs_garbage = true;
 }
 
-/* With alldevs_lock. */
-static void unlink_garbage(device_list *garbage)
+static void unlink_garbage(device_list *garbage) REQUIRES(alldevs_lock)
 {
     if (!alldevs_garbage)
         return;

@@ -89,8 +89,8 @@ struct file {
     /* Descriptors, calls and messages that refer to it. */
     unsigned f_count WRITES_GUARDED_BY(f_lock);
     unsigned f_msgcount WRITES_GUARDED_BY(f_lock); /* the messages among them */
-    unsigned f_unpcount GUARDED_BY(filelist_lock); /* references that wait for being dropped */
-    file *f_unplist GUARDED_BY(filelist_lock);     /* the next one that has such */
+    unsigned f_unpcount GUARDED_BY(filelist_lock); /* references that are dropped later */
+    file *f_unplist GUARDED_BY(filelist_lock);     /* the next file that has such */
 };
 
 /* The order shows in kern.file. */

@@ -105,8 +105,7 @@ static void filt_timerexpire(void *note)
     note_activate(kn);
 }
 
-/* With `kq_lock` held. */
-static void start_timer(knote *kn, const struct kevent *computed, int ticks)
+static void start_timer(knote *kn, const struct kevent *computed, int ticks) REQUIRES(lock_of(kn))
 {
     kn->kn_sdata = computed->data;
     kn->kn_kevent.flags = computed->flags;

@@ -41,7 +41,7 @@ static void allocate_queues(tty *tp, int size)
     clalloc(&tp->t_outq, size, 0);
 }
 
-tty *tty_alloc() REQUIRES(tty_lock)
+tty *tty_alloc() HAS_IT_ALONE
 {
     auto *tp = kmem_new<tty>();
 
@@ -88,7 +88,7 @@ static void forget_signals(tty *tp)
         ttysig_dequeue(tp);
 }
 
-void tty_free(tty *tp)
+void tty_free(tty *tp) HAS_IT_ALONE
 {
     forget_signals(tp);
     callout_halt(&tp->t_restart, nullptr);
@@ -97,6 +97,7 @@ void tty_free(tty *tp)
     clfree(&tp->t_rawq);
     clfree(&tp->t_canq);
     clfree(&tp->t_outq);
+    tty_uncharge(tp->t_charge);
     for (kcondvar *cv :
          {&tp->t_rawcv, &tp->t_rawcvf, &tp->t_cancv, &tp->t_cancvf, &tp->t_outcv, &tp->t_outcvf})
         cv_destroy(cv);

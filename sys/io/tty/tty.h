@@ -172,7 +172,7 @@ void tty_release(tty *);
 void ttycancel(tty *);
 
 int tty_get_qsize(int *size, int wanted); /* EINVAL */
-int tty_set_qsize(tty *, int size);       /* EBUSY; ENOMEM at once */
+int tty_set_qsize(tty *, int size);       /* EBUSY; ENOMEM: it does not wait for memory */
 
 /* Operations of the ordinary line discipline. */
 int ttylopen(dev_t, tty *);
@@ -204,7 +204,7 @@ int tty_signal_background(tty *, int signal) REQUIRES(tty_lock);
 
 /*
  * The characters at the beginning that need no editing, under one lock for all of them. How many
- * it took; 0: the first one is for the discipline's `l_rint`. With tty_lock held.
+ * it took; 0: the first one is for the discipline's `l_rint`.
  */
 int ttyinput_run(tty *, const std::uint8_t *, int count) REQUIRES(tty_lock);
 

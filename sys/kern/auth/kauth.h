@@ -64,7 +64,7 @@ void kauth_deregister_scope(kauth_scope *);
 
 /* Null when there is no such scope. */
 kauth_listener *kauth_listen_scope(const char *identifier, kauth_scope_callback *, void *);
-/* It has no opinion on other actions, and is not asked. For any scope but that of vnodes. */
+/* The listener is asked about these actions only. For any scope but that of vnodes. */
 kauth_listener *kauth_listen_for(const char *identifier, kauth_scope_callback *,
                                  std::uint64_t actions);
 /*

@@ -94,7 +94,11 @@ kauth_scope *kauth_register_scope(const char *identifier, kauth_scope_callback *
     scope->identifier = identifier;
     scope->cookie = cookie;
     if (callback) {
-        scope->own = {callback, scope, nullptr, ANYTHING, ANYTHING};
+        scope->own = {.callback = callback,
+                      .scope = scope,
+                      .next = nullptr,
+                      .may_deny = ANYTHING,
+                      .actions = ANYTHING};
         scope->first = &scope->own;
         scope->deniable = ANYTHING;
     }
@@ -148,7 +152,11 @@ kauth_listener *kauth_listen_for(const char *identifier, kauth_scope_callback *c
     rw_enter(&kauth_lock, RW_WRITER);
     kauth_scope *scope = kauth_ifindscope(identifier);
     if (scope) {
-        *listener = {callback, scope, nullptr, ANYTHING, actions};
+        *listener = {.callback = callback,
+                     .scope = scope,
+                     .next = nullptr,
+                     .may_deny = ANYTHING,
+                     .actions = actions};
         scope->deniable = ANYTHING;
         membar_producer();
         *find_link(scope, nullptr) = listener;
@@ -288,9 +296,9 @@ int kauth_authorize_vnode(kauth_cred *cred, std::uint64_t action, vnode *vp, vno
                           int fs_decision)
 {
     /* What the file system allows already, only a listener that denies could change. */
-    return fs_decision <= 0 && (kauth_builtin_scope_vnode->deniable & action) == 0
-               ? 0
-               : ask_about_vnode(cred, action, vp, directory, fs_decision);
+    if (fs_decision <= 0 && (kauth_builtin_scope_vnode->deniable & action) == 0)
+        return 0;
+    return ask_about_vnode(cred, action, vp, directory, fs_decision);
 }
 
 void kauth_cred_hook(kauth_cred *cred, kauth_cred_event event, void *arg0, void *arg1)

@@ -1,4 +1,4 @@
-/* Threads of a process that all want another program, and the list of program formats. */
+/* Programs that several want to start at once, and the list of program formats. */
 #include "abi/errno.h"
 #include "kern/auth/cred.h"
 #include "kern/exec/exec.h"

@@ -6,7 +6,7 @@
  * when its own earlier call returns: it releases the lock that the first thread left behind.
  *
  * Both run queue and current thread are locked in the first half, and with the queue every thread
- * on it, which the tool that checks locks cannot know.
+ * on it. The tool that checks locks cannot know that.
  *
  * From the first half to the end of the second the CPU counts one spin mutex as held, so that
  * interrupts stay out until the next thread has its own level back.
@@ -23,11 +23,7 @@
 #include "machine/thread.h"
 #include "uvm/pmap/pmap.h"
 
-/*
- * Null if there is nobody, or somebody whom the idle thread has to move to another CPU first. The
- * rules about locks do not know of a switch, here and in the next ones: interrupts stay out, and
- * the one CPU's queue and its threads are nobody else's.
- */
+/* Null if there is nobody, or somebody whom the idle thread has to move to another CPU first. */
 static inline lwp *sched_nextlwp(schedstate_percpu *spc) UNCHECKED_LOCKS
 {
     const int priority = spc->spc_maxpriority;

@@ -17,7 +17,6 @@
 /* What the debugger said instead of the signal that it was shown; 0: nothing, or not for us. */
 static int sigchecktrace(proc *p) REQUIRES(p->p_lock)
 {
-
     if (sigismember(&p->p_sigpend.sp_set, SIGKILL) || (p->p_slflag & PSL_TRACED) == 0 ||
         p->p_xsig == 0 || is_stopping(p))
         return 0;

@@ -400,7 +400,7 @@ KTEST(debuggers_see_each_signal_with_its_own_information)
     run_process(debug_child);
 }
 
-/* It never ends, and would be trapped again and again. */
+/* The first process never ends, and would be trapped again and again. */
 KTEST_PANICS(a_trap_of_the_first_process_is_the_end, "panic: init died [(]signal 11, exit 0[)]")
 {
     start_process([](void *) {

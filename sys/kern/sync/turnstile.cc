@@ -61,8 +61,8 @@ static void turnstile_lend(lwp *l, int priority) REQUIRES(l)
 }
 
 /*
- * The owner of the lock owes its waiters this much. That counts also when
- * it is urgent enough just now: it may give back another loan, or what it has for having slept.
+ * The owner of the lock owes its waiters this much. That counts also when it is urgent enough just
+ * now: it may give back another loan, or what it has for having slept.
  */
 static void turnstile_record_loan(turnstile *ts, lwp *owner, int priority) REQUIRES(owner)
 {

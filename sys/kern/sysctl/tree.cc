@@ -33,12 +33,11 @@ constinit krwlock sysctl_treelock = {};
 
 void sysctl_lock(bool write)
 {
-    rw_enter(&sysctl_treelock, write ? RW_WRITER : RW_READER);
     if (write)
         curlwp->l_pflag |= LP_SYSCTLWRITE;
     else
         curlwp->l_pflag &= ~LP_SYSCTLWRITE;
-    curlwp->l_pflag |= LP_SYSCTLLOCKED;
+    sysctl_relock();
 }
 
 void sysctl_relock()

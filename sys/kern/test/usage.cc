@@ -57,8 +57,10 @@ static void forget_threads()
     kthread_join(next);
 }
 
-/* Such a pool has records of others' pages, or of ranges of addresses: how many depends on how the
-   items lie in them. */
+/*
+ * Such a pool has records of others' pages, or of ranges of addresses: how many depends on how the
+ * items lie in them.
+ */
 static bool describes_places(const pool &p)
 {
     if (&p == &vmem_btag_pool)

@@ -161,6 +161,8 @@ static void leave_process(lwp *l, proc *p) RELEASES(p->p_lock)
 {
     const lwpid_t lid = l->l_lid;
 
+    if (p != &proc0 && p->p_nlwps != 1)
+        chglwpcnt(kauth_cred_getuid(p->p_cred), -1);
     leave_usage(l);
     list<lwp, &lwp::l_sibling>::remove(l);
     p->p_nlwps--;
@@ -198,11 +200,7 @@ static void free_rest(lwp *l) HAS_IT_ALONE
 /* A search that still finds the thread by its number sees an idle one. */
 static void make_idle(lwp *l)
 {
-    proc *p = l->l_proc;
-
     KASSERT(l != curlwp);
-    if (p != &proc0 && p->p_nlwps != 1)
-        chglwpcnt(kauth_cred_getuid(p->p_cred), -1);
 
     /* The thread may still be on its way off another CPU. */
     while (*const_cast<volatile unsigned *>(&l->l_pflag) & LP_RUNNING)

@@ -26,16 +26,14 @@ constinit const syncobj lwp_park_syncobj = {
 
 static int park_for(int ticks)
 {
-    lwp *l = curlwp;
-
     lwp_lock(curlwp);
-    if (l->l_flag & (LW_CANCELLED | LW_UNPARKED)) {
+    if (curlwp->l_flag & (LW_CANCELLED | LW_UNPARKED)) {
         curlwp->l_flag &= ~(LW_CANCELLED | LW_UNPARKED);
         lwp_unlock(curlwp);
         return EALREADY;
     }
-    l->l_kpriority = true;
-    sleepq_enqueue(nullptr, l, "parked", &lwp_park_syncobj, true);
+    curlwp->l_kpriority = true;
+    sleepq_enqueue(nullptr, curlwp, "parked", &lwp_park_syncobj, true);
     int error = sleepq_block(ticks, true, &lwp_park_syncobj);
     return error == EWOULDBLOCK ? ETIMEDOUT : error == ERESTART ? EINTR : error;
 }

@@ -37,7 +37,7 @@ int filt_genfsread(knote *, long hint);
 int filt_genfsvnode(knote *, long hint);
 
 int genfs_statvfs(mount *, statvfs *);
-int genfs_renamelock_enter(mount *mp) ACQUIRES(mp->mnt_renamelock); /* 0 */
+int genfs_renamelock_enter(mount *mp) ACQUIRES(mp->mnt_renamelock); /* always 0 */
 void genfs_renamelock_exit(mount *mp) RELEASES(mp->mnt_renamelock);
 int genfs_suspendctl(mount *, int command);
 }

@@ -154,9 +154,8 @@ void carp_setroute(carp_softc *, int command);
 
 /* The parent. */
 carp_softc *carp_find(const ifnet *parent, int vhid);
-/* The caller has a reference to the parent. */
-int carp_set_ifp(carp_softc *, ifnet *)
-    REQUIRES(softnet_lock); /* these two may give up `softnet_lock` meanwhile */
+/* These two may give up `softnet_lock` meanwhile. The caller has a reference to the new parent. */
+int carp_set_ifp(carp_softc *, ifnet *parent) REQUIRES(softnet_lock);
 void carpdetach(carp_softc *) REQUIRES(softnet_lock);
 void carp_set_enaddr(carp_softc *);
 int carp_addmulti(carp_softc *, const sockaddr *group);

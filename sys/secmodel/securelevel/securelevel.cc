@@ -103,8 +103,10 @@ static constexpr secmodel_requests ANY = ANY_REQUEST;
 static constexpr secmodel_requests RAW_WRITES =
     kauth_numbers({KAUTH_REQ_DEVICE_RAWIO_SPEC_WRITE, KAUTH_REQ_DEVICE_RAWIO_SPEC_RW});
 
-/* What each level forbids, scope by scope. Those that this kernel does not ask about have numbers
- * only. */
+/*
+ * What each level forbids, scope by scope. Actions that this kernel does not ask about have numbers
+ * only.
+ */
 /* clang-format off */
 static constexpr restriction restrictions[] = {
     {SYSTEM, 3, ANY, 1},

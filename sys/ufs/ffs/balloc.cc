@@ -40,11 +40,7 @@ static int transfer_fragments(const ufsmount *ump, buf *bp, std::int64_t address
                               unsigned direction)
 {
     bp->b_blkno = ffs_fragtodb(ump->um_fs, address);
-    bp->b_flags = (bp->b_flags & ~B_READ) | direction;
-    {
-        mutex_guard guard(*bp->b_objlock);
-        bp->b_oflags &= ~BO_DONE;
-    }
+    buf_reuse(bp, direction);
     VOP_STRATEGY(ump->um_devvp, bp);
     return biowait(bp);
 }

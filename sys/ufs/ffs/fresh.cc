@@ -15,8 +15,7 @@ void ffs_add_fresh(inode *ip)
     ump->um_fresh.push_front(ip);
 }
 
-/* With `um_fresh_lock`. */
-static void take_off(inode *ip)
+static void take_off(inode *ip) REQUIRES(ip->i_ump->um_fresh_lock)
 {
     list<inode, &inode::i_fresh>::remove(ip);
     ip->i_fresh = {};

@@ -108,11 +108,10 @@ static bool fill(inode *dp, directory_index *index)
            }) == 0;
 }
 
-/* Whether the places of all names fit into the memory that directories may have for that together.
- */
+/* Whether the places of all names fit into the memory that directories may have for them. */
 static bool names_fit(inode *dp)
 {
-    constexpr unsigned least = sizeof(dirhash_entry) / 2; /* of an entry, mostly */
+    constexpr unsigned least = sizeof(dirhash_entry) / 2; /* most entries are longer */
     const unsigned most = maxdirhashsize / sizeof(dirhash_entry);
     if (dp->i_din.size / least <= most)
         return true;

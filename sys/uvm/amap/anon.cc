@@ -49,8 +49,8 @@ void uvm_anon_dropswap(vm_anon *anon)
 {
     if (anon->an_swslot == 0)
         return;
-    uvm_swap_free(anon->an_swslot, 1);
     KASSERT(rw_write_held(anon->an_lock));
+    uvm_swap_free(anon->an_swslot, 1);
     anon->an_swslot = 0;
 }
 

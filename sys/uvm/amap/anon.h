@@ -34,7 +34,7 @@ void uvm_anon_init();
 /* With one reference and no lock yet. Null when there is no memory: never sleeps. */
 vm_anon *uvm_analloc();
 void uvm_anfree(vm_anon *);     /* without references; its lock, if any, is held for writing */
-void uvm_anon_unref(vm_anon *); /* the same with the last one */
+void uvm_anon_unref(vm_anon *); /* one reference less, and the same with the last one */
 
 /*
  * Without references a held anon stays, and so does its page while that is wired. It is locked

@@ -134,6 +134,8 @@ int vn_bwrite(void *arguments);
 void biodone(buf *);
 extern void (*biodone_vfs)(buf *); /* the same, for those below the buffer cache */
 int biowait(buf *);
+/* Make a buffer ready for its next transfer: B_READ, or 0 to write. */
+void buf_reuse(buf *, unsigned direction);
 buf *getiobuf(vnode *, bool wait); /* a buffer that is never cached */
 void putiobuf(buf *);
 void buf_init(buf *);

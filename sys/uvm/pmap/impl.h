@@ -77,7 +77,7 @@ void pmap_db_tlb_print(pmap *, pmap_printer);
 /* Mapping lists and attributes. With preemption off. */
 void pmap_page_syncicache(vm_page *);
 void pmap_page_cache(vm_page_md *, bool cached); /* with the lists locked */
-/* The next store through any mapping is a first one. True: there may have been some. It has one. */
+/* For a page that is mapped: the next store is noticed. True: there may have been some. */
 bool pmap_page_await_stores(vm_page *);
 void pmap_page_set_attributes(vm_page_md *, unsigned);
 bool pmap_page_clear_attributes(vm_page_md *, unsigned); /* true: one of them was set */

@@ -102,6 +102,13 @@ int biowait(buf *bp)
     return bp->b_error;
 }
 
+void buf_reuse(buf *bp, unsigned direction)
+{
+    bp->b_flags = (bp->b_flags & ~B_READ) | direction;
+    mutex_guard guard(*bp->b_objlock);
+    bp->b_oflags &= ~BO_DONE;
+}
+
 void buf_init(buf *bp) HAS_IT_ALONE
 {
     cv_init(&bp->b_busycv, "biolock");

@@ -577,7 +577,7 @@ static unsigned can_release()
                min(min(131072u, (bufmem - bufmem_lowater) / 16), unsigned(demand) * PAGE_SIZE));
 }
 
-/* Free the memory of one buffer. With bufcache_lock. */
+/* Free the memory of one buffer. */
 static int buf_trim() REQUIRES(bufcache_lock)
 {
     buf *bp = getnewbuf(PCATCH, 1, true);

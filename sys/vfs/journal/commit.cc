@@ -103,8 +103,7 @@ static void log_inodes(wapbl *wl)
 
 /* --- Room in the log. --- */
 
-/* With `wl_mtx`. */
-static void forget_old_commits(wapbl *wl)
+static void forget_old_commits(wapbl *wl) REQUIRES(wl->wl_mtx)
 {
     while (wapbl_entry *we = wl->wl_entries.first()) {
         if (we->we_bufcount > 0)
@@ -171,8 +170,7 @@ static int wapbl_truncate(wapbl *wl, std::size_t size)
 
 /* --- The way home. --- */
 
-/* With `wl_mtx`. */
-static void join_logged(wapbl *wl, buf *bp, wapbl_entry *we)
+static void join_logged(wapbl *wl, buf *bp, wapbl_entry *we) REQUIRES(wl->wl_mtx)
 {
     bp->b_fsprivate = we;
     wl->wl_logged.push_back(bp);

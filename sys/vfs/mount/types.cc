@@ -49,8 +49,7 @@ void vfs_opv_free(const vnodeopv_desc *const *sources)
     }
 }
 
-/* With vfs_list_lock. */
-static vfsops *find_type(const char *name)
+static vfsops *find_type(const char *name) REQUIRES(vfs_list_lock)
 {
     for (vfsops &vfs : vfs_list)
         if (strcmp(vfs.vfs_name, name) == 0)

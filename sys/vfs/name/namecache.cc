@@ -96,8 +96,7 @@ static void free_entry(namecache *ncp)
         kmem_free(ncp, entry_size(ncp->nc_nlen));
 }
 
-/* With cache_lru_lock. */
-static void move_to(namecache *ncp, lru_id list)
+static void move_to(namecache *ncp, lru_id list) REQUIRES(cache_lru_lock)
 {
     cache_lru.list[ncp->nc_lrulist].remove(ncp);
     cache_lru.count[ncp->nc_lrulist]--;
@@ -112,7 +111,7 @@ static void move_to(namecache *ncp, lru_id list)
     move_to(ncp, LRU_ACTIVE);
 }
 
-[[gnu::noinline]] static void deactivate_some()
+[[gnu::noinline]] static void deactivate_some() REQUIRES(cache_lru_lock)
 {
     for (int i = 0; i < cache_lru_maxdeact; i++) {
         namecache *ncp = cache_lru.list[LRU_ACTIVE].first();

@@ -183,7 +183,7 @@ struct vn_transfer {
     kauth_cred *cred;
 };
 
-/* Has it blocks, and such that have to be written? As it was when the function looked. */
+/* Without the lock: the answer may be old by the time it is used. */
 inline bool has_dirty_blocks(const vnode *vp) UNCHECKED_LOCKS
 {
     return !vp->v_dirtyblkhd.empty();
@@ -250,8 +250,7 @@ int vn_bdev_open(dev_t, vnode **, lwp *);
 int vn_bdev_openpath(pathbuf *, vnode **, lwp *);
 int bdevvp(dev_t, vnode **); /* a vnode for a device that no node names */
 int cdevvp(dev_t, vnode **);
-/* A driver gives up these minor numbers: revokes every vnode of them, and waits for whoever is
- * closing one. */
+/* A driver gives up these minor numbers: revokes their vnodes, and waits for closes under way. */
 void vdevgone(int major, int first, int last, vtype);
 int vn_fifo_bypass(void *arguments);
 

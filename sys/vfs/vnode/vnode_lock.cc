@@ -33,7 +33,6 @@
     return 0;
 }
 
-/* What has become of the lock depends on the flags and on the result, in all of this file. */
 static inline int take_lock(krwlock *lock, int flags) UNCHECKED_LOCKS
 {
     if ((flags & ~LK_RETRY) != LK_EXCLUSIVE)

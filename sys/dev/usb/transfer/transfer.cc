@@ -156,7 +156,7 @@ static bool has_foreign_buffer(const usbd_xfer *xfer)
     return xfer->ux_length > 0 && xfer->ux_buffer != xfer->ux_buf;
 }
 
-/* Serialised pipes: hand the next transfer to the controller. With the bus's lock. */
+/* Serialised pipes: hand the next transfer to the controller. */
 static void start_next(usbd_pipe *pipe) REQUIRES(usb_lock)
 {
     KASSERT_TEXT(pipe->up_methods != nullptr, "pipe->up_methods != NULL");
@@ -191,7 +191,7 @@ static void take_off_queue(usbd_pipe *pipe, usbd_xfer *xfer) REQUIRES(usb_lock)
         cv_broadcast(&pipe->up_callingcv);
 }
 
-/* Queue it, and give it to the controller if that is free. With the bus's lock. */
+/* Queue a transfer, and give it to the controller if that is free. */
 static usbd_status enqueue(usbd_pipe *pipe, usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     if (pipe->up_aborting)

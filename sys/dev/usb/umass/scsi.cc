@@ -119,6 +119,8 @@ static void start_command(umass_softc *sc, scsipi_xfer *xs)
                                    .argument = xs});
 }
 
+static constexpr unsigned RECOVERY = 20000; /* ms: the most that ending a command takes */
+
 /* Look at the controller all the time, until the condition holds or it took too long. */
 template <class Condition>
 static void poll_until(umass_softc *sc, unsigned ms, Condition condition)
@@ -152,10 +154,9 @@ static bool has_transfer(umass_softc *sc)
  */
 static void make_idle(umass_softc *sc)
 {
-    constexpr unsigned MOST = 20000; /* ms */
     const auto is_idle = [sc] { return sc->transfer_state == TSTATE_IDLE; };
 
-    poll_until(sc, MOST, [=] { return is_idle() || !has_transfer(sc); });
+    poll_until(sc, RECOVERY, [=] { return is_idle() || !has_transfer(sc); });
     if (is_idle())
         return;
     if (!panicstr)
@@ -163,14 +164,12 @@ static void make_idle(umass_softc *sc)
     sc->transfer_cb = [](umass_softc *, void *, int, umass_status) {};
     each_pipe(sc, usbd_abort_pipe);
     umass_reset(sc);
-    poll_until(sc, MOST, is_idle);
+    poll_until(sc, RECOVERY, is_idle);
 }
 
 /* Nothing can sleep, and when the system has panicked another command may be under way. */
 static void run_busily(umass_softc *sc, scsipi_xfer *xs)
 {
-    constexpr unsigned RECOVERY = 20000; /* ms */
-
     if (panicstr)
         each_pipe(sc, usbd_take_over_pipe);
     usbd_set_polling(sc->sc_udev, true);

@@ -55,13 +55,6 @@ void tell_to_exit(lwp *l)
     } while (p->p_nlwps > 1);
 }
 
-/* It gives up the lock for a moment: a spare thread is one of this process. */
-static void free_spare(proc *p, lwp *spare) REQUIRES(p->p_lock)
-{
-    lwp_free(p, spare, false);
-    mutex_enter(p->p_lock);
-}
-
 bool exit_other_lwps(lwp *l)
 {
     proc *p = l->l_proc;
@@ -72,10 +65,6 @@ bool exit_other_lwps(lwp *l)
             return false;
         if (p->p_nlwps == 1)
             return true;
-        if (lwp *spare = std::exchange(p->p_zomblwp, nullptr)) {
-            free_spare(p, spare);
-            continue;
-        }
         for (lwp &other : p->p_lwps)
             if (&other != l)
                 tell_to_exit(&other);
