@@ -46,13 +46,13 @@ static bool is_written(memory_disk *md, buf *bp)
 static void carry_out(memory_disk *md, buf *bp)
 {
     const std::uint32_t secsize = md->dk.sc_dkdev.dk_geom.dg_secsize;
-    const std::size_t at = std::size_t(bp->b_rawblkno) * secsize;
+    std::size_t at = std::size_t(bp->b_rawblkno) * secsize;
     std::size_t length = std::size_t(bp->b_bcount);
     const std::size_t bad = std::size_t(md->bad_sector) * secsize;
 
     /* Labels may lie, so that transfers of partitions go beyond the end of the disk. */
     if (std::uint64_t(bp->b_rawblkno) * secsize + length > md->size) {
-        length = 0;
+        at = length = 0;
         bp->b_error = EIO;
     }
     if (md->bad_sector >= 0 && bad >= at && bad < at + length) {
