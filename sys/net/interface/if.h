@@ -189,8 +189,8 @@ void if_input(ifnet *, mbuf *);
 int if_transmit(ifnet *, mbuf *);
 int if_transmit_lock(ifnet *, mbuf *);
 int ifq_enqueue(ifnet *, mbuf *);
-int ifq_enqueue2(ifnet *, packet_queue *,
-                 mbuf *); /* null: the send queue. Does not start the driver */
+/* Into a queue of the driver's own, or, with null, the send queue. Does not start the driver. */
+int ifq_enqueue2(ifnet *, packet_queue *, mbuf *);
 
 void if_drain(); /* all drivers free packets that they can do without */
 

@@ -13,21 +13,32 @@ struct if_deferred_start {
 };
 
 /* The interface's drops count whichever of its queues was full. */
-static int append(ifnet *ifp, packet_queue &queue, mbuf *m) REQUIRES(ifp->if_sendq.sq_lock)
+static int drop_packet(ifnet *ifp, mbuf *m) REQUIRES(ifp->if_sendq.sq_lock)
 {
-    if (queue.full()) {
-        ifp->if_sendq.sq_packets.sq_drops++;
-        m_freem(m);
-        return ENOBUFS;
-    }
+    ifp->if_sendq.sq_packets.sq_drops++;
+    m_freem(m);
+    return ENOBUFS;
+}
+
+static int append_to_sendq(ifnet *ifp, mbuf *m)
+{
+    mutex_guard guard(*ifp->if_sendq.sq_lock);
+    packet_queue &queue = ifp->if_sendq.sq_packets;
+    if (queue.full())
+        return drop_packet(ifp, m);
     queue.push_back(m);
     return 0;
 }
 
-static int append_to(ifnet *ifp, packet_queue *queue, mbuf *m)
+/* The driver guards the queue. */
+static int append_to_own_queue(ifnet *ifp, packet_queue *queue, mbuf *m)
 {
-    mutex_guard guard(*ifp->if_sendq.sq_lock);
-    return append(ifp, queue ? *queue : ifp->if_sendq.sq_packets, m);
+    if (queue->full()) {
+        mutex_guard guard(*ifp->if_sendq.sq_lock);
+        return drop_packet(ifp, m);
+    }
+    queue->push_back(m);
+    return 0;
 }
 
 /* Memory is short. In an interrupt the list cannot be walked. */
@@ -49,7 +60,7 @@ int if_transmit(ifnet *ifp, mbuf *m)
     const int flags = m->m_flags;
     const int length = m->m_pkthdr.len;
 
-    if (int error = append_to(ifp, nullptr, m))
+    if (int error = append_to_sendq(ifp, m))
         return error;
     if_count(ifp, IF_STAT_OBYTES, length);
     if (flags & M_MCAST)
@@ -69,10 +80,9 @@ int ifq_enqueue(ifnet *ifp, mbuf *m)
     return ifp->if_ops.transmit(ifp, m);
 }
 
-/* A driver's own queue is guarded by the driver. */
 int ifq_enqueue2(ifnet *ifp, packet_queue *queue, mbuf *m)
 {
-    int error = append_to(ifp, queue, m);
+    int error = queue ? append_to_own_queue(ifp, queue, m) : append_to_sendq(ifp, m);
     if (error)
         if_count(ifp, IF_STAT_OERRORS);
     return error;
