@@ -13,7 +13,6 @@
 
 static constexpr int HEADERS = sizeof(tcp_headers);
 static constexpr int maxburst = 4; /* segments in one call */
-static constexpr int ORDINARY_SEGMENT = 1460;
 static constexpr int LITTLE_WINDOW = 512; /* less than two segments of any connection */
 
 /* What segments have in each state. */
@@ -222,10 +221,7 @@ static tcp_departure plan(tcpcb *tp, const tcp_sending &all) REQUIRES(softnet_lo
     return out;
 }
 
-/*
- * Small pieces wait until what was sent before has arrived, RFC 896. On the way to oneself segments
- * are so large that less than one may still be much.
- */
+/* Small pieces wait until what was sent before has arrived, RFC 896. */
 static bool data_worth_sending(const tcpcb *tp, const tcp_sending &all, const tcp_departure &out)
     REQUIRES(softnet_lock)
 {
@@ -233,8 +229,8 @@ static bool data_worth_sending(const tcpcb *tp, const tcp_sending &all, const tc
 
     if (out.length == 0)
         return false;
-    if (out.length >= min(out.segment, ORDINARY_SEGMENT) || out.hole || tp->t_force ||
-        tp->snd_nxt < tp->snd_max || out.length >= tp->max_sndwnd / 2)
+    if (out.length >= out.segment || out.hole || tp->t_force || tp->snd_nxt < tp->snd_max ||
+        out.length >= tp->max_sndwnd / 2)
         return true;
     return !(so->so_state & SS_MOREDATA) && (all.idle || tp->t_flags & TF_NODELAY) &&
            out.offset + out.length >= int(so->so_snd.sb_cc);
