@@ -12,7 +12,7 @@
 #include "netinet/tcp/timer.h"
 
 static constexpr int HEADERS = sizeof(tcp_headers);
-static constexpr int maxburst = 4; /* segments in one call */
+static constexpr int maxburst = 4;        /* segments in one call */
 static constexpr int LITTLE_WINDOW = 512; /* less than two segments of any connection */
 
 /* What segments have in each state. */
