@@ -12,8 +12,7 @@
 #include "netinet/tcp/timer.h"
 
 static constexpr int HEADERS = sizeof(tcp_headers);
-static constexpr int maxburst = 4;        /* segments in one call */
-static constexpr int LITTLE_WINDOW = 512; /* less than two segments of any connection */
+static constexpr int maxburst = 4; /* segments in one call */
 
 /* What segments have in each state. */
 static constexpr std::array<std::uint8_t, 11> tcp_outflags = {
@@ -288,11 +287,13 @@ static bool nothing_may_go(tcpcb *tp) REQUIRES(softnet_lock)
 /* What most calls find: the peer knows how much it may send, and there is nothing else to say. */
 static bool nothing_new(tcpcb *tp) REQUIRES(softnet_lock)
 {
-    const int window = tcp_receive_room(tp) - (tp->rcv_adv - tp->rcv_nxt);
+    const int more = tcp_receive_room(tp) - (tp->rcv_adv - tp->rcv_nxt);
+    const int little =
+        min(2 * min(tp->t_seg_size, tp->t_our_mss), int(tcp_socket(tp)->so_rcv.sb_highwater / 2));
 
     return tp->t_state == TCPS_ESTABLISHED && tp->snd_nxt == tp->snd_max &&
            !(tp->t_flags & TF_ACK_NOW) && !tp->t_force && tp->t_partial_acks < 0 &&
-           tp->snd_up <= tp->snd_nxt && window < LITTLE_WINDOW && nothing_may_go(tp);
+           tp->snd_up <= tp->snd_nxt && more < little && nothing_may_go(tp);
 }
 
 int tcp_output(tcpcb *tp)
