@@ -267,7 +267,7 @@ vm_page *uvm_phys_to_vm_page(uvm_paddr_t pa)
 {
     /* Nearly all memory is in the first segment. */
     const uvm_physseg &seg = vm_physmem[0];
-    if (std::size_t frame = std::size_t(atop(pa) - seg.start); frame < seg.end - seg.start)
+    if (std::size_t frame = atop(pa) - seg.start; frame < std::size_t(seg.end - seg.start))
         return &seg.pgs[frame];
 
     const uvm_pfn_t frame = atop(pa);
