@@ -13,6 +13,7 @@
 
 #include "kern/base/annotations.h"
 #include "netinet/ip/ip.h"
+#include <array>
 
 struct ifnet;
 struct in_ifaddr;
@@ -136,7 +137,8 @@ extern int ip_dad_count;
 extern pktqueue *ip_pktq;
 extern pfil_head *inet_pfil_hook;
 extern percpu *ipstat_percpu;
-extern percpu *ipforward_rt_percpu; /* route caches, for rtcache_percpu_get() */
+/* Route caches, for rtcache_percpu_get(): one for the destinations with each hash. */
+extern std::array<percpu *, 64> ipforward_rt_percpu;
 extern rttimer_queue *ip_mtudisc_timeout_q;
 
 void ip_init();
