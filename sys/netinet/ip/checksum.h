@@ -62,7 +62,9 @@ int ip_tso_output(ifnet *, mbuf *, const sockaddr *destination, const rtentry *)
 /* Of the pseudo-header that TCP and UDP have in their checksums, not folded. */
 inline std::uint32_t in_pseudo_sum(const ip_header *ip, std::uint8_t protocol, unsigned length)
 {
-    return in_cksum_sum(&ip->ip_src, sizeof(ip->ip_src) + sizeof(ip->ip_dst)) + protocol + length;
+    const std::uint32_t src = ip->ip_src.s_addr, dst = ip->ip_dst.s_addr;
+
+    return (src >> 16) + (src & 0xffff) + (dst >> 16) + (dst & 0xffff) + protocol + length;
 }
 
 /* Of a whole IP header, which lies in one piece. */

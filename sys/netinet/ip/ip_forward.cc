@@ -114,7 +114,7 @@ void ip_forward(mbuf *m, bool source_routed, ifnet *received_from)
     auto *ip = mtod<ip_header>(m);
     const sockaddr_in sin = in_sockaddr(ip->ip_dst);
     rtcache *ro = rtcache_percpu_get(ipforward_rt_percpu);
-    rtentry *rt = rtcache_lookup(ro, sintocsa(&sin));
+    rtentry *rt = ip_find_route(ro, sin);
     if (!rt) {
         ip_statinc(IP_STAT_NOROUTE);
         return icmp_error(m, {.type = ICMP_UNREACH, .code = ICMP_UNREACH_NET});

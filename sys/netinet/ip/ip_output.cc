@@ -168,11 +168,13 @@ static int leave_for_neighbour(departure *out, ip_header *ip)
 
 rtentry *ip_find_route(rtcache *ro, const sockaddr_in &destination)
 {
-    if (ro->ro_sa && satocsin(ro->ro_sa)->sin_addr == destination.sin_addr) {
-        if (rtentry *rt = rtcache_validate(ro))
-            return rt;
+    if (!ro->ro_sa || satocsin(ro->ro_sa)->sin_addr != destination.sin_addr) {
+        if (rtcache_setdst(ro, sintocsa(&destination)) != 0)
+            return nullptr;
+    } else if (rtentry *rt = rtcache_validate(ro)) {
+        return rt;
     }
-    return rtcache_lookup(ro, sintocsa(&destination));
+    return rtcache_update(ro, 1);
 }
 
 /* The way of a unicast datagram through its route's interface. */

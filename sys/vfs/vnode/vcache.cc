@@ -352,6 +352,7 @@ static void vcache_dealloc(vnode_impl *vip) RELEASES(vcache_lock)
     vip->v_op = dead_vnodeop_p;
     vstate_change(vip, VS_LOADING, VS_RECLAIMED);
     mutex_exit(&vcache_lock);
+    mutex_exit(vip->v_interlock);
     vrelel(vip, 0, LK_NONE);
 }
 
@@ -587,18 +588,14 @@ bool vtryrele(vnode *vp)
 
 void vrele(vnode *vp)
 {
-    if (vtryrele(vp))
-        return;
-    mutex_enter(vp->v_interlock);
-    vrelel(vp, 0, LK_NONE);
+    if (!vtryrele(vp))
+        vrelel(vp, 0, LK_NONE);
 }
 
 void vrele_async(vnode *vp)
 {
-    if (vtryrele(vp))
-        return;
-    mutex_enter(vp->v_interlock);
-    vrelel(vp, VRELEL_DEFER, LK_NONE);
+    if (!vtryrele(vp))
+        vrelel(vp, VRELEL_DEFER, LK_NONE);
 }
 
 void vput(vnode *vp)
@@ -612,7 +609,6 @@ void vput(vnode *vp)
         lktype = rw_write_held(&VNODE_TO_VIMPL(vp)->vi_lock) ? int{LK_EXCLUSIVE} : VOP_ISLOCKED(vp);
         KASSERT(lktype != LK_NONE);
     }
-    mutex_enter(vp->v_interlock);
     vrelel(vp, 0, lktype);
 }
 

@@ -83,9 +83,9 @@ vnode *vnalloc_marker(mount *);
 void vnfree_marker(vnode *);
 bool vnis_marker(const vnode *);
 
-/* The way out for references; with the interlock, which it gives up. */
+/* The way out for references. `lktype`: the vnode's lock, which is given up, too. */
 enum : int { VRELEL_DEFER = 0x1 };
-void vrelel(vnode *vp, int flags, int lktype) RELEASES(vp->v_interlock);
+void vrelel(vnode *vp, int flags, int lktype) EXCLUDES(vp->v_interlock);
 bool vtryrele(vnode *); /* if it is not the last */
 /* `inactive`: the file system has just been told that nobody uses it. */
 void vcache_reclaim(vnode *vp, bool inactive) REQUIRES(vp->v_interlock);
