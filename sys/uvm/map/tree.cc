@@ -8,6 +8,7 @@
 #include "kern/base/assert.h"
 #include "uvm/amap/amap.h"
 #include "uvm/map/impl.h"
+#include <utility>
 
 static constinit pool_cache_of<vm_map_entry> *uvm_map_entry_cache = nullptr;
 constinit pool_cache_of<vmspace> *uvm_vmspace_cache = nullptr;
@@ -58,14 +59,15 @@ static vsize_t gap_behind(const vm_map_entry *entry)
     return entry->next->start - entry->end;
 }
 
-static void refresh_gap(rb_node *node)
+/* Whether it has changed. */
+static bool refresh_gap(rb_node *node)
 {
     vm_map_entry *entry = entry_of(node);
     vsize_t most = entry->gap;
     for (const rb_node *child : node->rb_nodes)
         if (child && entry_of(child)->maxgap > most)
             most = entry_of(child)->maxgap;
-    entry->maxgap = most;
+    return std::exchange(entry->maxgap, most) != most;
 }
 
 /*
@@ -74,11 +76,12 @@ static void refresh_gap(rb_node *node)
  */
 static void fix_up(vm_map *map, rb_node *node)
 {
-    for (; node != above_root(map); node = parent_of(node)) {
+    for (const rb_node *below = nullptr; node != above_root(map); node = parent_of(node)) {
         for (rb_node *child : node->rb_nodes)
-            if (child)
+            if (child && child != below)
                 refresh_gap(child);
         refresh_gap(node);
+        below = node;
     }
 }
 
@@ -87,7 +90,8 @@ void uvm_map_gap_changed(vm_map *map, vm_map_entry *entry)
     if (entry == &map->header)
         return;
     entry->gap = gap_behind(entry);
-    fix_up(map, &entry->rb_node_);
+    for (rb_node *node = &entry->rb_node_; node != above_root(map) && refresh_gap(node);)
+        node = parent_of(node);
 }
 
 static int entry_order(const vm_map_entry *a, const vm_map_entry *b)
@@ -114,35 +118,16 @@ void uvm_map_entry_link(vm_map *map, vm_map_entry *after, vm_map_entry *entry)
     if (rb_insert(&map->tree, node, [&](rb_node *n) { return entry_order(entry_of(n), entry); }) !=
         node)
         panic("uvm_rb_insert: map %p: duplicate entry %p", (void *)map, (void *)entry);
-
-    /* Of two neighbours one is above the other. */
-    bool below = after != &map->header && node->rb_nodes[RB_DIR_LEFT] == &after->rb_node_;
-    fix_up(map, below ? &after->rb_node_ : node);
+    fix_up(map, node); /* where the entry before it is, too */
 }
 
 void uvm_map_entry_unlink(vm_map *map, vm_map_entry *entry)
 {
-    vm_map_entry *const neighbours[] = {entry->prev, entry->next};
-    rb_node *parents[2];
-
-    for (int i = 0; i < 2; i++)
-        parents[i] = neighbours[i] == &map->header ? nullptr : parent_of(&neighbours[i]->rb_node_);
-
     map->nentries--;
     entry->next->prev = entry->prev;
     entry->prev->next = entry->next;
-    rb_unlink(&map->tree, &entry->rb_node_);
-    if (entry->prev != &map->header)
-        entry->prev->gap = gap_behind(entry->prev);
-
-    /* A neighbour may have taken the entry's place; then the tree shrank where it was before. */
-    for (int i = 0; i < 2; i++) {
-        if (!parents[i])
-            continue;
-        fix_up(map, &neighbours[i]->rb_node_);
-        if (parents[i] != &entry->rb_node_ && parents[i] != parent_of(&neighbours[i]->rb_node_))
-            fix_up(map, parents[i]);
-    }
+    uvm_map_gap_changed(map, entry->prev);
+    fix_up(map, rb_unlink(&map->tree, &entry->rb_node_));
 }
 
 /* The first entry of a subtree, seen from the side we come from, with a gap that is known to be
