@@ -14,7 +14,6 @@ void tcp_sample_rtt(tcpcb *tp, const tcp_segment &seg)
         tcp_xmit_timer(tp, int(tcp_now - tp->t_rtt_start));
 }
 
-/* Bytes leave the send buffer. */
 /* Who has much more to send sleeps on, instead of filling up the buffer for every answer. */
 static bool has_room_for_waiter(const sockbuf *sb) REQUIRES(lock_of(sb))
 {
@@ -23,6 +22,7 @@ static bool has_room_for_waiter(const sockbuf *sb) REQUIRES(lock_of(sb))
                long(min<std::size_t>(sb->sb_unsent->uio_resid, sb->sb_highwater / 8));
 }
 
+/* Bytes leave the send buffer. */
 void tcp_drop_acked(tcpcb *tp, int bytes, tcp_seq ack)
 {
     socket *so = tcp_socket(tp);
