@@ -7,6 +7,7 @@
  */
 #pragma once
 
+#include "machine/sum_words.h"
 #include "netinet/ip/ip.h"
 
 struct ifnet;
@@ -70,5 +71,8 @@ inline std::uint32_t in_pseudo_sum(const ip_header *ip, std::uint8_t protocol, u
 /* Of a whole IP header, which lies in one piece. */
 inline std::uint16_t ip_header_cksum(const ip_header *header)
 {
-    return std::uint16_t(~in_cksum_sum(header, header->header_length()));
+    const std::uint64_t sum =
+        sum_words(reinterpret_cast<const std::uint32_t *>(header), header->header_length() / 4);
+
+    return reordered<std::endian::big>(std::uint16_t(~in_cksum_fold(sum)));
 }

@@ -143,6 +143,7 @@ static void have_source(departure *out, ip_header *ip, ifaddr *chosen)
 {
     if (ip->ip_src != zeroin_addr)
         return;
+    const pserialize_read_guard reading;
     if (chosen && chosen->ifa_getifa)
         chosen = chosen->ifa_getifa(chosen, sintocsa(&out->dst));
     out->sourceless = !chosen || chosen->ifa_addr->sa_family != AF_INET;
@@ -202,10 +203,8 @@ static int leave_by_route(departure *out, ip_header *ip)
     out->ifp = rt->rt_ifp;
     out->mtu = ip_path_mtu(rt);
     follow_route(out);
-    if (!out->to_many()) {
-        const pserialize_read_guard reading;
+    if (!out->to_many())
         have_source(out, ip, rt->rt_ifa);
-    }
     return 0;
 }
 

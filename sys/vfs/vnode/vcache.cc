@@ -651,9 +651,12 @@ void vwakeup(buf *bp)
         return;
     KASSERT(bp->b_objlock == vp->v_interlock);
     KASSERT(mutex_owned(vp->v_interlock));
-    /* Who waits for a transfer is told of its error, and a piece passes its own on. */
-    if (bp->b_error && bp->b_flags & B_ASYNC && bp->b_iodone != nestiobuf_iodone)
+    /* Who waits for a transfer is told of its error, or has a function that sees to it. */
+    const bool is_lost = !(bp->b_oflags & BO_DELWRI) && !bp->b_iodone;
+    if (bp->b_error && bp->b_flags & B_ASYNC && is_lost) {
         vp->vi_write_error = bp->b_error;
+        vp->vi_has_lost = true;
+    }
     if (--vp->v_numoutput < 0)
         panic("%s: neg numoutput, vp %p", __func__, static_cast<void *>(vp));
     if (vp->v_numoutput == 0)

@@ -242,12 +242,17 @@ static void pass_on_write_error(vnode *vp, int error)
 
 static void flush_and_forget(vnode *vp)
 {
+    vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    {
+        mutex_guard guard(*vp->v_interlock);
+        vip->vi_has_lost = vip->vi_write_error != 0;
+    }
     int error = vinvalbuf(vp, V_SAVE, nullptr, curlwp, false, 0);
-    if (error)
-        pass_on_write_error(vp, error);
     /* A disk that refuses a write may take it the next time. */
     for (int tries = 0; error && tries < 3; tries++)
         error = vinvalbuf(vp, V_SAVE, nullptr, curlwp, false, 0);
+    if (error || vip->vi_has_lost)
+        pass_on_write_error(vp, error ? error : EIO);
     if (error) {
         journal_discard(vp);
         error = vinvalbuf(vp, 0, nullptr, curlwp, false, 0);
