@@ -130,14 +130,14 @@ vm_page *uvm_pagealloc_strat(uvm_object *obj, voff_t off, vm_anon *anon, unsigne
     if (curlwp->l_flag & LW_SYSTEM)
         flags |= PGA_USE_RESERVE;
 
-    vm_page *pg = take_free_page(&color, flags, strategy, free_list);
-    if (!pg) {
+    vm_page *pg;
+    while (!(pg = take_free_page(&color, flags, strategy, free_list))) {
+        if (flags & PGA_USE_RESERVE || !is_killed(curlwp)) {
+            uvm_kick_pdaemon();
+            return nullptr;
+        }
         /* Who is killed needs a little more to end, and then gives back all it has. */
-        if (!(flags & PGA_USE_RESERVE) && is_killed(curlwp))
-            return uvm_pagealloc_strat(obj, off, anon, flags | PGA_USE_RESERVE, strategy,
-                                       free_list);
-        uvm_kick_pdaemon();
-        return nullptr;
+        flags |= PGA_USE_RESERVE;
     }
     /* Walk the colours, so that neighbouring allocations do not share cache lines. */
     ucpu->next_color = (color + 1) & uvmexp.colormask;

@@ -168,9 +168,9 @@ inline void lru_requeue(vnode *vp, vnode_lru *target)
         atomic_and_uint(&vp->v_usecount, ~VUSECOUNT_GATE);
     }
     vip->vi_state = to;
-    if (from == VS_LOADING && cv_has_waiters(&vcache_cv))
+    if (from == VS_LOADING)
         cv_broadcast(&vcache_cv);
-    if ((to == VS_LOADED || to == VS_RECLAIMED) && cv_has_waiters(&vp->v_cv))
+    if (to == VS_LOADED || to == VS_RECLAIMED)
         cv_broadcast(&vp->v_cv);
 }
 
