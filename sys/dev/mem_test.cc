@@ -51,7 +51,7 @@ KTEST(files_that_are_always_empty)
     for (const auto &c : cases) {
         std::size_t rest;
         memset(buffer, 1, MUCH);
-        KCHECK_EQ(transfer(c.which, c.direction, 0, MUCH, &rest), c.error);
+        KCHECK_EQ(transfer(c.which, c.direction, INT64_MAX - 1, MUCH, &rest), c.error);
         KCHECK_EQ(rest, c.rest);
         const char expected = c.direction == UIO_READ && rest == 0 ? 0 : 1;
         for (char byte : buffer)

@@ -42,14 +42,14 @@ struct uio {
     vmspace *uio_vmspace;
 };
 
-/* So much of the current piece has been moved. */
+/* So much of the current piece has been moved. What has no end, like a device, may wrap around. */
 inline void uio_advance(uio *uio, std::size_t moved)
 {
     iovec *iov = uio->uio_iov;
 
     iov->iov_base = iov->iov_base.as<char>() + moved;
     iov->iov_len -= moved;
-    uio->uio_offset += moved;
+    uio->uio_offset = off_t(std::uint64_t(uio->uio_offset) + moved);
     uio->uio_resid -= moved;
 }
 

@@ -3,6 +3,7 @@
 
 #include "io/descriptor/filedesc.h"
 #include "kern/process/proc.h"
+#include "kern/thread/lwp.h"
 
 extern pool_cache_of<fdfile> *fdfile_cache;
 
@@ -43,3 +44,31 @@ inline bool fd_may_be_claimed(const proc *p, const file *fp)
 {
     return (p->p_flag & PK_ADVLOCK) && (fp->f_type == DTYPE_VNODE || fp->f_type == DTYPE_MQUEUE);
 }
+
+/*
+ * For a call that lasts as long as somebody else likes: if the file is one that waits for others, a
+ * terminal or a FIFO for instance, the call holds it instead of the descriptor, which can then be
+ * closed meanwhile.
+ */
+class long_use
+{
+public:
+    explicit long_use(fd_guard *descriptor, bool waits = false) /* it does, whatever the file */
+    {
+        if (curlwp->l_fd->fd_refcnt != 1 && (waits || waits_for_others(*descriptor)))
+            hold(descriptor);
+    }
+    ~long_use()
+    {
+        if (file_)
+            closef(file_);
+    }
+    long_use(const long_use &) = delete;
+    long_use &operator=(const long_use &) = delete;
+
+private:
+    static bool waits_for_others(const file *);
+    void hold(fd_guard *);
+
+    file *file_ = nullptr;
+};

@@ -7,60 +7,27 @@
 #include "machine/atomic.h"
 #include "vfs/vnode/vnode.h"
 
-/* fd_close() clears the file, then reads the count; this is the other way round. */
-[[gnu::noinline]] static file *get_shared(fdfile *ff, unsigned fd)
-{
-    atomic_inc_uint(&ff->ff_refcnt);
-    membar_enter();
-    file *fp = ff->ff_file;
-    if (!fp)
-        fd_putfile(fd);
-    return fp;
-}
-
 file *fd_getfile(unsigned fd)
 {
-    filedesc *fdp = curlwp->l_fd;
-    const fdtab *dt = fdp->fd_dt;
-
-    if (fd >= dt->dt_nfiles)
-        return nullptr;
-    fdfile *ff = dt->dt_ff[fd];
+    const fdtab *dt = curlwp->l_fd->fd_dt;
+    fdfile *ff = fd < dt->dt_nfiles ? dt->dt_ff[fd] : nullptr;
     if (!ff)
         return nullptr;
-    if (fdp->fd_refcnt != 1)
-        return get_shared(ff, fd);
-
+    const interrupts_off closed;
     file *fp = ff->ff_file;
-    if (fp != nullptr)
+    if (fp)
         ff->ff_refcnt = ff->ff_refcnt + 1;
     return fp;
 }
 
-/* Others share the table, or it is the last user of a descriptor that is being closed. */
-[[gnu::noinline]] static void put_shared(fdfile *ff, unsigned fd)
-{
-    membar_exit();
-    for (unsigned users = ff->ff_refcnt; !(users & FR_CLOSING);) {
-        KASSERT_TEXT(users > 0, "(ff->ff_refcnt & FR_MASK) > 0");
-        const unsigned found = atomic_cas_uint(&ff->ff_refcnt, users, users - 1);
-        if (found == users)
-            return;
-        users = found;
-    }
-    fd_close(fd); /* wakes who closes it */
-}
-
 void fd_putfile(unsigned fd)
 {
-    filedesc *fdp = curlwp->l_fd;
-    fdfile *ff = fdp->fd_dt->dt_ff[fd];
-    const int users = ff->ff_refcnt; /* negative with FR_CLOSING */
-
-    if (fdp->fd_refcnt == 1 && users > 0)
-        ff->ff_refcnt = users - 1;
-    else
-        put_shared(ff, fd);
+    fdfile *ff = curlwp->l_fd->fd_dt->dt_ff[fd];
+    /* Negative with FR_CLOSING. */
+    const int users = atomic_change(
+        &ff->ff_refcnt, [](unsigned users) { return int(users) > 0 ? users - 1 : users; });
+    if (users <= 0)
+        fd_close(fd); /* wakes who closes it */
 }
 
 void fd_putvnode(unsigned fd)
@@ -121,7 +88,7 @@ file *fd_getfile2(proc *p, unsigned fd)
 }
 
 /* Whether its reads and writes may sleep for as long as others like, and no close ends that. */
-static bool waits_for_others(const file *fp)
+bool long_use::waits_for_others(const file *fp)
 {
     if (fp->f_type != DTYPE_VNODE)
         return false;
@@ -129,30 +96,14 @@ static bool waits_for_others(const file *fp)
     return type == VCHR || type == VFIFO;
 }
 
-long_use::long_use(fd_guard *descriptor, bool waits)
+void long_use::hold(fd_guard *descriptor)
 {
-    file *fp = *descriptor;
-    if (curlwp->l_fd->fd_refcnt == 1 || !(waits || waits_for_others(fp)))
-        return;
+    file_ = *descriptor;
     {
-        mutex_guard guard(fp->f_lock);
-        fp->f_count++;
+        mutex_guard guard(file_->f_lock);
+        file_->f_count++;
     }
     descriptor->put();
-    file_ = fp;
-}
-
-/* How many users are left. */
-static unsigned drop_user(const filedesc *fdp, fdfile *ff)
-{
-    if (fdp->fd_refcnt == 1) {
-        ff->ff_refcnt = ff->ff_refcnt - 1;
-        return ff->ff_refcnt;
-    }
-    membar_exit();
-    const unsigned left = atomic_dec_uint_nv(&ff->ff_refcnt);
-    membar_enter();
-    return left;
 }
 
 /*
@@ -203,7 +154,6 @@ int fd_close(unsigned fd)
     file *fp = ff->ff_file;
 
     if (!fp) {
-        membar_exit();
         atomic_dec_uint(&ff->ff_refcnt);
         cv_broadcast(&ff->ff_closing);
         mutex_exit(&fdp->fd_lock);
@@ -213,7 +163,7 @@ int fd_close(unsigned fd)
     KASSERT((ff->ff_refcnt & FR_CLOSING) == 0);
     ff->ff_file = nullptr;
     ff->ff_exclose = false;
-    if (drop_user(fdp, ff) != 0)
+    if (atomic_dec_uint_nv(&ff->ff_refcnt) != 0)
         wait_for_users(fdp, ff, fd, fp);
     else
         KASSERT(!ff->ff_knlist);

@@ -46,7 +46,7 @@ extern "C" {
 /*
  * All of a call like read() and write(), for any kind of file: one buffer of the program, and a
  * number of bytes that fits into the result. The file stays open meanwhile. At another offset than
- * the file's own the file has to have places at all.
+ * the file's own, which nobody needs afterwards, the file has to have places at all.
  */
 int file_read(file *, const sys_read_args *, off_t *offset, register_t *moved);
 int file_write(file *, const sys_write_args *, off_t *offset, register_t *moved);

@@ -5,9 +5,9 @@
  * descriptor is empty, reserved (by an open in progress: `ff_allocated`), open (`ff_file`) or
  * closing (FR_CLOSING, while others still use it), and then empty again.
  *
- * Looking a descriptor up takes no lock: the caller counts itself in `ff_refcnt`, then reads
- * `ff_file`. A close clears `ff_file`, then looks at the count, so one of the two sees the
- * other. While a table has one holder nobody can come between, and plain arithmetic does.
+ * Looking a descriptor up takes no lock: the caller reads `ff_file` and counts itself in
+ * `ff_refcnt`, and no interrupt comes between. A close clears `ff_file`, then looks at the count,
+ * so one of the two sees the other.
  *
  * `fd_lock` guards all else. Lock order: `fd_lock`, a file's `f_lock`.
  */
@@ -184,27 +184,6 @@ public:
 private:
     unsigned fd_;
     file *file_;
-};
-
-/*
- * For a call that lasts as long as somebody else likes: if the file is one that waits for others, a
- * terminal or a FIFO for instance, the call holds it instead of the descriptor, which can then be
- * closed meanwhile.
- */
-class long_use
-{
-public:
-    explicit long_use(fd_guard *, bool waits = false); /* it does, whatever the file */
-    ~long_use()
-    {
-        if (file_)
-            closef(file_);
-    }
-    long_use(const long_use &) = delete;
-    long_use &operator=(const long_use &) = delete;
-
-private:
-    file *file_ = nullptr;
 };
 
 /*

@@ -98,21 +98,22 @@ static inline int transfer_buffer(file *fp, const Arguments *args, off_t *offset
     return transfer_buffer<UIO_WRITE>(fp, args, offset, moved);
 }
 
-/*
- * The file that the current thread has to itself, unless there is more to do than to use it. It
- * need not be held: who could close it is busy here, and only that thread could start another one.
- */
-static inline file *find_own(unsigned fd, unsigned mode, std::size_t count)
+template <uio_rw direction, class Arguments>
+static inline int serve_call(file *fp, const Arguments *args, off_t *offset, register_t *moved)
 {
-    file *fp = fd_find_own(curlwp->l_fd, fd);
-    return fp && fp->f_flag & mode && count <= LONGEST && !ktrace_on ? fp : nullptr;
+    if (!offset)
+        offset = &fp->f_offset;
+    if constexpr (direction == UIO_READ)
+        return fp->f_ops->fo_read_call(fp, args, offset, moved);
+    else
+        return fp->f_ops->fo_write_call(fp, args, offset, moved);
 }
 
 template <uio_rw direction, class Arguments>
-static inline int call_with_file_held(const Arguments *args, off_t *offset, register_t *moved)
+[[gnu::noinline]] static int call_with_file_held(const Arguments *args, off_t *offset,
+                                                 register_t *moved)
 {
-    constexpr bool read = direction == UIO_READ;
-    fd_guard descriptor(args->fd, get_open_for(args->fd, read ? FREAD : FWRITE));
+    fd_guard descriptor(args->fd, get_open_for(args->fd, direction == UIO_READ ? FREAD : FWRITE));
     file *const fp = descriptor;
     if (!fp)
         return EBADF;
@@ -121,40 +122,45 @@ static inline int call_with_file_held(const Arguments *args, off_t *offset, regi
         return ESPIPE;
     if (args->nbyte > LONGEST)
         return EINVAL;
-    if (!offset)
-        offset = &fp->f_offset;
-    int error;
-    if constexpr (read)
-        error = fp->f_ops->fo_read_call(fp, args, offset, moved);
-    else
-        error = fp->f_ops->fo_write_call(fp, args, offset, moved);
+    const int error = serve_call<direction>(fp, args, offset, moved);
     if (ktrace_on)
         ktr_genio(args->fd, direction, args->buf.template as<void>(), *moved, error);
     return error;
 }
 
-[[gnu::noinline]] int read_at(const sys_read_args *args, off_t *offset, register_t *moved)
+/*
+ * A file that the current thread has to itself need not be held: who could close it is busy here,
+ * and only that thread could start another one.
+ */
+template <uio_rw direction, class Arguments>
+static inline int read_or_write(const Arguments *args, off_t *offset, register_t *moved)
 {
-    return call_with_file_held<UIO_READ>(args, offset, moved);
-}
-
-[[gnu::noinline]] int write_at(const sys_write_args *args, off_t *offset, register_t *moved)
-{
-    return call_with_file_held<UIO_WRITE>(args, offset, moved);
+    constexpr unsigned mode = direction == UIO_READ ? FREAD : FWRITE;
+    file *fp = fd_find_own(curlwp->l_fd, args->fd);
+    if (!fp || !(fp->f_flag & mode) || (offset && !fp->f_ops->fo_seek) || args->nbyte > LONGEST ||
+        ktrace_on)
+        return call_with_file_held<direction>(args, offset, moved);
+    return serve_call<direction>(fp, args, offset, moved);
 }
 
 int sys_read(lwp *, const sys_read_args *args, register_t *result)
 {
-    file *fp = find_own(args->fd, FREAD, args->nbyte);
-    return fp ? fp->f_ops->fo_read_call(fp, args, &fp->f_offset, result)
-              : read_at(args, nullptr, result);
+    return read_or_write<UIO_READ>(args, nullptr, result);
 }
 
 int sys_write(lwp *, const sys_write_args *args, register_t *result)
 {
-    file *fp = find_own(args->fd, FWRITE, args->nbyte);
-    return fp ? fp->f_ops->fo_write_call(fp, args, &fp->f_offset, result)
-              : write_at(args, nullptr, result);
+    return read_or_write<UIO_WRITE>(args, nullptr, result);
+}
+
+int read_at(const sys_read_args *args, off_t *offset, register_t *moved)
+{
+    return read_or_write<UIO_READ>(args, offset, moved);
+}
+
+int write_at(const sys_write_args *args, off_t *offset, register_t *moved)
+{
+    return read_or_write<UIO_WRITE>(args, offset, moved);
 }
 
 static int transfer_many(int fd, unsigned mode, const iovec *iovp, int count, off_t *offset,

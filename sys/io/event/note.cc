@@ -6,7 +6,6 @@
 #include "kern/thread/lwp.h"
 #include "lib/container/hash_table.h"
 #include "machine/atomic.h"
-#include "uvm/page/victim.h"
 
 note_record *note_alloc(unsigned flags)
 {
@@ -21,13 +20,6 @@ void note_free(note_record *record)
     mutex_destroy(&record->ki_foplock);
     kmem_delete(record);
 }
-
-/* Without the lock: it is about how much memory a process may hold, and others wait for memory. */
-static std::size_t count_notes(const filedesc *fdp)
-{
-    return read_unlocked(fdp->fd_notes) * sizeof(note_record);
-}
-constinit note_counter *const memory_of_notes = count_notes;
 
 class filter_biglock
 {

@@ -33,13 +33,17 @@ static mbuf *end_with_room(mbuf *last, int wanted)
                                               : m_get(M_NOSLEEP, last->m_type);
 }
 
-/* Append zeroes. Gives how many there was memory for. */
-static int extend(mbuf *m, int length)
+/*
+ * Append bytes: first so many zeroes, then what the caller writes over. Gives how many there was
+ * memory for.
+ */
+static int extend(mbuf *m, int length, int zeroes)
 {
     int left = length;
     for (m = m_last(m); left > 0 && (m = end_with_room(m, left));) {
         const int count = min(left, M_TRAILINGSPACE(m));
-        memset(m->m_data + m->m_len, 0, count);
+        memset(m->m_data + m->m_len, 0, clamp(zeroes, 0, count));
+        zeroes -= count;
         m->m_len += count;
         left -= count;
     }
@@ -57,7 +61,7 @@ void m_copyback(mbuf *m, int offset, int length, const void *from)
     for (const mbuf *n = m; n; n = n->m_next)
         there += n->m_len;
     if (offset + length > there)
-        there += extend(m, offset + length - there);
+        there += extend(m, offset + length - there, offset - there);
     write_bytes(m, offset, length, from);
     if (m->m_flags & M_PKTHDR && m->m_pkthdr.len < min(there, offset + length))
         m->m_pkthdr.len = min(there, offset + length);

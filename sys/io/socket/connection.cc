@@ -5,6 +5,7 @@
 #include "io/socket/accept_filter.h"
 #include "io/socket/domain.h"
 #include "io/socket/socket.h"
+#include "io/socket/transfer.h"
 #include "kern/auth/cred.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
@@ -145,9 +146,11 @@ static int end_connection(socket *so) REQUIRES(lock_of(so))
 
 int soclose(socket *so)
 {
+    std::optional<spl_guard> network_waits;
     int error = 0;
 
     solockacquire(so);
+    hold_network_back(so, &network_waits);
     if (so->so_options & SO_ACCEPTCONN)
         abort_queued(so);
     if (so->so_pcb) {

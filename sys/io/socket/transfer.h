@@ -1,4 +1,4 @@
-/* What sending and receiving share. */
+/* What the calls that make the protocol send have in common. */
 #pragma once
 
 #include "abi/socket.h"

@@ -34,13 +34,24 @@ elf32_segments::~elf32_segments()
         kmem_free_array(table_, count_);
 }
 
-int elf32_segments::read(lwp *l, vnode *vp, const elf32_header *eh)
+int elf32_read(lwp *l, const exec_image *epp, vnode *vp, std::uint32_t offset, void *buffer,
+               std::size_t size)
+{
+    /* What describes a program mostly stands at its start, which the image has already. */
+    if (vp == epp->ep_vp && offset <= epp->ep_hdrvalid && size <= epp->ep_hdrvalid - offset) {
+        memcpy(buffer, static_cast<const char *>(epp->ep_hdr) + offset, size);
+        return 0;
+    }
+    return exec_read(l, vp, offset, buffer, size, IO_NODELOCKED);
+}
+
+int elf32_segments::read(lwp *l, const exec_image *epp, vnode *vp, const elf32_header *eh)
 {
     if (eh->e_phnum == 0 || eh->e_phnum > ELF_MAXPHNUM)
         return ENOEXEC;
     count_ = eh->e_phnum;
     table_ = kmem_alloc_array<elf32_segment>(count_);
-    return exec_read(l, vp, eh->e_phoff, table_, count_ * sizeof(elf32_segment), IO_NODELOCKED);
+    return elf32_read(l, epp, vp, eh->e_phoff, table_, count_ * sizeof(elf32_segment));
 }
 
 int elf32_check_header(const elf32_header *eh)
@@ -114,7 +125,7 @@ int elf32_load_psection(vmcmd_set *set, vnode *vp, const elf32_segment *ph, vadd
 }
 
 /* The path of the program's interpreter, into a buffer of MAXPATHLEN bytes, or nothing. */
-static int find_interpreter(lwp *l, vnode *vp, elf32_segments &segments, char *path)
+static int find_interpreter(lwp *l, const exec_image *epp, elf32_segments &segments, char *path)
 {
     path[0] = '\0';
     for (const elf32_segment &ph : segments) {
@@ -122,7 +133,7 @@ static int find_interpreter(lwp *l, vnode *vp, elf32_segments &segments, char *p
             continue;
         if (ph.p_filesz < 2 || ph.p_filesz > MAXPATHLEN)
             return ENOEXEC;
-        if (int error = exec_read(l, vp, ph.p_offset, path, ph.p_filesz, IO_NODELOCKED))
+        if (int error = elf32_read(l, epp, epp->ep_vp, ph.p_offset, path, ph.p_filesz))
             return error;
         return strnlen(path, ph.p_filesz) + 1 == ph.p_filesz ? 0 : ENOEXEC;
     }
@@ -207,9 +218,9 @@ static int elf32_describe(lwp *l, exec_image *epp, const elf32_header *eh, char 
     elf32_segments segments;
     vaddr_t headers;
 
-    if (int error = segments.read(l, epp->ep_vp, eh))
+    if (int error = segments.read(l, epp, epp->ep_vp, eh))
         return error;
-    if (int error = find_interpreter(l, epp->ep_vp, segments, interpreter))
+    if (int error = find_interpreter(l, epp, segments, interpreter))
         return error;
     if (epp->ep_esch->es_probe)
         if (int error = epp->ep_esch->es_probe(l, epp, eh, interpreter, where))

@@ -23,6 +23,12 @@ int exec_elf32_makecmds(lwp *, exec_image *);
 int elf32_check_header(const elf32_header *); /* 0, ENOEXEC */
 
 /*
+ * Exactly that many bytes of the program or of its interpreter, whose vnode is locked. ENOEXEC: it
+ * ends before.
+ */
+int elf32_read(lwp *, const exec_image *, vnode *, std::uint32_t offset, void *, std::size_t);
+
+/*
  * The commands for one segment, at its own address if `address` is NO_ADDRESS. Tells where it
  * starts and how long it is. EINVAL: it cannot be where it wants to be.
  */
@@ -51,7 +57,7 @@ int mips_quarix_elf32_probe(lwp *, exec_image *, const elf32_header *, char *int
 class elf32_segments
 {
 public:
-    int read(lwp *, vnode *, const elf32_header *);
+    int read(lwp *, const exec_image *, vnode *, const elf32_header *);
     elf32_segments() = default;
     ~elf32_segments();
     elf32_segments(const elf32_segments &) = delete;

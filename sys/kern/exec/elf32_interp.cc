@@ -101,11 +101,11 @@ static int describe_interpreter(lwp *l, exec_image *epp, vnode *vp, elf_exec_arg
     elf32_segments segments;
     linked_range range;
 
-    if (int error = exec_read(l, vp, 0, &eh, sizeof(eh), IO_NODELOCKED))
+    if (int error = elf32_read(l, epp, vp, 0, &eh, sizeof(eh)))
         return error;
     if (elf32_check_header(&eh) || eh.e_type != ET_DYN)
         return ENOEXEC;
-    if (int error = segments.read(l, vp, &eh))
+    if (int error = segments.read(l, epp, vp, &eh))
         return error;
     if (int error = measure(segments, &range))
         return error;

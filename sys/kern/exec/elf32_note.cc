@@ -100,13 +100,13 @@ int quarix_elf32_signature(lwp *l, exec_image *epp, const elf32_header *eh)
     elf32_segments segments;
     bool tagged = false;
 
-    if (int error = segments.read(l, epp->ep_vp, eh))
+    if (int error = segments.read(l, epp, epp->ep_vp, eh))
         return error;
     auto notes = kmem_alloc_array<char>(MAXNOTESIZE);
     for (const elf32_segment &ph : segments) {
         if (ph.p_type != PT_NOTE || ph.p_filesz > MAXNOTESIZE)
             continue;
-        if (exec_read(l, epp->ep_vp, ph.p_offset, notes, ph.p_filesz, IO_NODELOCKED) == 0)
+        if (elf32_read(l, epp, epp->ep_vp, ph.p_offset, notes, ph.p_filesz) == 0)
             tagged |= examine_notes(epp, notes, ph.p_filesz);
     }
     kmem_free_array(notes, MAXNOTESIZE);

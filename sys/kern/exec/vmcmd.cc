@@ -115,7 +115,9 @@ int vmcmd_map_readvn(lwp *l, vmcmd *command)
 {
     if (command->ev_len == 0)
         return 0;
-    if (int error = map_zeros(l, command, VM_PROT_ALL, UVM_FLAG_AMAPNOW))
+    /* Not as code, unless it is: the instruction cache need not follow mere data. */
+    const vm_prot_t prot = (command->ev_prot & VM_PROT_ALL) | VM_PROT_READ | VM_PROT_WRITE;
+    if (int error = map_zeros(l, command, prot, UVM_FLAG_AMAPNOW))
         return error;
     return vmcmd_readvn(l, command);
 }

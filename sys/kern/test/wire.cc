@@ -47,7 +47,7 @@ struct wire_softc {
     ethercom sc_if; /* on a wire that is no Ethernet, only its first part is used */
     std::uint32_t sc_base;
     void *sc_interrupt;
-    bool sc_sending;
+    bool sc_waiting;                          /* packets are, until the port can send */
     std::uint32_t sc_buffer[PORT_PACKET / 4]; /* the device takes whole words only */
 };
 
@@ -56,38 +56,56 @@ static volatile std::uint32_t &reg(const wire_softc *sc, std::uint32_t offset)
     return soc_register(sc->sc_base + offset);
 }
 
-/* While the port sends, it interrupts when it is through. */
-static void wire_interrupts(const wire_softc *sc)
+/* That the port can send is news only while packets wait for it. */
+static void wire_interrupts(wire_softc *sc, bool waiting)
 {
+    sc->sc_waiting = waiting;
     reg(sc, PORT_CONTROL) =
-        PORT_HAS_RECEIVED | PORT_LINK_CHANGED | (sc->sc_sending ? std::uint32_t{PORT_CAN_SEND} : 0);
+        PORT_HAS_RECEIVED | PORT_LINK_CHANGED | (waiting ? std::uint32_t{PORT_CAN_SEND} : 0);
+}
+
+/* The port says only once that the link has changed. */
+static std::uint32_t wire_status(wire_softc *sc)
+{
+    const std::uint32_t status = reg(sc, PORT_STATUS);
+
+    if (status & PORT_LINK_CHANGED)
+        if_link_state_change(&sc->sc_if, status & PORT_LINK_UP ? IF_LINK_UP : IF_LINK_DOWN);
+    return status;
+}
+
+static void wire_send_packet(wire_softc *sc, mbuf *m)
+{
+    ifnet *ifp = &sc->sc_if;
+    const int length = m->m_pkthdr.len;
+    volatile std::uint32_t *memory = &reg(sc, PORT_TRANSMIT_MEMORY);
+
+    if (ifp->if_bpf)
+        bpf_ops->bpf_mtap(ifp->if_bpf, m, BPF_D_OUT);
+    m_copydata(m, 0, length, sc->sc_buffer);
+    m_freem(m);
+    for (int i = 0; i < (length + 3) / 4; i++)
+        memory[i] = sc->sc_buffer[i];
+    reg(sc, PORT_SEND) = length;
+    if_count(ifp, IF_STAT_OPACKETS);
 }
 
 static void wire_start(ifnet *ifp)
 {
     const spl_guard level(IPL_VM);
     auto sc = static_cast<wire_softc *>(ifp->if_private);
-
-    if (sc->sc_sending)
-        return;
+    const bool can_send = wire_status(sc) & PORT_CAN_SEND;
     mbuf *m;
+    bool more;
     {
         mutex_guard guard(*ifp->if_sendq.sq_lock);
-        m = ifp->if_sendq.sq_packets.pop_front();
+        m = can_send ? ifp->if_sendq.sq_packets.pop_front() : nullptr;
+        more = ifp->if_sendq.sq_packets.sq_head;
     }
-    if (!m)
-        return;
-    const int length = m->m_pkthdr.len;
-    if (ifp->if_bpf)
-        bpf_ops->bpf_mtap(ifp->if_bpf, m, BPF_D_OUT);
-    m_copydata(m, 0, length, sc->sc_buffer);
-    m_freem(m);
-    for (int i = 0; i < (length + 3) / 4; i++)
-        reg(sc, PORT_TRANSMIT_MEMORY + 4 * i) = sc->sc_buffer[i];
-    sc->sc_sending = true;
-    reg(sc, PORT_SEND) = length;
-    wire_interrupts(sc);
-    if_count(ifp, IF_STAT_OPACKETS);
+    if (m)
+        wire_send_packet(sc, m);
+    if (more != sc->sc_waiting)
+        wire_interrupts(sc, more);
 }
 
 /* Like the filter of a network card: frames for this station, for everybody, and for its groups. */
@@ -109,12 +127,12 @@ static bool wire_wants(ethercom *ec, const ether_header *eh)
     return false;
 }
 
-static mbuf *wire_take_packet(wire_softc *sc)
+static mbuf *wire_take_packet(wire_softc *sc, int length)
 {
     const bool ethernet = sc->sc_if.if_type == IFT_ETHER;
-    const int length = reg(sc, PORT_RECEIVED);
+    const volatile std::uint32_t *memory = &reg(sc, PORT_RECEIVE_MEMORY);
     for (int i = 0; i < (length + 3) / 4; i++)
-        sc->sc_buffer[i] = reg(sc, PORT_RECEIVE_MEMORY + 4 * i);
+        sc->sc_buffer[i] = memory[i];
     reg(sc, PORT_RECEIVED) = 0;
 
     if (ethernet && !wire_wants(&sc->sc_if, reinterpret_cast<ether_header *>(sc->sc_buffer)))
@@ -135,19 +153,14 @@ static int wire_interrupt(void *argument)
 {
     auto sc = static_cast<wire_softc *>(argument);
     ifnet *ifp = &sc->sc_if;
-    const std::uint32_t status = reg(sc, PORT_STATUS);
+    const std::uint32_t status = wire_status(sc);
 
-    if (status & PORT_LINK_CHANGED)
-        if_link_state_change(ifp, status & PORT_LINK_UP ? IF_LINK_UP : IF_LINK_DOWN);
-    if (status & PORT_HAS_RECEIVED) {
-        if (mbuf *m = wire_take_packet(sc))
+    while (const int length = int(reg(sc, PORT_RECEIVED))) {
+        if (mbuf *m = wire_take_packet(sc, length))
             if_percpuq_enqueue(ifp->if_percpuq, m);
     }
-    if ((status & PORT_CAN_SEND) && sc->sc_sending) {
-        sc->sc_sending = false;
-        wire_interrupts(sc);
+    if (sc->sc_waiting && status & PORT_CAN_SEND)
         wire_start(ifp);
-    }
     return 1;
 }
 
@@ -254,10 +267,9 @@ static int wire_clone_create(if_clone *cloner, int unit)
         wire_attach_network(ifp);
     if_register(ifp);
 
-    sc->sc_sending = !(reg(sc, PORT_STATUS) & PORT_CAN_SEND);
     sc->sc_interrupt = arbus_intr_establish(PORT_INTERRUPT + unit, -1, wire_interrupt, sc);
     if_link_state_change(ifp, reg(sc, PORT_STATUS) & PORT_LINK_UP ? IF_LINK_UP : IF_LINK_DOWN);
-    wire_interrupts(sc);
+    wire_interrupts(sc, false);
     return 0;
 }
 

@@ -330,7 +330,7 @@ static int read_block(vnode *vp, const block_geometry &geometry, daddr_t block, 
 static int read_blocks(vnode *vp, uio *uio)
 {
     check_open_block(vp);
-    if (uio->uio_offset < 0)
+    if (uio->uio_offset < 0 || uio->uio_resid > std::uint64_t(INT64_MAX - uio->uio_offset))
         return EINVAL;
     const block_geometry geometry(vp);
     const daddr_t last = geometry.block_of(uio->uio_offset + uio->uio_resid - 1);

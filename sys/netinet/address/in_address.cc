@@ -14,16 +14,30 @@ constinit int subnetsarelocal = 1;
 constinit int hostzeroisbroadcast = 0;
 
 constinit std::array<pslist<in_ifaddr, &in_ifaddr::ia_hash_entry>, 256> in_ifaddrhashtbl = {};
+constinit std::array<pslist<in_everybody, &in_everybody::ie_hash_entry>, 256> in_everybodyhashtbl =
+    {};
 
 static auto &chain_of(in_addr addr)
 {
     return in_ifaddrhashtbl[in_hash(addr) % in_ifaddrhashtbl.size()];
 }
 
+static auto &chain_of(const in_everybody &all)
+{
+    return in_everybodyhashtbl[in_hash(all.ie_addr) % in_everybodyhashtbl.size()];
+}
+
 void in_addrhash_insert(in_ifaddr *ia)
 {
     mutex_guard guard(in_ifaddr_lock);
+
     chain_of(ia->ia_local.sin_addr).push_front(ia);
+    ia->ia_everybody = {{{ia->ia_dest.sin_addr, ia, {}},
+                         {ia->ia_class_broadcast, ia, {}},
+                         {ia->ia_subnet_net, ia, {}},
+                         {ia->ia_class_net, ia, {}}}};
+    for (in_everybody &all : ia->ia_everybody)
+        chain_of(all).push_front(&all);
 }
 
 bool in_addrhash_remove(in_ifaddr *ia)
@@ -34,6 +48,8 @@ bool in_addrhash_remove(in_ifaddr *ia)
     if (!chain.linked(ia))
         return false;
     chain.remove(ia);
+    for (in_everybody &all : ia->ia_everybody)
+        chain_of(all).remove(&all);
     return true;
 }
 
@@ -81,7 +97,8 @@ bool in_broadcast(in_addr addr, const ifnet *ifp)
         return true;
     if (!(ifp->if_flags & IFF_BROADCAST))
         return false;
-    return in_find_ia_on(ifp, [=](const in_ifaddr &ia) { return is_broadcast_of(addr, ia); });
+    return in_find_ia_of_everybody(addr, ifp,
+                                   [=](const in_ifaddr &ia) { return is_broadcast_of(addr, ia); });
 }
 
 bool in_canforward(in_addr addr)

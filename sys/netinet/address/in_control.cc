@@ -113,7 +113,10 @@ static int set_broadcast(const ifnet *ifp, in_ifaddr *ia, const sockaddr_in &des
 {
     if (!(ifp->if_flags & IFF_BROADCAST))
         return EINVAL;
+    const bool known = in_addrhash_remove(ia);
     ia->ia_dest = dest;
+    if (known)
+        in_addrhash_insert(ia);
     return 0;
 }
 
@@ -147,8 +150,8 @@ static int set_address(ifnet *ifp, in_ifaddr *ia, const sockaddr_in &addr,
             return error;
     }
     /* A given broadcast address stands in place of the computed one. */
-    if (ifp->if_flags & IFF_BROADCAST && has_dest)
-        ia->ia_dest = dest;
+    if (has_dest)
+        set_broadcast(ifp, ia, dest);
     return 0;
 }
 

@@ -41,6 +41,20 @@ KTEST(networks_follow_from_address_and_mask)
     KCHECK_EQ(link.groups, 0);
 }
 
+KTEST(a_given_broadcast_address_replaces_the_computed_one)
+{
+    test_link link(0, lan);
+    ifreq request = {};
+
+    KCHECK_EQ(link.add(0x0a010203, 0xffffff00), 0);
+    KCHECK(in_broadcast({0x0a0102ff}, link));
+    *satosin(&request.ifr_addr) = in_sockaddr({0x0a010280});
+    KCHECK_EQ(link.configure(IFIOC_SETBRDADDR, &request), 0);
+    KCHECK(in_broadcast({0x0a010280}, link));
+    KCHECK(!in_broadcast({0x0a0102ff}, link));
+    KCHECK(in_broadcast({0x0affffff}, link));
+}
+
 /* The interface that packets to an address go through, if there is a way. */
 static ifnet *way_to(std::uint32_t addr, bool *own = nullptr)
 {

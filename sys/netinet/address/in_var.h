@@ -2,8 +2,8 @@
  * The host's IPv4 addresses and its multicast memberships.
  *
  * An address is an interface address with its masks. It is on its interface's list, on
- * `in_ifaddrhead` and in a hash table from `IFIOC_SETADDR` or `IFIOC_ADDALIAS` until
- * in_purgeaddr(). All three are read without a lock, in a section of pserialize_read_enter();
+ * `in_ifaddrhead` and in two hash tables from `IFIOC_SETADDR` or `IFIOC_ADDALIAS` until
+ * in_purgeaddr(). All of them are read without a lock, in a section of pserialize_read_enter();
  * whoever keeps an address longer takes a passive reference with ifa_acquire(). Changes hold
  * `in_ifaddr_lock`.
  *
@@ -21,6 +21,7 @@
 #include "netinet/ip/in.h"
 #include <array>
 
+struct in_ifaddr;
 struct in_multi;
 struct ip_header;
 struct ip_moptions;
@@ -28,6 +29,13 @@ struct lltable;
 struct rtcache;
 struct rtentry;
 struct socket;
+
+/* An address that stands for everybody on the network of one of the host's. */
+struct in_everybody {
+    in_addr ie_addr;
+    in_ifaddr *ie_ia;
+    pslist_link<in_everybody> ie_hash_entry;
+};
 
 struct in_ifaddr : ifaddr {
     /*
@@ -51,6 +59,7 @@ struct in_ifaddr : ifaddr {
     void (*ia_dad_stop)(ifaddr *);
     std::int64_t ia_dad_defended; /* uptime of the last answer to somebody who claimed it */
 
+    std::array<in_everybody, 4> ia_everybody;
     pslist_link<in_ifaddr> ia_hash_entry;
     pslist_link<in_ifaddr> ia_list_entry;
 };
@@ -68,6 +77,7 @@ struct in_multi {
 extern "C" {
 extern pslist<in_ifaddr, &in_ifaddr::ia_list_entry> in_ifaddrhead; /* all, oldest first */
 extern std::array<pslist<in_ifaddr, &in_ifaddr::ia_hash_entry>, 256> in_ifaddrhashtbl;
+extern std::array<pslist<in_everybody, &in_everybody::ie_hash_entry>, 256> in_everybodyhashtbl;
 extern kmutex in_ifaddr_lock;
 extern int in_maxmtu; /* the largest of an interface that has an address */
 
@@ -130,6 +140,20 @@ bool in_find_ia(in_addr addr, Question question)
 
     for (const in_ifaddr &ia : in_ifaddrhashtbl[in_hash(addr) % in_ifaddrhashtbl.size()]) {
         if (ia.ia_local.sin_addr == addr && question(ia))
+            return true;
+    }
+    return false;
+}
+
+/* For any address of the interface on whose network `addr` stands for everybody? */
+template <class Question>
+bool in_find_ia_of_everybody(in_addr addr, const ifnet *ifp, Question question)
+{
+    const pserialize_read_guard reading;
+
+    for (const in_everybody &all :
+         in_everybodyhashtbl[in_hash(addr) % in_everybodyhashtbl.size()]) {
+        if (all.ie_addr == addr && all.ie_ia->ifa_ifp == ifp && question(*all.ie_ia))
             return true;
     }
     return false;

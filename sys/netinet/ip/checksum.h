@@ -7,6 +7,7 @@
  */
 #pragma once
 
+#include "machine/sum_words.h"
 #include "netinet/ip/ip.h"
 
 struct ifnet;
@@ -62,11 +63,16 @@ int ip_tso_output(ifnet *, mbuf *, const sockaddr *destination, const rtentry *)
 /* Of the pseudo-header that TCP and UDP have in their checksums, not folded. */
 inline std::uint32_t in_pseudo_sum(const ip_header *ip, std::uint8_t protocol, unsigned length)
 {
-    return in_cksum_sum(&ip->ip_src, sizeof(ip->ip_src) + sizeof(ip->ip_dst)) + protocol + length;
+    const std::uint32_t src = ip->ip_src.s_addr, dst = ip->ip_dst.s_addr;
+
+    return (src >> 16) + (src & 0xffff) + (dst >> 16) + (dst & 0xffff) + protocol + length;
 }
 
 /* Of a whole IP header, which lies in one piece. */
 inline std::uint16_t ip_header_cksum(const ip_header *header)
 {
-    return std::uint16_t(~in_cksum_sum(header, header->header_length()));
+    const std::uint64_t sum =
+        sum_words(reinterpret_cast<const std::uint32_t *>(header), header->header_length() / 4);
+
+    return reordered<std::endian::big>(std::uint16_t(~in_cksum_fold(sum)));
 }

@@ -18,11 +18,18 @@ struct datagram_start {
     alignas(ip_header) char data[68];
 };
 
+/* Several streams go through a router at once, and each of them both ways. */
+static rtcache *cache_for(in_addr destination)
+{
+    return rtcache_percpu_get(
+        ipforward_rt_percpu[in_hash(destination) % ipforward_rt_percpu.size()]);
+}
+
 in_ifaddr *ip_rtaddr(in_addr destination, psref *ref)
 {
     const sockaddr_in sin = in_sockaddr(destination);
-    rtcache *ro = rtcache_percpu_get(ipforward_rt_percpu);
-    rtentry *rt = rtcache_lookup(ro, sintocsa(&sin));
+    rtcache *ro = cache_for(destination);
+    rtentry *rt = ip_find_route(ro, sin);
     ifaddr *ifa = rt ? rt->rt_ifa : nullptr;
 
     if (ifa && ifa->ifa_addr->sa_family != AF_INET)
@@ -113,8 +120,8 @@ void ip_forward(mbuf *m, bool source_routed, ifnet *received_from)
 
     auto *ip = mtod<ip_header>(m);
     const sockaddr_in sin = in_sockaddr(ip->ip_dst);
-    rtcache *ro = rtcache_percpu_get(ipforward_rt_percpu);
-    rtentry *rt = rtcache_lookup(ro, sintocsa(&sin));
+    rtcache *ro = cache_for(ip->ip_dst);
+    rtentry *rt = ip_find_route(ro, sin);
     if (!rt) {
         ip_statinc(IP_STAT_NOROUTE);
         return icmp_error(m, {.type = ICMP_UNREACH, .code = ICMP_UNREACH_NET});

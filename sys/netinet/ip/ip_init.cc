@@ -28,7 +28,7 @@ constinit int ip_dad_count = 3;
 constinit pktqueue *ip_pktq = nullptr;
 constinit pfil_head *inet_pfil_hook = nullptr;
 constinit percpu *ipstat_percpu = nullptr;
-constinit percpu *ipforward_rt_percpu = nullptr;
+constinit std::array<percpu *, 64> ipforward_rt_percpu = {};
 constinit rttimer_queue *ip_mtudisc_timeout_q = nullptr;
 constinit volatile bool ip_drainwanted = false;
 
@@ -177,7 +177,8 @@ void ip_init()
     inet_pfil_hook = pfil_head_create(PFIL_TYPE_AF, reinterpret_cast<void *>(AF_INET));
     KASSERT(inet_pfil_hook != NULL);
     ipstat_percpu = percpu_alloc(IP_NSTATS * sizeof(std::uint64_t));
-    ipforward_rt_percpu = rtcache_percpu_alloc();
+    for (percpu *&caches : ipforward_rt_percpu)
+        caches = rtcache_percpu_alloc();
     ip_mtudisc_timeout_q = rt_timer_queue_create(ip_mtudisc_timeout);
 }
 

@@ -140,11 +140,8 @@ static bool is_broadcast_here(in_addr dst, const ifnet *ifp)
 {
     if (!(ifp->if_flags & IFF_BROADCAST))
         return false;
-    return in_find_ia_on(ifp, [=](const in_ifaddr &ia) {
-        return in_use(ia) && (dst == ia.ia_dest.sin_addr || dst == ia.ia_class_broadcast ||
-                              dst == ia.ia_subnet_net || dst == ia.ia_class_net ||
-                              ia.ia_local.sin_addr == zeroin_addr);
-    });
+    return in_find_ia_of_everybody(dst, ifp, in_use) ||
+           in_find_ia(zeroin_addr, [=](auto &ia) { return in_use(ia) && ia.ifa_ifp == ifp; });
 }
 
 /* Nobody here wants it. Somebody else? */

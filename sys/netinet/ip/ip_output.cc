@@ -143,6 +143,7 @@ static void have_source(departure *out, ip_header *ip, ifaddr *chosen)
 {
     if (ip->ip_src != zeroin_addr)
         return;
+    const pserialize_read_guard reading;
     if (chosen && chosen->ifa_getifa)
         chosen = chosen->ifa_getifa(chosen, sintocsa(&out->dst));
     out->sourceless = !chosen || chosen->ifa_addr->sa_family != AF_INET;
@@ -168,11 +169,13 @@ static int leave_for_neighbour(departure *out, ip_header *ip)
 
 rtentry *ip_find_route(rtcache *ro, const sockaddr_in &destination)
 {
-    if (ro->ro_sa && satocsin(ro->ro_sa)->sin_addr == destination.sin_addr) {
-        if (rtentry *rt = rtcache_validate(ro))
-            return rt;
+    if (!ro->ro_sa || satocsin(ro->ro_sa)->sin_addr != destination.sin_addr) {
+        if (rtcache_setdst(ro, sintocsa(&destination)) != 0)
+            return nullptr;
+    } else if (rtentry *rt = rtcache_validate(ro)) {
+        return rt;
     }
-    return rtcache_lookup(ro, sintocsa(&destination));
+    return rtcache_update(ro, 1);
 }
 
 /* The way of a unicast datagram through its route's interface. */
@@ -200,10 +203,8 @@ static int leave_by_route(departure *out, ip_header *ip)
     out->ifp = rt->rt_ifp;
     out->mtu = ip_path_mtu(rt);
     follow_route(out);
-    if (!out->to_many()) {
-        const pserialize_read_guard reading;
+    if (!out->to_many())
         have_source(out, ip, rt->rt_ifa);
-    }
     return 0;
 }
 

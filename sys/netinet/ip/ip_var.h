@@ -13,6 +13,8 @@
 
 #include "kern/base/annotations.h"
 #include "netinet/ip/ip.h"
+#include <array>
+#include <optional>
 
 struct ifnet;
 struct in_ifaddr;
@@ -107,7 +109,7 @@ struct ip_moptions {
 struct ip_pktopts {
     sockaddr_in ippo_laddr;
     const ip_moptions *ippo_imo; /* the control block's, or the next */
-    ip_moptions ippo_imobuf;
+    std::optional<ip_moptions> ippo_imobuf;
 };
 
 /* What goes with a datagram to ip_output(). All of it stays the caller's. */
@@ -136,7 +138,8 @@ extern int ip_dad_count;
 extern pktqueue *ip_pktq;
 extern pfil_head *inet_pfil_hook;
 extern percpu *ipstat_percpu;
-extern percpu *ipforward_rt_percpu; /* route caches, for rtcache_percpu_get() */
+/* Route caches, for rtcache_percpu_get(): one for the destinations with each hash. */
+extern std::array<percpu *, 64> ipforward_rt_percpu;
 extern rttimer_queue *ip_mtudisc_timeout_q;
 
 void ip_init();

@@ -13,8 +13,6 @@
 
 static constexpr int HEADERS = sizeof(tcp_headers);
 static constexpr int maxburst = 4; /* segments in one call */
-static constexpr int ORDINARY_SEGMENT = 1460;
-static constexpr int LITTLE_WINDOW = 512; /* less than two segments of any connection */
 
 /* What segments have in each state. */
 static constexpr std::array<std::uint8_t, 11> tcp_outflags = {
@@ -222,10 +220,7 @@ static tcp_departure plan(tcpcb *tp, const tcp_sending &all) REQUIRES(softnet_lo
     return out;
 }
 
-/*
- * Small pieces wait until what was sent before has arrived, RFC 896. On the way to oneself segments
- * are so large that less than one may still be much.
- */
+/* Small pieces wait until what was sent before has arrived, RFC 896. */
 static bool data_worth_sending(const tcpcb *tp, const tcp_sending &all, const tcp_departure &out)
     REQUIRES(softnet_lock)
 {
@@ -233,8 +228,8 @@ static bool data_worth_sending(const tcpcb *tp, const tcp_sending &all, const tc
 
     if (out.length == 0)
         return false;
-    if (out.length >= min(out.segment, ORDINARY_SEGMENT) || out.hole || tp->t_force ||
-        tp->snd_nxt < tp->snd_max || out.length >= tp->max_sndwnd / 2)
+    if (out.length >= out.segment || out.hole || tp->t_force || tp->snd_nxt < tp->snd_max ||
+        out.length >= tp->max_sndwnd / 2)
         return true;
     return !(so->so_state & SS_MOREDATA) && (all.idle || tp->t_flags & TF_NODELAY) &&
            out.offset + out.length >= int(so->so_snd.sb_cc);
@@ -292,11 +287,13 @@ static bool nothing_may_go(tcpcb *tp) REQUIRES(softnet_lock)
 /* What most calls find: the peer knows how much it may send, and there is nothing else to say. */
 static bool nothing_new(tcpcb *tp) REQUIRES(softnet_lock)
 {
-    const int window = tcp_receive_room(tp) - (tp->rcv_adv - tp->rcv_nxt);
+    const int more = tcp_receive_room(tp) - (tp->rcv_adv - tp->rcv_nxt);
+    const int little =
+        min(2 * min(tp->t_seg_size, tp->t_our_mss), int(tcp_socket(tp)->so_rcv.sb_highwater / 2));
 
     return tp->t_state == TCPS_ESTABLISHED && tp->snd_nxt == tp->snd_max &&
            !(tp->t_flags & TF_ACK_NOW) && !tp->t_force && tp->t_partial_acks < 0 &&
-           tp->snd_up <= tp->snd_nxt && window < LITTLE_WINDOW && nothing_may_go(tp);
+           tp->snd_up <= tp->snd_nxt && more < little && nothing_may_go(tp);
 }
 
 int tcp_output(tcpcb *tp)

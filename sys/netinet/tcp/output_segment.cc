@@ -281,10 +281,8 @@ static void note_departure(tcpcb *tp, int length, int window)
     if (window > 0)
         tp->rcv_adv = max(tp->rcv_adv, tp->rcv_nxt + std::uint32_t(window));
     tp->last_ack_sent = tp->rcv_nxt;
-    if (tp->t_flags & TF_DELAYED_ACK) {
-        tcp_statinc(TCP_STAT_WITH_DELAYED_ACK);
-        callout_stop(&tp->t_delack_timer);
-    }
+    if (tp->t_flags & TF_DELAYED_ACK)
+        tcp_statinc(TCP_STAT_WITH_DELAYED_ACK); /* its timer finds nothing to do */
     tp->t_flags &= ~(TF_ACK_NOW | TF_DELAYED_ACK);
 }
 

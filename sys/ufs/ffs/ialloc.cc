@@ -121,7 +121,8 @@ static int initialise_inodes(ufsmount *ump, cylinder_group &group)
         inodes[i].gen = (random_number() & 0x7fffffff) / 2 + 1;
     if (int error = bwrite(bp))
         return error;
-    if (!ump->um_mountp->mnt_wapbl)
+    const mount *mp = ump->um_mountp;
+    if (!mp->mnt_wapbl && !(mp->mnt_flag & MNT_ASYNC))
         if (int error = wapbl_cache_sync(ump->um_devvp))
             return error;
     group->cg_initediblk = first + fs->fs_inopb;

@@ -247,17 +247,20 @@ static bool has_storage(vnode *vp, off_t from, off_t to)
     return !ffs_gop_is_shown(vp, from, to - from);
 }
 
-/* The same for a part below 4 GiB. Mostly that is in one of the blocks that the inode names. */
+/* The same for a part below 4 GiB. Mostly that is in blocks that the inode names. */
 static inline bool part_has_storage(vnode *vp, std::uint32_t from, std::uint32_t end)
 {
     const inode *ip = VTOI(vp);
     const fs *fs = ip->fs();
-    const std::uint32_t lbn = from >> fs->fs_bshift;
-    if (!ffs_has_snapshots(ip->i_ump) && lbn < UFS_NDADDR && lbn == (end - 1) >> fs->fs_bshift &&
-        fs->fs_bsize >= int(PAGE_SIZE))
-        return ip->i_din.db[lbn] != 0;
-    const off_t step = step_of(fs);
-    return has_storage(vp, from & -step, min((end + step - 1) & -step, vp->v_size));
+    const std::uint32_t last = (end - 1) >> fs->fs_bshift;
+    if (ffs_has_snapshots(ip->i_ump) || last >= UFS_NDADDR || fs->fs_bsize < int(PAGE_SIZE)) {
+        const off_t step = step_of(fs);
+        return has_storage(vp, from & -step, min((end + step - 1) & -step, vp->v_size));
+    }
+    for (std::uint32_t lbn = from >> fs->fs_bshift; lbn <= last; lbn++)
+        if (ip->i_din.db[lbn] == 0)
+            return false;
+    return true;
 }
 
 /* Nothing but pages and times change, and no part is complete that should go to the disk. */

@@ -106,7 +106,7 @@ int ufs_bmaparray(vnode *vp, daddr_t lbn, daddr_t *blkno, int *run)
     }
     if (!ufs_is_address(fs, address))
         return ffs_damaged(ump, "inode %llu has block %lld", ip->i_number, address);
-    if (lbn >= 0 && ffs_is_snapshot(ip) && (address == 0 || ffs_is_mark(fs, address))) {
+    if (ffs_is_snapshot(ip) && lbn >= 0 && (address == 0 || ffs_is_mark(fs, address))) {
         const bool is_shown = address == 0 && lbn < ffs_blocks_shown(fs);
         *blkno = is_shown ? ffs_fragtodb(fs, ffs_blkstofrags(fs, lbn)) : -1;
         if (run)

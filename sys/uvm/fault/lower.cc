@@ -31,12 +31,13 @@ static void check_object_page(const fault_lookup *ufi, vm_page *pg)
 
 static void map_object_page(const fault_lookup *ufi, const fault_ctx *flt, vaddr_t va, vm_page *pg)
 {
-    const bool readonly = uvm_pagereadonly_p(pg) || pg->loan_count != 0;
+    vm_prot_t prot = flt->enter_prot & access_mask(ufi->entry);
 
     KASSERT((pg->flags & (PG_PAGEOUT | PG_RELEASED | PG_BUSY)) == 0);
     cpu_count(CPU_COUNT_NEIGHBOR_OBJ, 1);
-    uvm_fault_enter_neighbour(
-        ufi, va, pg, flt->enter_prot & (readonly ? ~VM_PROT_WRITE : access_mask(ufi->entry)));
+    if ((prot & VM_PROT_WRITE) && (uvm_pagereadonly_p(pg) || pg->loan_count != 0))
+        prot &= ~VM_PROT_WRITE;
+    uvm_fault_enter_neighbour(ufi, va, pg, prot);
 }
 
 /*

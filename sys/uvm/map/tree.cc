@@ -8,6 +8,7 @@
 #include "kern/base/assert.h"
 #include "uvm/amap/amap.h"
 #include "uvm/map/impl.h"
+#include <utility>
 
 static constinit pool_cache_of<vm_map_entry> *uvm_map_entry_cache = nullptr;
 constinit pool_cache_of<vmspace> *uvm_vmspace_cache = nullptr;
@@ -58,14 +59,15 @@ static vsize_t gap_behind(const vm_map_entry *entry)
     return entry->next->start - entry->end;
 }
 
-static void refresh_gap(rb_node *node)
+/* Whether it has changed. */
+static bool refresh_gap(rb_node *node)
 {
     vm_map_entry *entry = entry_of(node);
     vsize_t most = entry->gap;
     for (const rb_node *child : node->rb_nodes)
         if (child && entry_of(child)->maxgap > most)
             most = entry_of(child)->maxgap;
-    entry->maxgap = most;
+    return std::exchange(entry->maxgap, most) != most;
 }
 
 /*
@@ -74,11 +76,12 @@ static void refresh_gap(rb_node *node)
  */
 static void fix_up(vm_map *map, rb_node *node)
 {
-    for (; node != above_root(map); node = parent_of(node)) {
+    for (const rb_node *below = nullptr; node != above_root(map); node = parent_of(node)) {
         for (rb_node *child : node->rb_nodes)
-            if (child)
+            if (child && child != below)
                 refresh_gap(child);
         refresh_gap(node);
+        below = node;
     }
 }
 
@@ -87,20 +90,16 @@ void uvm_map_gap_changed(vm_map *map, vm_map_entry *entry)
     if (entry == &map->header)
         return;
     entry->gap = gap_behind(entry);
-    fix_up(map, &entry->rb_node_);
-}
-
-static int entry_order(const vm_map_entry *a, const vm_map_entry *b)
-{
-    KASSERT_TEXT(a->start < b->start || a->start >= b->end,
-                 "eparent->start < ekey->start || eparent->start >= ekey->end");
-    KASSERT_TEXT(b->start < a->start || b->start >= a->end,
-                 "ekey->start < eparent->start || ekey->start >= eparent->end");
-    return rb_order(a->start, b->start);
+    for (rb_node *node = &entry->rb_node_; node != above_root(map) && refresh_gap(node);)
+        node = parent_of(node);
 }
 
 void uvm_map_entry_link(vm_map *map, vm_map_entry *after, vm_map_entry *entry)
 {
+    KASSERT_TEXT(after->end <= entry->start,
+                 "eparent->start < ekey->start || eparent->start >= ekey->end");
+    KASSERT_TEXT(entry->end <= after->next->start,
+                 "ekey->start < eparent->start || ekey->start >= eparent->end");
     map->nentries++;
     entry->prev = after;
     entry->next = after->next;
@@ -110,39 +109,23 @@ void uvm_map_entry_link(vm_map *map, vm_map_entry *after, vm_map_entry *entry)
     entry->gap = entry->maxgap = gap_behind(entry);
     if (after != &map->header)
         after->gap = gap_behind(after);
-    rb_node *node = &entry->rb_node_;
-    if (rb_insert(&map->tree, node, [&](rb_node *n) { return entry_order(entry_of(n), entry); }) !=
-        node)
-        panic("uvm_rb_insert: map %p: duplicate entry %p", (void *)map, (void *)entry);
 
-    /* Of two neighbours one is above the other. */
-    bool below = after != &map->header && node->rb_nodes[RB_DIR_LEFT] == &after->rb_node_;
-    fix_up(map, below ? &after->rb_node_ : node);
+    /* One of two neighbours is below the other, and has a place free on that side. */
+    if (after != &map->header && !after->rb_node_.rb_nodes[RB_DIR_RIGHT])
+        rb_link(&map->tree, &after->rb_node_, RB_DIR_RIGHT, &entry->rb_node_);
+    else
+        rb_link(&map->tree, entry->next == &map->header ? above_root(map) : &entry->next->rb_node_,
+                RB_DIR_LEFT, &entry->rb_node_);
+    fix_up(map, &entry->rb_node_); /* the entry before it is on that way, too */
 }
 
 void uvm_map_entry_unlink(vm_map *map, vm_map_entry *entry)
 {
-    vm_map_entry *const neighbours[] = {entry->prev, entry->next};
-    rb_node *parents[2];
-
-    for (int i = 0; i < 2; i++)
-        parents[i] = neighbours[i] == &map->header ? nullptr : parent_of(&neighbours[i]->rb_node_);
-
     map->nentries--;
     entry->next->prev = entry->prev;
     entry->prev->next = entry->next;
-    rb_unlink(&map->tree, &entry->rb_node_);
-    if (entry->prev != &map->header)
-        entry->prev->gap = gap_behind(entry->prev);
-
-    /* A neighbour may have taken the entry's place; then the tree shrank where it was before. */
-    for (int i = 0; i < 2; i++) {
-        if (!parents[i])
-            continue;
-        fix_up(map, &neighbours[i]->rb_node_);
-        if (parents[i] != &entry->rb_node_ && parents[i] != parent_of(&neighbours[i]->rb_node_))
-            fix_up(map, parents[i]);
-    }
+    uvm_map_gap_changed(map, entry->prev);
+    fix_up(map, rb_unlink(&map->tree, &entry->rb_node_));
 }
 
 /* The first entry of a subtree, seen from the side we come from, with a gap that is known to be

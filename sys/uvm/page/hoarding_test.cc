@@ -22,6 +22,6 @@ static void run_hoarder(const char *kind)
 KTEST(who_fills_kernel_memory_loses_it)
 {
     KREQUIRE(kthread_create({.function = [](void *) { uvm_scheduler(); }}, nullptr, "uvm") == 0);
-    for (const char *kind : {"maps", "tables", "events", "pieces"})
+    for (const char *kind : {"maps", "tables", "events", "messages", "pieces"})
         run_hoarder(kind);
 }

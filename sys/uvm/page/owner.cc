@@ -354,7 +354,7 @@ bool uvm_pagereadonly_p(vm_page *pg)
     KASSERT(uobj == NULL || rw_lock_held(uobj->vmobjlock));
     KASSERT(uobj != NULL || rw_lock_held(pg->uanon->an_lock));
 
-    if ((pg->flags & PG_RDONLY) || uvm_pagegetdirty(pg) == UVM_PAGE_STATUS_CLEAN)
+    if ((pg->flags & PG_RDONLY) || (uobj && uobj->pgops == &uvm_vnodeops && uvm_obj_clean_p(uobj)))
         return true;
-    return uobj && uobj->pgops == &uvm_vnodeops && uvm_obj_clean_p(uobj);
+    return uvm_pagegetdirty(pg) == UVM_PAGE_STATUS_CLEAN;
 }

@@ -130,14 +130,14 @@ vm_page *uvm_pagealloc_strat(uvm_object *obj, voff_t off, vm_anon *anon, unsigne
     if (curlwp->l_flag & LW_SYSTEM)
         flags |= PGA_USE_RESERVE;
 
-    vm_page *pg = take_free_page(&color, flags, strategy, free_list);
-    if (!pg) {
+    vm_page *pg;
+    while (!(pg = take_free_page(&color, flags, strategy, free_list))) {
+        if (flags & PGA_USE_RESERVE || !is_killed(curlwp)) {
+            uvm_kick_pdaemon();
+            return nullptr;
+        }
         /* Who is killed needs a little more to end, and then gives back all it has. */
-        if (!(flags & PGA_USE_RESERVE) && is_killed(curlwp))
-            return uvm_pagealloc_strat(obj, off, anon, flags | PGA_USE_RESERVE, strategy,
-                                       free_list);
-        uvm_kick_pdaemon();
-        return nullptr;
+        flags |= PGA_USE_RESERVE;
     }
     /* Walk the colours, so that neighbouring allocations do not share cache lines. */
     ucpu->next_color = (color + 1) & uvmexp.colormask;
@@ -267,7 +267,7 @@ vm_page *uvm_phys_to_vm_page(uvm_paddr_t pa)
 {
     /* Nearly all memory is in the first segment. */
     const uvm_physseg &seg = vm_physmem[0];
-    if (std::size_t frame = std::size_t(atop(pa) - seg.start); frame < seg.end - seg.start)
+    if (std::size_t frame = atop(pa) - seg.start; frame < std::size_t(seg.end - seg.start))
         return &seg.pgs[frame];
 
     const uvm_pfn_t frame = atop(pa);

@@ -54,7 +54,7 @@ static unsigned pages_held(const proc &p)
         rw_exit(&map->lock);
     }
     const std::size_t records = std::size_t(read_unlocked(map->nentries)) * sizeof(vm_map_entry);
-    return pages + unsigned(atop(records + memory_of_notes(p.p_fd)));
+    return pages + unsigned(atop(records + memory_of_descriptors(p.p_fd)));
 }
 
 static bool may_end(const proc &p)

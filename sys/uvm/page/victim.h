@@ -20,6 +20,9 @@ victim uvm_choose_victim();
 
 void uvm_tell_victim(const lwp *); /* on the console: its process has to end */
 
-/* What event queues keep for the programs that share a table of descriptors, in bytes. */
-using note_counter = std::size_t(const filedesc *);
-extern note_counter *const memory_of_notes;
+/*
+ * What event queues and sockets keep for the programs that share a table of descriptors, in bytes.
+ * Does not wait for whoever is changing the table.
+ */
+using descriptor_counter = std::size_t(filedesc *);
+extern descriptor_counter *const memory_of_descriptors;

@@ -75,7 +75,8 @@ enum : unsigned {
     B_MEDIA_DPO = 0x10000000,
 
     BC_AGE = 0x1,
-    BC_USED = 0x2, /* since it came to its place on the queue */
+    BC_USED = 0x2,    /* since it came to its place on the queue */
+    BC_REFUSED = 0x4, /* by the disk, since somebody began to write all of the vnode's */
     BC_BUSY = 0x10,
     BC_INVAL = 0x2000,
     BC_NOCACHE = 0x8000,

@@ -74,19 +74,23 @@ static bool finish_object_page(vm_page *pg, bool write, int error)
     return false;
 }
 
-static void finish_object_pages(vm_page **pgs, int npages, bool write, int error)
+/* An error: data that was to be written is lost. */
+static int finish_object_pages(vm_page **pgs, int npages, bool write, int error)
 {
     uvm_object *uobj = pgs[0]->uobject;
     int kept = 0;
+    bool lost = false;
 
     rw_write_guard guard(*uobj->vmobjlock);
     for (int i = 0; i < npages; i++) {
         KASSERT(pgs[i]->uobject == uobj);
         kept += finish_object_page(pgs[i], write, error);
+        lost |= write && uvm_pagegetdirty(pgs[i]) != UVM_PAGE_STATUS_DIRTY;
     }
     if (kept > 0)
         uvm_pageout_done(kept);
     uvm_page_unbusy(pgs, npages);
+    return lost ? error : 0;
 }
 
 /* The copy in swap is no good: forget its slot. */
@@ -156,14 +160,13 @@ static void finish_swap_pages(vm_page **pgs, int npages, int error)
     atomic_add_int(reinterpret_cast<volatile unsigned *>(&uvmexp.pending), -npages);
 }
 
-void uvm_aio_aiodone_pages(vm_page **pgs, int npages, bool write, int error)
+int uvm_aio_aiodone_pages(vm_page **pgs, int npages, bool write, int error)
 {
-    if (is_swap_transfer(pgs[0])) {
-        KASSERT(write);
-        finish_swap_pages(pgs, npages, error);
-    } else {
-        finish_object_pages(pgs, npages, write, error);
-    }
+    if (!is_swap_transfer(pgs[0]))
+        return finish_object_pages(pgs, npages, write, error);
+    KASSERT(write);
+    finish_swap_pages(pgs, npages, error);
+    return 0;
 }
 
 void uvm_aio_aiodone(buf *bp)
@@ -180,7 +183,7 @@ void uvm_aio_aiodone(buf *bp)
     if (write && bp->b_error && is_swap_transfer(pgs[0]))
         uvm_swap_undo_encryption(swap_slot_of(pgs[0]), kva, npages);
     uvm_pagermapout(kva, npages);
-    uvm_aio_aiodone_pages(pgs, npages, write, bp->b_error);
+    bp->b_error = uvm_aio_aiodone_pages(pgs, npages, write, bp->b_error);
 
     if (write && (bp->b_cflags & BC_AGE)) {
         mutex_guard guard(*bp->b_objlock);

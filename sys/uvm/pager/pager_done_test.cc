@@ -86,7 +86,7 @@ KTEST(pages_stay_dirty_when_there_was_no_memory_to_write_them)
             uvm_obj_page_set_writeback(pgs[i]);
         }
         rw_exit(object.vmobjlock);
-        uvm_aio_aiodone_pages(pgs, 4, true, error);
+        KCHECK_EQ(uvm_aio_aiodone_pages(pgs, 4, true, error), 0);
 
         rw_enter(object.vmobjlock, RW_WRITER);
         KCHECK(uvm_obj_nowriteback_p(&object));
@@ -96,6 +96,27 @@ KTEST(pages_stay_dirty_when_there_was_no_memory_to_write_them)
         rw_exit(object.vmobjlock);
         free_all_pages();
     }
+    uvm_obj_destroy(&object, true);
+}
+
+KTEST(a_page_that_is_never_written_is_lost_in_the_end)
+{
+    vm_page *pg;
+
+    uvm_obj_init(&object, &test_pager, true, 1);
+    rw_enter(object.vmobjlock, RW_WRITER);
+    pg = uvm_pagealloc(&object, 0, nullptr, 0);
+    pg->flags &= ~PG_FAKE;
+    for (int lost : {0, 0, 0, int(EIO)}) {
+        pg->flags |= PG_BUSY;
+        uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_CLEAN);
+        uvm_obj_page_set_writeback(pg);
+        rw_exit(object.vmobjlock);
+        KCHECK_EQ(uvm_aio_aiodone_pages(&pg, 1, true, EIO), lost);
+        rw_enter(object.vmobjlock, RW_WRITER);
+    }
+    rw_exit(object.vmobjlock);
+    free_all_pages();
     uvm_obj_destroy(&object, true);
 }
 

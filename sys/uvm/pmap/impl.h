@@ -79,7 +79,6 @@ void pmap_page_syncicache(vm_page *);
 void pmap_page_cache(vm_page_md *, bool cached); /* with the lists locked */
 /* For a page that is mapped: the next store is noticed. True: there may have been some. */
 bool pmap_page_await_stores(vm_page *);
-void pmap_page_set_attributes(vm_page_md *, unsigned);
 bool pmap_page_clear_attributes(vm_page_md *, unsigned); /* true: one of them was set */
 }
 
@@ -92,6 +91,10 @@ void pmap_pte_unmap(pmap *, vaddr_t, pt_entry_t *);
 /* Writing needs a fault from now on. True when the page was written through this mapping. */
 bool pmap_pte_write_protect(pmap *, vaddr_t, pt_entry_t *);
 
+inline void pmap_page_set_attributes(vm_page_md *md, unsigned attributes)
+{
+    md->mdpg_attrs |= attributes;
+}
 inline pt_entry_t *pmap_pte_find(pmap *map, vaddr_t va)
 {
     pt_entry_t *table = map->pm_segtab->seg_tab[va >> SEGSHIFT & 127];

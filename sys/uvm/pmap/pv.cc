@@ -282,11 +282,6 @@ void pmap_set_modified(uvm_paddr_t pa)
     pmap_page_set_attributes(&pg->mdpage, VM_PAGEMD_MODIFIED | VM_PAGEMD_REFERENCED);
 }
 
-void pmap_page_set_attributes(vm_page_md *md, unsigned attributes)
-{
-    md->mdpg_attrs |= attributes;
-}
-
 bool pmap_page_clear_attributes(vm_page_md *md, unsigned attributes)
 {
     unsigned before = md->mdpg_attrs;

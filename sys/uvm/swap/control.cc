@@ -163,9 +163,14 @@ static void free_device(swapdev *device)
     kmem_delete(device);
 }
 
-/* Is there room for what is nowhere else? If not, programs would have to end for it. */
+/*
+ * Is there room for what is nowhere else? If not, programs would have to end for it. What is gone
+ * needs none.
+ */
 static bool fits_elsewhere(const swapdev *device)
 {
+    if (vn_is_revoked(device->swd_vp))
+        return true;
     const int used = device->swd_npginuse - device->swd_npgbad;
     const int other_swap = uvmexp.swpgavail - (uvmexp.swpginuse - device->swd_npginuse);
     const int room = uvm_availmem(false) + int(uvm_count_kinds().file) + max(other_swap, 0);
@@ -257,6 +262,7 @@ private:
 
     int look_up(user_ptr<const char> name)
     {
+        path_[0] = '\0';
         path_guard path(name);
         if (path.error())
             return path.error();
@@ -350,10 +356,42 @@ static int set_dump_device(const vnode *vp)
     return 0;
 }
 
+/* Its vnode is locked here, and so by nobody else. */
+static int turn_off(swapdev *device, lwp *l) RELEASES(uvm_swap_data_lock)
+{
+    vnode *vp = device->swd_vp;
+    mutex_exit(&uvm_swap_data_lock);
+    vref(vp);
+    vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+    mutex_enter(&uvm_swap_data_lock);
+    const int error = swap_off(device, l);
+    vput(vp);
+    return error;
+}
+
+/*
+ * Its disk was pulled out, or its volume unmounted by force: its name leads to something else now,
+ * or nowhere.
+ */
+static swapdev *find_gone(const char *path) REQUIRES(uvm_swap_data_lock)
+{
+    for (swapprio &priority : swap_priority)
+        for (swapdev &device : priority.sp_swapdev)
+            if (vn_is_revoked(device.swd_vp) && strcmp(device.swd_path, path) == 0)
+                return &device;
+    return nullptr;
+}
+
 static int change_swap(lwp *l, const sys_swapctl_args *uap)
 {
     const named_device named(uap->arg.as<const char>());
 
+    if (uap->cmd == SWAPCTL_OFF) {
+        mutex_enter(&uvm_swap_data_lock);
+        if (swapdev *gone = find_gone(named.path()))
+            return turn_off(gone, l);
+        mutex_exit(&uvm_swap_data_lock);
+    }
     if (named.error())
         return named.error();
     switch (uap->cmd) {
@@ -454,13 +492,7 @@ void uvm_swap_shutdown(lwp *l)
     rw_write_guard guard(swap_syscall_lock);
     mutex_enter(&uvm_swap_data_lock);
     while (swapdev *device = any_device()) {
-        vnode *vp = device->swd_vp;
-        mutex_exit(&uvm_swap_data_lock);
-        vref(vp);
-        vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
-        mutex_enter(&uvm_swap_data_lock);
-        const int error = swap_off(device, l);
-        vput(vp);
+        const int error = turn_off(device, l);
         mutex_enter(&uvm_swap_data_lock);
         if (error == 0)
             continue;

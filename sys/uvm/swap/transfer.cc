@@ -194,11 +194,11 @@ int uvm_swap_get(vm_page *pg, int slot, int flags)
     if (slot == SWSLOT_BAD)
         return EIO;
     const int error = uvm_swap_io(&pg, slot, 1, B_READ);
-    if (error == 0) {
-        KASSERT(uvmexp.swpgonly > 0);
-        atomic_dec_uint(reinterpret_cast<volatile unsigned *>(&uvmexp.swpgonly));
-    }
-    return error;
+    if (error)
+        return EIO; /* whatever the disk says, the page is lost */
+    KASSERT(uvmexp.swpgonly > 0);
+    atomic_dec_uint(reinterpret_cast<volatile unsigned *>(&uvmexp.swpgonly));
+    return 0;
 }
 
 /* The drum as a device: only the kernel itself opens it. */

@@ -37,7 +37,13 @@ static buf *next_ended()
 
 static void biodone2(buf *bp)
 {
-    mutex_enter(bp->b_objlock);
+    if (bp->b_error && bp->b_oflags & BO_OWED) {
+        mutex_guard cache_guard(bufcache_lock);
+        mutex_enter(bp->b_objlock);
+        keep_changes(bp);
+    } else {
+        mutex_enter(bp->b_objlock);
+    }
     if (bp->b_oflags & BO_DONE)
         panic("biodone2 already");
     bp->b_oflags |= BO_DONE;

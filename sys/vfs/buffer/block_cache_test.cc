@@ -101,8 +101,33 @@ KTEST(a_change_that_fails_to_be_written_stays_in_a_full_cache)
     md->bad_sector = -1;
     bufmem_hiwater = high;
     bufmem_lowater = low;
-    KCHECK_EQ(vn_close(vp, FREAD | FWRITE, curlwp->l_cred), EIO); /* of the write that failed */
+    KCHECK_EQ(vn_close(vp, FREAD | FWRITE, curlwp->l_cred), 0);
     KCHECK_EQ(md->bytes[0], 7);
+    remove_memory_disk(md);
+}
+
+KTEST(only_a_change_that_is_given_up_is_told_later)
+{
+    memory_disk *md = create_memory_disk(BLOCK / DEV_BSIZE, DEV_BSIZE);
+    vnode *vp;
+    buf *bp;
+    KREQUIRE(vn_bdev_open(md->number(RAW_PART), &vp, curlwp) == 0);
+    for (int failures = 1; failures <= 4; failures++) {
+        KREQUIRE(bread(vp, 0, BLOCK, B_MODIFY, &bp) == 0);
+        memset(bp->b_data, failures, BLOCK);
+        bdwrite(bp);
+        md->bad_sector = 0;
+        vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+        for (int i = 0; i < failures; i++)
+            VOP_FSYNC(vp, curlwp->l_cred, 0, 0, 0);
+        md->bad_sector = -1;
+        const bool is_lost = failures == 4;
+        KCHECK_EQ(VOP_FSYNC(vp, curlwp->l_cred, FSYNC_WAIT, 0, 0), is_lost ? EIO : 0);
+        KCHECK_EQ(VOP_FSYNC(vp, curlwp->l_cred, FSYNC_WAIT, 0, 0), 0);
+        VOP_UNLOCK(vp);
+        KCHECK_EQ(md->bytes[0], is_lost ? 3 : failures);
+    }
+    KCHECK_EQ(vn_close(vp, FREAD | FWRITE, curlwp->l_cred), 0);
     remove_memory_disk(md);
 }
 

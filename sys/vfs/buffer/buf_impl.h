@@ -30,6 +30,7 @@ extern unsigned bufcache; /* percent of memory */
 extern int bufs_out;      /* records that there are */
 
 void bio_init();
+void keep_changes(buf *bp) REQUIRES(bufcache_lock, bp->b_objlock); /* whose write has failed */
 void buf_set_watermarks(unsigned long memory);
 void buf_create_nodes();
 }

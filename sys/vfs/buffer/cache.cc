@@ -681,24 +681,31 @@ static void release_invalid(buf *bp) REQUIRES(bufcache_lock)
 }
 
 /*
- * Changes that were to be written some day have been, or not. Then the buffer keeps them: several
- * files may have theirs in it, and who made them is not there to make them again. But if the disk
- * never takes them, the memory is needed.
+ * Changes that were to be written some day have not been. The buffer has them still: several files
+ * may have theirs in it, and who made them is not there to make them again. It is dirty before
+ * anybody hears that the write has ended. But if the disk never takes them, the memory is needed.
  */
-static void end_delayed_write(buf *bp) REQUIRES(bufcache_lock)
+void keep_changes(buf *bp)
 {
     constexpr int most_failures = 4;
+    if (bp->b_cflags & (BC_INVAL | BC_NOCACHE) || ++bp->b_failures == most_failures)
+        return;
+    bp->b_cflags = (bp->b_cflags & ~BC_AGE) | BC_REFUSED; /* nobody can have its place yet */
+    bp->b_oflags |= BO_DELWRI;
+    reassignbuf(bp, bp->b_vp);
+}
+
+static void end_delayed_write(buf *bp) REQUIRES(bufcache_lock)
+{
     mutex_guard guard(*bp->b_objlock);
     bp->b_oflags &= ~BO_OWED;
-    if (bp->b_error == 0 || bp->b_cflags & (BC_INVAL | BC_NOCACHE) ||
-        ++bp->b_failures == most_failures) {
+    if (bp->b_oflags & BO_DELWRI) {
+        bp->b_error = 0;
+        bp->b_oflags &= ~BO_DONE;
+    } else {
         bp->b_failures = 0;
-        return;
+        bp->b_cflags &= ~BC_REFUSED;
     }
-    bp->b_error = 0;
-    bp->b_cflags &= ~BC_AGE; /* nobody can have its place yet */
-    bp->b_oflags = (bp->b_oflags & ~BO_DONE) | BO_DELWRI;
-    reassignbuf(bp, bp->b_vp);
 }
 
 void brelsel(buf *bp, unsigned set)

@@ -9,7 +9,7 @@
 #include "uvm/page/lend.h"
 #include "uvm/pager/pager.h"
 #include "uvm/pager/resident.h"
-#include "vfs/mount/fstrans.h"
+#include "vfs/mount/fstrans_record.h"
 #include "vfs/vnode/vnode_impl.h"
 
 /* Longer calls give way to other threads now and then. */
@@ -39,9 +39,7 @@ template <bool Write>
         at += lent;
         length -= lent;
     }
-    const rw_try_guard<RW_WRITER> guard(*pages->vmobjlock);
-    if (!guard)
-        return false;
+    const rw_write_guard guard(*pages->vmobjlock);
     while (length > 0) {
         const vsize_t piece = length_in_page(at, length);
         if (!move_in_page<Write>(pages, at, buffer, piece))
@@ -59,11 +57,8 @@ static inline bool move_data(uvm_object *pages, std::uint32_t at, user_ptr<void>
 {
     if ((at & PAGE_MASK) + length > PAGE_SIZE)
         return move_pages<Write>(pages, at, buffer, length);
-    if (!rw_enter_free(pages->vmobjlock, RW_WRITER))
-        return false;
-    const bool moved = move_in_page<Write>(pages, at, buffer, length);
-    rw_exit(pages->vmobjlock);
-    return moved;
+    const rw_write_guard guard(*pages->vmobjlock);
+    return move_in_page<Write>(pages, at, buffer, length);
 }
 
 static bool may_write(vnode_impl *vp, std::uint32_t at, std::size_t length)
@@ -75,7 +70,7 @@ static bool may_write(vnode_impl *vp, std::uint32_t at, std::size_t length)
 
 /* With the vnode locked. False: nothing was moved, or not all of it. */
 template <bool Write, class Arguments>
-static inline bool move_locked(vnode_impl *vp, const Arguments *args, off_t *offset, bool own,
+static inline bool move_locked(vnode_impl *vp, const Arguments *args, off_t *offset,
                                register_t *moved)
 {
     /* Most files are short enough for offsets of one word. */
@@ -91,15 +86,14 @@ static inline bool move_locked(vnode_impl *vp, const Arguments *args, off_t *off
         vp->vi_resident->vro_accessed(vp);
     if (!move_data<Write>(&vp->v_uobj, at, args->buf.template as<void>(), length))
         return false;
-    if (own)
-        *offset = at + length;
+    *offset = at + length;
     *moved = length;
     return true;
 }
 
 /*
- * Nothing is waited for, so that a read need not take part in a transaction: whoever suspends the
- * file system finds the vnode's lock free again.
+ * Nothing is waited for but the pages' lock, which nobody sleeps with. So a read need not take part
+ * in a transaction: whoever suspends the file system finds the vnode's lock free again.
  */
 template <bool Write, class Arguments>
 static inline bool move(file *fp, const Arguments *args, off_t *offset, register_t *moved)
@@ -109,7 +103,7 @@ static inline bool move(file *fp, const Arguments *args, off_t *offset, register
     if ((fp->f_flag & SPECIAL<Write>) | (vp->v_klist->vk_interest & news) ||
         !rw_enter_free(&vp->vi_lock, RW_WRITER))
         return false;
-    const bool done = move_locked<Write>(vp, args, offset, offset == &fp->f_offset, moved);
+    const bool done = move_locked<Write>(vp, args, offset, moved);
     rw_exit(&vp->vi_lock);
     return done;
 }
@@ -122,10 +116,11 @@ int vn_read_call(file *fp, const sys_read_args *args, off_t *offset, register_t 
 /* But a write must not happen at all while it is suspended. */
 int vn_write_call(file *fp, const sys_write_args *args, off_t *offset, register_t *moved)
 {
-    {
-        fstrans_guard transaction;
-        if (transaction.start_nowait(static_cast<vnode *>(fp->f_data)->v_mount) == 0 &&
-            move<true>(fp, args, offset, moved))
+    mount *mp = static_cast<vnode *>(fp->f_data)->v_mount;
+    if (fstrans_try_enter(mp)) {
+        const bool done = move<true>(fp, args, offset, moved);
+        fstrans_done(mp);
+        if (done)
             return 0;
     }
     return file_write(fp, args, offset, moved);

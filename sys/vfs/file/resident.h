@@ -2,10 +2,10 @@
  * The short way to a regular file's data: read(), write() and their like, while all of it is in
  * memory - the file's pages, the program's, and what the file system would have to know.
  *
- * That is what most calls find, and then they are served in one go, under the usual locks if those
- * are free, but without a request that goes from layer to layer. Where anything is missing or out
- * of the ordinary, the call begins anew and takes the way of all the others: what was copied till
- * then is copied once more.
+ * That is what most calls find, and then they are served in one go, under the usual locks if the
+ * vnode's is free, but without a request that goes from layer to layer. Where anything is missing
+ * or out of the ordinary, the call begins anew and takes the way of all the others: what was copied
+ * till then is copied once more.
  */
 #pragma once
 

@@ -352,6 +352,7 @@ static void vcache_dealloc(vnode_impl *vip) RELEASES(vcache_lock)
     vip->v_op = dead_vnodeop_p;
     vstate_change(vip, VS_LOADING, VS_RECLAIMED);
     mutex_exit(&vcache_lock);
+    mutex_exit(vip->v_interlock);
     vrelel(vip, 0, LK_NONE);
 }
 
@@ -587,18 +588,14 @@ bool vtryrele(vnode *vp)
 
 void vrele(vnode *vp)
 {
-    if (vtryrele(vp))
-        return;
-    mutex_enter(vp->v_interlock);
-    vrelel(vp, 0, LK_NONE);
+    if (!vtryrele(vp))
+        vrelel(vp, 0, LK_NONE);
 }
 
 void vrele_async(vnode *vp)
 {
-    if (vtryrele(vp))
-        return;
-    mutex_enter(vp->v_interlock);
-    vrelel(vp, VRELEL_DEFER, LK_NONE);
+    if (!vtryrele(vp))
+        vrelel(vp, VRELEL_DEFER, LK_NONE);
 }
 
 void vput(vnode *vp)
@@ -612,7 +609,6 @@ void vput(vnode *vp)
         lktype = rw_write_held(&VNODE_TO_VIMPL(vp)->vi_lock) ? int{LK_EXCLUSIVE} : VOP_ISLOCKED(vp);
         KASSERT(lktype != LK_NONE);
     }
-    mutex_enter(vp->v_interlock);
     vrelel(vp, 0, lktype);
 }
 
@@ -655,9 +651,12 @@ void vwakeup(buf *bp)
         return;
     KASSERT(bp->b_objlock == vp->v_interlock);
     KASSERT(mutex_owned(vp->v_interlock));
-    /* Who waits for a transfer is told of its error, and a piece passes its own on. */
-    if (bp->b_error && bp->b_flags & B_ASYNC && bp->b_iodone != nestiobuf_iodone)
+    /* Who waits for a transfer is told of its error, or has a function that sees to it. */
+    const bool is_lost = !(bp->b_oflags & BO_DELWRI) && !bp->b_iodone;
+    if (bp->b_error && bp->b_flags & B_ASYNC && is_lost) {
         vp->vi_write_error = bp->b_error;
+        vp->vi_has_lost = true;
+    }
     if (--vp->v_numoutput < 0)
         panic("%s: neg numoutput, vp %p", __func__, static_cast<void *>(vp));
     if (vp->v_numoutput == 0)

@@ -160,12 +160,17 @@ int vtruncbuf(vnode *vp, daddr_t from, bool catch_signals, int timeout)
                       [from](buf *bp) { return bp->b_lblkno >= from; });
 }
 
-/* Start writing all that nobody else is busy with. */
+/*
+ * Start writing all that nobody else is busy with. What the disk refuses now it may take the next
+ * time that somebody wants all to be written.
+ */
 static int write_dirty(vnode *vp, bool wait)
 {
     mutex_enter(&bufcache_lock);
+    for (buf &bp : vp->v_dirtyblkhd)
+        bp.b_cflags &= ~BC_REFUSED;
     for (buf *bp = vp->v_dirtyblkhd.first(); bp;) {
-        if (bp->b_cflags & BC_BUSY) {
+        if (bp->b_cflags & (BC_BUSY | BC_REFUSED)) {
             bp = buflists::next(bp);
             continue;
         }
@@ -184,13 +189,22 @@ static int write_dirty(vnode *vp, bool wait)
     return 0;
 }
 
-/* What went wrong since somebody last asked: the data of that write may be gone. */
+/* An error, if data was lost since somebody last asked. */
 static int wait_for_writes(vnode *vp)
 {
     mutex_guard guard(*vp->v_interlock);
     while (vp->v_numoutput != 0)
         cv_wait(&vp->v_cv, vp->v_interlock);
     return std::exchange(VNODE_TO_VIMPL(vp)->vi_write_error, 0);
+}
+
+static bool has_refused_blocks(vnode *vp)
+{
+    mutex_guard guard(bufcache_lock);
+    for (const buf &bp : vp->v_dirtyblkhd)
+        if (bp.b_cflags & BC_REFUSED)
+            return true;
+    return false;
 }
 
 /* Buffers that a journal has are its own to write: then this is only about pages. */
@@ -210,6 +224,8 @@ int vflushbuf(vnode *vp, int flags, off_t from, off_t to)
         error = error ? error : write_error ? write_error : earlier;
         if (error || journalled || !has_dirty_blocks(vp))
             return error;
+        if (has_refused_blocks(vp))
+            return EIO;
         vprint("vflushbuf: dirty", vp);
         kpause("flushbuf", false, 1, nullptr); /* somebody else is busy with them, and needs time */
     }

@@ -47,8 +47,10 @@ struct vnode_impl : vnode {
     list_link<vnode_impl> vi_hash GUARDED_BY(vcache_lock);
     vnode_state vi_state WRITES_GUARDED_BY(v_interlock);
     struct lockf *vi_locks; /* see vfs/file/advlock.h */
-    /* Of a write that nobody has been told about; see vflushbuf(). */
+    /* Data is lost, and nobody has been told; see vflushbuf(). */
     int vi_write_error WRITES_GUARDED_BY(v_interlock);
+    /* The same, told or not, since vcache_reclaim() began. */
+    bool vi_has_lost WRITES_GUARDED_BY(v_interlock);
     const struct vnode_resident_ops *vi_resident; /* null: all goes through the file system */
     const std::uint32_t *vi_due; /* with the former: what the file system has noted for later */
 
@@ -83,9 +85,9 @@ vnode *vnalloc_marker(mount *);
 void vnfree_marker(vnode *);
 bool vnis_marker(const vnode *);
 
-/* The way out for references; with the interlock, which it gives up. */
+/* The way out for references. `lktype`: the vnode's lock, which is given up, too. */
 enum : int { VRELEL_DEFER = 0x1 };
-void vrelel(vnode *vp, int flags, int lktype) RELEASES(vp->v_interlock);
+void vrelel(vnode *vp, int flags, int lktype) EXCLUDES(vp->v_interlock);
 bool vtryrele(vnode *); /* if it is not the last */
 /* `inactive`: the file system has just been told that nobody uses it. */
 void vcache_reclaim(vnode *vp, bool inactive) REQUIRES(vp->v_interlock);
@@ -167,9 +169,9 @@ inline void lru_requeue(vnode *vp, vnode_lru *target)
         atomic_and_uint(&vp->v_usecount, ~VUSECOUNT_GATE);
     }
     vip->vi_state = to;
-    if (from == VS_LOADING && cv_has_waiters(&vcache_cv))
+    if (from == VS_LOADING)
         cv_broadcast(&vcache_cv);
-    if ((to == VS_LOADED || to == VS_RECLAIMED) && cv_has_waiters(&vp->v_cv))
+    if (to == VS_LOADED || to == VS_RECLAIMED)
         cv_broadcast(&vp->v_cv);
 }
 

@@ -133,12 +133,13 @@ int VOP_LOCK(vnode *vp, int flags)
     return lock_in_transaction(vp, flags);
 }
 
-/* Whoever is inside a transaction of the journal must not wait for a vnode. */
-static void check_journal(const vnode *vp)
+/* Whoever is inside a transaction of the journal must not wait for a vnode. Returns 0. */
+[[gnu::noinline]] static int check_journal(const vnode *vp)
 {
     const mount *mp = vp->v_mount;
     if (mp->mnt_wapbl && (vp->v_type == VREG || vp->v_type == VDIR))
         mp->mnt_wapbl_op->wo_wapbl_junlock_assert(mp->mnt_wapbl);
+    return 0;
 }
 
 [[gnu::noinline]] static int vn_lock_in_full(vnode *vp, int flags)
@@ -170,6 +171,7 @@ static inline bool is_in_place(const vnode *vp, const mount *mp)
 /* With its transaction begun. */
 [[gnu::noinline]] static int wait_for_lock(vnode *vp, mount *mp, int flags)
 {
+    check_journal(vp);
     rw_enter(&VNODE_TO_VIMPL(vp)->vi_lock, flags & LK_SHARED ? RW_READER : RW_WRITER);
     return is_in_place(vp, mp) ? 0 : lock_again(vp, mp, flags);
 }
@@ -181,12 +183,13 @@ int vn_lock(vnode *vp, int flags) UNCHECKED_LOCKS
     KASSERT(vp->v_interlock->mtx_owner == 0 || flags & LK_NOWAIT || !mutex_owned(vp->v_interlock));
     mount *mp = vp->v_mount;
     const int how = flags & ~LK_RETRY;
-    if ((how != LK_EXCLUSIVE && how != LK_SHARED) || !has_own_lock(vp) ||
-        (mp->mnt_wapbl || !fstrans_try_enter(mp)))
+    if ((how != LK_EXCLUSIVE && how != LK_SHARED) || !has_own_lock(vp) || !fstrans_try_enter(mp))
         return vn_lock_in_full(vp, flags);
     if (!rw_enter_free(&VNODE_TO_VIMPL(vp)->vi_lock, how == LK_SHARED ? RW_READER : RW_WRITER))
         return wait_for_lock(vp, mp, flags);
-    return is_in_place(vp, mp) ? 0 : lock_again(vp, mp, flags);
+    if (!is_in_place(vp, mp))
+        return lock_again(vp, mp, flags);
+    return mp->mnt_wapbl ? check_journal(vp) : 0;
 }
 
 [[gnu::noinline]] static int unlock_in_full(vnode *vp)

@@ -31,30 +31,18 @@ static constinit kcondvar vdrain_gen_cv = {};
 static constinit int vdrain_gen = 0; /* rises with each pass that had nothing to do */
 static constinit bool vdrain_retry = false;
 
-/* What of this path is held beside the interlock. */
+/* The vnode's lock, as far as it is held. */
 namespace
 {
 
-struct held_locks {
+struct held_lock {
     int lktype;
-    bool objlock = false;
 
-    /* The record says what is held. */
-    void release_pages(vnode *vp) UNCHECKED_LOCKS
+    void release(vnode *vp)
     {
-        if (objlock)
-            rw_exit(vp->v_uobj.vmobjlock);
-        objlock = false;
-    }
-    void release(vnode *vp) REQUIRES(vp->v_interlock)
-    {
-        release_pages(vp);
-        if (lktype != LK_NONE) {
-            mutex_exit(vp->v_interlock);
+        if (lktype != LK_NONE)
             VOP_UNLOCK(vp);
-            mutex_enter(vp->v_interlock);
-            lktype = LK_NONE;
-        }
+        lktype = LK_NONE;
     }
     /* Exclusively, without waiting. */
     bool try_lock(vnode *vp)
@@ -71,31 +59,18 @@ struct held_locks {
 
 } // namespace
 
-/*
- * Is this the last reference, and was it before we looked? Else it is given up, and so is the
- * interlock.
- */
-static bool is_last(vnode *vp, held_locks &held) RELEASES(vp->v_interlock)
-    TRY_ACQUIRES(true, vp->v_interlock)
+/* Is this the last reference? Else it is given up, and so is the lock. */
+static bool is_last(vnode *vp, held_lock &held)
 {
-    unsigned use = vp->v_usecount;
     for (;;) {
-        if ((use & VUSECOUNT_MASK) > 1) {
-            held.release(vp);
-            if (vtryrele(vp)) {
-                mutex_exit(vp->v_interlock);
-                return false;
-            }
-            use = vp->v_usecount;
-            continue;
-        }
-        KASSERT((use & VUSECOUNT_MASK) == 1);
-        if (!(use & VUSECOUNT_VGET))
+        const unsigned use = atomic_change(&vp->v_usecount, [](unsigned old) {
+            return (old & VUSECOUNT_MASK) == 1 ? old & ~VUSECOUNT_VGET : old;
+        });
+        if ((use & VUSECOUNT_MASK) == 1)
             break;
-        const unsigned found = atomic_cas_uint(&vp->v_usecount, use, use & ~VUSECOUNT_VGET);
-        if (found == use)
-            break;
-        use = found;
+        held.release(vp);
+        if (vtryrele(vp))
+            return false;
     }
     membar_acquire();
     return true;
@@ -108,33 +83,25 @@ static inline bool is_mapped(const vnode *vp)
     return vp->v_iflag & MAPPED || vp->v_vflag & VV_MAPPED;
 }
 
-/*
- * It is no program any more, and nobody has it mapped. False: begin again, with more locks, which
- * the record has.
- */
-static bool forget_mappings(vnode *vp, held_locks &held) REQUIRES(vp->v_interlock) UNCHECKED_LOCKS
+/* It is no program any more, and nobody has it mapped; unless somebody uses it again. */
+[[gnu::noinline]] static void forget_mappings(vnode *vp)
 {
-    if (!is_mapped(vp))
-        return true;
-    krwlock *objlock = vp->v_uobj.vmobjlock;
-    if (!held.objlock && !rw_tryenter(objlock, RW_WRITER)) {
-        mutex_exit(vp->v_interlock);
-        rw_enter(objlock, RW_WRITER);
-        mutex_enter(vp->v_interlock);
-        held.objlock = true;
-        return false;
-    }
-    held.objlock = true;
+    rw_write_guard pages_guard(*vp->v_uobj.vmobjlock);
+    mutex_guard guard(*vp->v_interlock);
+    if (vp->v_usecount & VUSECOUNT_VGET)
+        return;
     if (vp->v_iflag & VI_EXECMAP)
         cpu_count(CPU_COUNT_EXECPAGES, -vp->v_uobj.uo_npages);
     vp->v_iflag &= ~MAPPED;
     vp->v_vflag &= ~VV_MAPPED;
-    return true;
 }
 
-static void check_counts(vnode *vp) REQUIRES(vp->v_interlock)
+/* With the vnode locked, so that nobody can open it meanwhile. */
+static void check_unused(vnode *vp)
 {
-    if (vrefcnt(vp) == 0 || vp->v_writecount != 0)
+    if (vp->v_op == dead_vnodeop_p)
+        panic("dead but not clean");
+    if (read_unlocked(vp->v_writecount) != 0)
         panic("%s: bad ref count", "vrelel");
     if ((vp->v_type == VBLK || vp->v_type == VCHR) && vp->v_specnode &&
         vp->v_specnode->sn_opencnt != 0)
@@ -143,41 +110,35 @@ static void check_counts(vnode *vp) REQUIRES(vp->v_interlock)
 
 /* The last step: nobody uses it. False: somebody did meanwhile, and nothing has happened. */
 static inline bool drop_reference(vnode *vp) RELEASES(vp->v_interlock)
-    TRY_ACQUIRES(false, vp->v_interlock)
 {
     constexpr auto was_wanted = [](unsigned use) {
         return (use & VUSECOUNT_VGET) && (use & VUSECOUNT_MASK) == 1;
     };
     const unsigned use = atomic_change(
         &vp->v_usecount, [was_wanted](unsigned old) { return was_wanted(old) ? old : old - 1; });
-    if (was_wanted(use))
-        return false;
-    if ((use & VUSECOUNT_MASK) != 1) {
-        mutex_exit(vp->v_interlock);
-        return true;
+    if ((use & VUSECOUNT_MASK) == 1 && !was_wanted(use)) {
+        membar_acquire();
+        if (VNODE_TO_VIMPL(vp)->vi_state == VS_RECLAIMED && vp->v_holdcnt == 0) {
+            vcache_free(vp);
+            return true;
+        }
+        lru_requeue(vp, lru_which(vp));
     }
-    membar_acquire();
-    if (VNODE_TO_VIMPL(vp)->vi_state == VS_RECLAIMED && vp->v_holdcnt == 0) {
-        vcache_free(vp);
-        return true;
-    }
-    lru_requeue(vp, lru_which(vp));
     mutex_exit(vp->v_interlock);
-    return true;
+    return !was_wanted(use);
 }
 
 /*
  * Tell the file system, which may want to have the vnode gone. False: somebody wants it after all,
  * and it is still locked.
  */
-[[gnu::always_inline]] static inline bool deactivate(vnode *vp, held_locks &held)
-    ACQUIRES(vp->v_interlock)
+[[gnu::always_inline]] static inline bool deactivate(vnode *vp, held_lock &held)
+    TRY_ACQUIRES(true, vp->v_interlock)
 {
     bool recycle = false;
     VOP_INACTIVE(vp, &recycle);
     if (!recycle) {
-        VOP_UNLOCK(vp);
-        held.lktype = LK_NONE;
+        held.release(vp);
         mutex_enter(vp->v_interlock);
         return true;
     }
@@ -185,6 +146,7 @@ static inline bool drop_reference(vnode *vp) RELEASES(vp->v_interlock)
     vstate_change(vp, VS_LOADED, VS_BLOCKED);
     if (vp->v_usecount & VUSECOUNT_VGET) {
         vstate_change(vp, VS_BLOCKED, VS_LOADED);
+        mutex_exit(vp->v_interlock);
         return false;
     }
     vcache_reclaim(vp, true);
@@ -192,36 +154,33 @@ static inline bool drop_reference(vnode *vp) RELEASES(vp->v_interlock)
     return true;
 }
 
+/*
+ * Whoever has the last reference has the vnode alone, but for those who come through the gate. They
+ * leave a mark, and then all begins again: the vnode may have been locked, mapped or revoked.
+ */
 void vrelel(vnode *vp, int flags, int lktype)
 {
-    held_locks held = {lktype};
-    for (;;) {
-        KASSERT(mutex_owned(vp->v_interlock));
-        if (vp->v_op == dead_vnodeop_p && VNODE_TO_VIMPL(vp)->vi_state != VS_RECLAIMED)
-            panic("dead but not clean");
-        if (!is_last(vp, held))
-            return;
-        check_counts(vp);
-
+    held_lock held = {lktype};
+    while (is_last(vp, held)) {
         if (VNODE_TO_VIMPL(vp)->vi_state == VS_RECLAIMED) {
             held.release(vp);
+            mutex_enter(vp->v_interlock);
         } else {
             const bool defer = (flags & VRELEL_DEFER) || curlwp == uvm.pagedaemon_lwp;
             if (defer || !held.try_lock(vp)) {
                 held.release(vp);
+                mutex_guard guard(*vp->v_interlock);
                 lru_requeue(vp, &lru_list[LRU_VRELE]);
-                mutex_exit(vp->v_interlock);
                 return;
             }
-            if ((vp->v_usecount & VUSECOUNT_VGET) || !forget_mappings(vp, held))
+            if (is_mapped(vp))
+                forget_mappings(vp);
+            if (vp->v_usecount & VUSECOUNT_VGET)
                 continue;
-            held.release_pages(vp);
-            mutex_exit(vp->v_interlock);
+            check_unused(vp);
             if (!deactivate(vp, held))
                 continue;
         }
-        KASSERT(vrefcnt(vp) > 0);
-        KASSERT(held.lktype == LK_NONE);
         if (drop_reference(vp))
             return;
     }
@@ -285,12 +244,17 @@ static void pass_on_write_error(vnode *vp, int error)
 
 static void flush_and_forget(vnode *vp)
 {
+    vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    {
+        mutex_guard guard(*vp->v_interlock);
+        vip->vi_has_lost = vip->vi_write_error != 0;
+    }
     int error = vinvalbuf(vp, V_SAVE, nullptr, curlwp, false, 0);
-    if (error)
-        pass_on_write_error(vp, error);
     /* A disk that refuses a write may take it the next time. */
     for (int tries = 0; error && tries < 3; tries++)
         error = vinvalbuf(vp, V_SAVE, nullptr, curlwp, false, 0);
+    if (error || vip->vi_has_lost)
+        pass_on_write_error(vp, error ? error : EIO);
     if (error) {
         journal_discard(vp);
         error = vinvalbuf(vp, 0, nullptr, curlwp, false, 0);
@@ -380,6 +344,7 @@ bool vrecycle(vnode *vp)
     mutex_enter(vp->v_interlock);
     vstate_wait_stable(vp);
     if (vstate_get(vp) != VS_LOADED) {
+        mutex_exit(vp->v_interlock);
         vrelel(vp, 0, LK_NONE);
         return true;
     }
@@ -397,6 +362,7 @@ bool vrecycle(vnode *vp)
     }
     KASSERT(vrefcnt(vp) == 1);
     vcache_reclaim(vp, false);
+    mutex_exit(vp->v_interlock);
     vrelel(vp, 0, LK_NONE);
     return true;
 }
@@ -419,6 +385,7 @@ void vgone(vnode *vp)
         lktype = LK_NONE;
     }
     VSTATE_ASSERT(vp, VS_RECLAIMED);
+    mutex_exit(vp->v_interlock);
     vrelel(vp, 0, lktype);
 }
 
@@ -529,7 +496,6 @@ static void finish_release(vnode_impl *vip) RELEASES(vdrain_lock)
     vdrain_retry = true;
     mutex_exit(&vdrain_lock);
     vn_lock(vip, LK_EXCLUSIVE | LK_RETRY);
-    mutex_enter(vip->v_interlock);
     vrelel(vip, 0, LK_EXCLUSIVE);
 }
 
@@ -567,7 +533,6 @@ static void drain_recycle(vnode_impl *vip, const syncer *server) REQUIRES(vdrain
     mutex_exit(&vdrain_lock);
     if (vcache_vget(vip) == 0 && !vrecycle(vip)) {
         vn_lock(vip, LK_EXCLUSIVE | LK_RETRY);
-        mutex_enter(vip->v_interlock);
         vrelel(vip, 0, LK_EXCLUSIVE);
     }
     fstrans_done(mp);

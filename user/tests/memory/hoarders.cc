@@ -8,6 +8,7 @@
 #include <string.h>
 #include <sys/event.h>
 #include <sys/mman.h>
+#include <sys/socket.h>
 
 static constexpr unsigned PAGE = 8192, MOST = 1700u << 20;
 static constexpr int PATIENCE = 8; /* s */
@@ -52,6 +53,19 @@ static void note_events()
             change = {number++, EVFILT_USER, EV_ADD};
         if (kevent(queue, changes, 1000, nullptr, 0, nullptr) != 0)
             return;
+    }
+}
+
+static void send_messages()
+{
+    static constexpr char message[400] = {};
+    static constexpr int size = 200000;
+    int ends[2];
+    while (socketpair(AF_UNIX, SOCK_DGRAM | SOCK_NONBLOCK, 0, ends) == 0) {
+        CHECK(setsockopt(ends[0], SOL_SOCKET, SO_SNDBUF, &size, sizeof(size)) == 0);
+        CHECK(setsockopt(ends[1], SOL_SOCKET, SO_RCVBUF, &size, sizeof(size)) == 0);
+        while (write(ends[0], message, sizeof(message)) > 0) {
+        }
     }
 }
 
@@ -100,6 +114,7 @@ static constexpr struct {
 } hoarders[] = {{"maps", map_much, false},
                 {"tables", fill_tables, true},
                 {"events", note_events, true},
+                {"messages", send_messages, true},
                 {"pieces", cut_maps, true}};
 
 static bool command_works()

@@ -75,11 +75,35 @@ static void refuse()
     CHECK(WIFEXITED(status) && WEXITSTATUS(status) == 1);
 }
 
-int main()
+/* Its path leads nowhere then. */
+static void lose_volume()
+{
+    static constexpr char path[] = "/mnt/lost";
+    ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
+
+    CHECK(mount("ffs", "/mnt", 0, &args, sizeof(args)) == 0);
+    make_file(path);
+    CHECK(swapctl(SWAPCTL_ON, path, 0) == 0);
+    CHECK(unmount("/mnt", 0) == -1 && errno == EBUSY);
+    CHECK(unmount("/mnt", MNT_FORCE) == 0);
+    CHECK(swapctl(SWAPCTL_OFF, "/mnt/other", 0) == -1 && errno == ENOENT);
+    CHECK(swapctl(SWAPCTL_OFF, path, 0) == 0);
+    CHECK(swapctl(SWAPCTL_NSWAP, nullptr, 0) == 0);
+}
+
+static int use_swap()
 {
     return run_on_disk([] {
+        unlink("lost");
         add_and_remove();
         refuse();
         return 0;
     });
+}
+
+int main()
+{
+    const int status = use_swap();
+    lose_volume();
+    return status || failed_checks;
 }

@@ -1,12 +1,22 @@
-/* What it costs, in instructions, to send a long stream over a wire and to get it back. */
+/* What packets cost that come in and go out by wires, in instructions, idle ones included. */
 #include "measure.h"
 #include "wire_stream.h"
 
-int main()
+static void forward()
+{
+    constexpr int COUNT = 1000;
+
+    set("net.inet.ip.forwarding", 1);
+    const unsigned start = instructions();
+    CHECK(command("forward 0 1 64 1000") == COUNT);
+    print("pass on a datagram of 64 bytes: ", (instructions() - start) / COUNT);
+    set("net.inet.ip.forwarding", 0);
+}
+
+static void stream()
 {
     constexpr int KIB = 2048;
     static char data[65536];
-    const both_wires wires;
     const int fd = connect_to_far_end(ECHO_PORT);
 
     const unsigned start = instructions();
@@ -22,6 +32,14 @@ int main()
     CHECK(received == KIB * 1024);
     expect_success(writer);
     close(fd);
+}
+
+int main()
+{
+    const both_wires wires;
+
+    forward();
+    stream();
     forget_connections();
     return failed_checks != 0;
 }

@@ -171,6 +171,16 @@ static void wait_for_lent_child()
     CHECK(waitpid(pid, &status, 0) == pid && WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL);
 }
 
+/* The debugger is the parent, and does not want to hear of its children: process 1 gets this one. */
+static void trace_and_ignore()
+{
+    expect_success(in_child([] {
+        signal(SIGCHLD, SIG_IGN);
+        const pid_t pid = in_child([] { CHECK(ptrace(PT_TRACE_ME, 0, 0, 0) == 0); });
+        CHECK(waitpid(pid, nullptr, 0) == -1 && errno == ECHILD);
+    }));
+}
+
 /* The child becomes its parent's parent, but only for the kernel. */
 static void trace_parent()
 {
@@ -394,6 +404,7 @@ int main(int, char **arguments)
     replace_signal();
     lose_debugger();
     wait_for_lent_child();
+    trace_and_ignore();
     trace_parent();
     ask_without_right();
     ask_for_bad_memory();

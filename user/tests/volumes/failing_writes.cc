@@ -68,14 +68,13 @@ static void let_go()
     CHECK(fhstat(handle, size, &st) == -1 && errno == ESTALE);
 }
 
-/* Of a write that nobody waited for, the next who asks is told, and only he. Nothing is lost. */
+/* What was refused when nobody waited for it is written again by then. */
 static void write_behind()
 {
     const int fd = make_file("behind", sizeof(data));
     memset(data, 'x', sizeof(data));
     fail_write(1);
     CHECK(pwrite(fd, data, sizeof(data), 0) == sizeof(data));
-    CHECK(fsync(fd) == -1 && errno == EIO);
     CHECK(fsync(fd) == 0);
     void *pages = mmap(nullptr, sizeof(data), PROT_READ, MAP_SHARED, fd, 0);
     CHECK(msync(pages, sizeof(data), MS_SYNC | MS_INVALIDATE) == 0);
@@ -147,8 +146,6 @@ static int refuse()
     change_mode();
     for (int write : {1, 2, 3})
         change_names(write);
-    /* The first attempt tells of what has failed, in case that nobody had listened. */
-    CHECK(chdir("/") == 0 && unmount("/mnt", 0) == -1 && errno == EIO && chdir("/mnt") == 0);
     return 0;
 }
 

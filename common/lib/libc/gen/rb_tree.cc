@@ -158,7 +158,7 @@ static void exchange_places(rb_node *self, rb_node *standin, unsigned which)
     }
 }
 
-void rb_unlink(rb_tree *tree, rb_node *self)
+rb_node *rb_unlink(rb_tree *tree, rb_node *self)
 {
     for (unsigned side = RB_DIR_LEFT; side <= RB_DIR_RIGHT; side++) {
         if (tree->rbt_minmax[side] == self)
@@ -185,6 +185,7 @@ void rb_unlink(rb_tree *tree, rb_node *self)
         remove_rebalance(tree, parent, where);
     }
     self->rb_info = 0;
+    return parent;
 }
 
 rb_node *rb_step(const rb_tree *tree, const rb_node *self, unsigned direction)

@@ -72,10 +72,11 @@ void *rb_tree_iterate(const rb_tree *, const void *element, unsigned direction);
 
 /*
  * The tree's shape, which no comparison enters: hang a node below a parent where a search
- * ended, take one out, step to a neighbour.
+ * ended, take one out, step to a neighbour. rb_unlink() returns the node below which there is one
+ * less now; when the tree is empty, that is the tree itself.
  */
 void rb_link(rb_tree *, rb_node *parent, unsigned position, rb_node *);
-void rb_unlink(rb_tree *, rb_node *);
+rb_node *rb_unlink(rb_tree *, rb_node *);
 rb_node *rb_step(const rb_tree *, const rb_node *, unsigned direction);
 
 /* The searches. `compare(node)` tells how the node's element stands to what is wanted. */

@@ -1,8 +1,11 @@
-/* For assembler sources: copying a number of aligned bytes, a multiple of 32, without a loop. */
+/*
+ * For assembler sources: copying a number of aligned bytes, a multiple of 32, without a loop. They
+ * begin `start` bytes behind the pointers.
+ */
 #pragma once
 
-    .macro copy_words from, to, length
-    .set    copied, 0
+    .macro copy_words from, to, length, start=0
+    .set    copied, \start
     .rept   (\length) / 32
     lw      $t0, copied + 0(\from)
     lw      $t1, copied + 4(\from)

@@ -109,8 +109,8 @@ END(\name)
 ENTRY(\name)
     beqz    $a2, \any
     or      $t0, $a0, $a1
-    ins     $t0, $a2, 2, ROUND_SHIFT
-    andi    $t0, $t0, (4 << ROUND_SHIFT) - 1
+    ins     $t0, $a2, 2, PIECE_SHIFT
+    andi    $t0, $t0, (4 << PIECE_SHIFT) - 1
     bnez    $t0, \any
     addu    $t1, \user, $a2
     or      $t1, $t1, \user
@@ -121,16 +121,22 @@ ENTRY(\name)
 END(\name)
     .endm
 
-    .set    ROUND_SHIFT, 9
+    .set    PIECE_SHIFT, 9
 
     copy_file_now copyin_file_now, copyin_now, $a0
     copy_file_now copyout_file_now, copyout_now, $a1
 
+/* Two pieces a round. An odd one comes first, in the place of the second. */
 ENTRY(copy_rounds)
-1:  copy_words $a0, $a1, 1 << ROUND_SHIFT
-    addiu   $a0, $a0, 1 << ROUND_SHIFT
+    andi    $t0, $a2, 1 << PIECE_SHIFT
+    subu    $a0, $a0, $t0
+    bnez    $t0, 2f
+    subu    $a1, $a1, $t0
+1:  copy_words $a0, $a1, 1 << PIECE_SHIFT
+2:  copy_words $a0, $a1, 1 << PIECE_SHIFT, 1 << PIECE_SHIFT
+    addiu   $a0, $a0, 2 << PIECE_SHIFT
     bne     $a0, $a3, 1b
-    addiu   $a1, $a1, 1 << ROUND_SHIFT
+    addiu   $a1, $a1, 2 << PIECE_SHIFT
     jr      $ra
     move    $v0, $zero
 ENTRY(copy_rounds_failed)                   /* with the error in v0 */

@@ -99,7 +99,7 @@ KTEST(copies_that_do_not_wait)
     KCHECK_EQ(onfault(), nullptr);
 }
 
-/* Whole rounds of the loop, and all that is nearly one: a length, a word, a page or an end off. */
+/* Whole pieces of the loop, and all that is nearly one: a length, a word, a page or an end off. */
 KTEST(copies_of_file_data)
 {
     static constexpr struct {
@@ -109,6 +109,8 @@ KTEST(copies_of_file_data)
     } cases[] = {
         {UVA, 1024, 0, 0},
         {UVA + 4, 3072, 8, 0},
+        {UVA + 4, 512, 4, 0},
+        {UVA, 1536, 8, 0},
         {UVA + PAGE_SIZE - 2048, 2048, 0, 0},
         {UVA, 0, 0, 0},
         {UVA, 1, 0, 0},
@@ -117,6 +119,7 @@ KTEST(copies_of_file_data)
         {UVA, 1024, 3, 0},
         {UVA + 2, 2048, 2, 0},
         {UVA + PAGE_SIZE - 1024, 2048, 0, EFAULT},
+        {UVA + PAGE_SIZE - 512, 1536, 0, EFAULT},
         {UVA + PAGE_SIZE, 1024, 0, EFAULT},
         {VM_MAXUSER_ADDRESS - 1024, 2048, 0, EFAULT},
         {VM_MAXUSER_ADDRESS, 1024, 0, EFAULT},

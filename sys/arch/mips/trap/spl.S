@@ -20,8 +20,8 @@ ENTRY(std_splraise)
 raise:
     lui     $a3, %hi(cpu_info_store + CI_CPL)
     lw      $v0, %lo(cpu_info_store + CI_CPL)($a3)
-    slt     $v1, $a0, $v0
-    bnez    $v1, 1f
+    slt     $v1, $v0, $a0
+    beqz    $v1, 1f
     mfc0    $v1, C0_STATUS
     ori     $v1, $v1, 0xff00
     xor     $v1, $v1, $a1

@@ -3,6 +3,7 @@
 #include "io/socket/calls/calls.h"
 #include "io/socket/calls/syscalls.h"
 #include "io/socket/domain.h"
+#include "io/socket/transfer.h"
 #include "lib/libkern/minmax.h"
 #include "machine/copy.h"
 
@@ -147,10 +148,12 @@ int do_sys_connect(int fd, const sockaddr *address)
     if (int error = held.find(fd))
         return error;
     socket *so = held.so;
+    std::optional<spl_guard> network_waits;
     socket_guard guard(so);
     const unsigned restarts = so->so_restarts;
     if (so->so_state & SS_CONNECTING)
         return EALREADY;
+    hold_network_back(so, &network_waits);
     if (int error = soconnect(so, address, curlwp)) {
         so->so_state &= ~SS_CONNECTING;
         return error == ERESTART ? EINTR : error;

@@ -216,6 +216,8 @@ static bool notify_parent(proc *p) REQUIRES(proc_lock)
     bool disowned = false;
 
     if ((parent->p_flag & (PK_NOCLDWAIT | PK_CLDSIGIGN)) && parent != initproc) {
+        if (p->p_opptr == parent) /* was its debugger, too */
+            p->p_opptr = initproc;
         proc_reparent(p, initproc);
         disowned = true;
         if (parent->p_children.empty())

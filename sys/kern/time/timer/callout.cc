@@ -344,12 +344,11 @@ bool callout_halt(callout *c, kmutex *interlock)
     return false;
 }
 
-static bool any_flag(callout *c, unsigned flags)
+/* Without the lock: the answer may be out of date at once in either case. */
+static bool any_flag(const callout *c, unsigned flags)
 {
     check_magic(c);
-
-    mutex_spin_guard guard(c->c_cpu->cc_lock);
-    return c->c_flags & flags;
+    return __atomic_load_n(&c->c_flags, __ATOMIC_RELAXED) & flags;
 }
 
 bool callout_pending(callout *c)

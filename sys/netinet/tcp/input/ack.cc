@@ -4,6 +4,7 @@
 #include "netinet/tcp/input/segment.h"
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/timer.h"
+#include "uvm/uio.h"
 
 void tcp_sample_rtt(tcpcb *tp, const tcp_segment &seg)
 {
@@ -11,6 +12,14 @@ void tcp_sample_rtt(tcpcb *tp, const tcp_segment &seg)
         tcp_xmit_timer(tp, seg.rtt - 1);
     else if (tp->t_rtt_start && seg.ack > tp->t_rtt_seq)
         tcp_xmit_timer(tp, int(tcp_now - tp->t_rtt_start));
+}
+
+/* Who has much more to send sleeps on, instead of filling up the buffer for every answer. */
+static bool has_room_for_waiter(const sockbuf *sb) REQUIRES(lock_of(sb))
+{
+    return !sb->sb_unsent || is_watched(sb->sb_selrec) ||
+           sbfreespace(sb) >=
+               long(min<std::size_t>(sb->sb_unsent->uio_resid, sb->sb_highwater / 8));
 }
 
 /* Bytes leave the send buffer. */
@@ -25,7 +34,8 @@ void tcp_drop_acked(tcpcb *tp, int bytes, tcp_seq ack)
     if (ack > tp->t_pmtud_th_seq)
         tp->t_flags &= ~TF_PMTUD_PENDING;
     tp->t_pmtud_mss_acked = max(tp->t_pmtud_mss_acked, bytes);
-    sowwakeup(so);
+    if (has_room_for_waiter(&so->so_snd))
+        sowwakeup(so);
 }
 
 /* This side's SYN has arrived: the connection stands. */
