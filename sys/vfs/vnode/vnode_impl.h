@@ -41,7 +41,7 @@ struct vnode_impl : vnode {
     vnode_klist vi_klist;
     struct vnode_lru *vi_lrulisthd;
     tailq_link<vnode_impl> vi_lrulist GUARDED_BY(vdrain_lock);
-    int vi_synclist_slot;
+    struct syncer_slot *vi_synclist_slot;
     unsigned vi_lrulisttm WRITES_GUARDED_BY(vdrain_lock);
     tailq_link<vnode_impl> vi_synclist;
     list_link<vnode_impl> vi_hash GUARDED_BY(vcache_lock);
@@ -93,6 +93,7 @@ bool vtryrele(vnode *); /* if it is not the last */
 void vcache_reclaim(vnode *vp, bool inactive) REQUIRES(vp->v_interlock);
 void vcache_free(vnode *vp) RELEASES(vp->v_interlock);
 void vrele_flush(mount *);
+void vdrain_server(const syncer *); /* its own thread does what may wait for it */
 int vfs_drainvnodes();
 void vdrain_init();
 
