@@ -9,6 +9,7 @@
 
 constinit pool_cache_of<mbuf> *mb_cache = nullptr;
 constinit pool_cache_of<mbuf_cluster> *mcl_cache = nullptr;
+constinit pool_cache_of<mbuf_block> *block_cache = nullptr;
 constinit pool_cache_of<mbuf_large> *large_cache = nullptr;
 
 const char *const mbuftypes[] = {"mbfree",  "mbdata",   "mbheader",  "mbsoname",
@@ -123,19 +124,31 @@ static void free_mbuf(mbuf *m)
     pool_cache_put(mb_cache, m);
 }
 
-static void free_large(mbuf *m, void *buffer, std::size_t, void *)
+template <class T>
+static void free_block(mbuf *m, void *buffer, std::size_t, void *cache)
 {
-    pool_cache_put(large_cache, static_cast<mbuf_large *>(buffer));
+    pool_cache_put(static_cast<pool_cache_of<T> *>(cache), static_cast<T *>(buffer));
     free_mbuf(m);
+}
+
+template <class T>
+static bool add_block(mbuf *m, pool_cache_of<T> *cache)
+{
+    T *block = pool_cache_get(cache, PR_NOWAIT);
+    if (!block)
+        return false;
+    m_extadd(m, {.buffer = block, .size = sizeof(T), .free = free_block<T>, .argument = cache});
+    return true;
+}
+
+bool m_extblock(mbuf *m)
+{
+    return add_block(m, block_cache);
 }
 
 bool m_extlarge(mbuf *m)
 {
-    mbuf_large *block = pool_cache_get(large_cache, PR_NOWAIT);
-    if (!block)
-        return false;
-    m_extadd(m, {.buffer = block, .size = MLARGEBYTES, .free = free_large});
-    return true;
+    return add_block(m, large_cache);
 }
 
 /* Whether this was the last one that used the storage. */
@@ -186,7 +199,7 @@ mbuf *m_free(mbuf *m)
 {
     mbuf *next = m->m_next;
     mbstat_type_add(m->m_type, -1);
-    if (m->m_flags & M_PKTHDR)
+    if (m->m_flags & M_PKTHDR && m->m_pkthdr.tags)
         m_tag_delete_chain(m);
     if (m->m_flags & M_EXT)
         free_with_storage(m);

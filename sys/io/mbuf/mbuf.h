@@ -26,7 +26,8 @@ inline constexpr int msize = 256;
 inline constexpr int MLEN = 216;          /* bytes of data inside an mbuf */
 inline constexpr int MHLEN = 176;         /* and in one with a packet header */
 inline constexpr int MCLBYTES = 2048;     /* in a cluster */
-inline constexpr int MLARGEBYTES = 32768; /* in a block for long streams */
+inline constexpr int MBLOCKBYTES = 8192;  /* in a block for long streams */
+inline constexpr int MLARGEBYTES = 32768; /* and in one for those with large buffers */
 inline constexpr int MINCLSIZE = 393;     /* so much is worth a cluster */
 inline constexpr int M_COPYALL = -1;      /* a length: up to the end */
 inline constexpr int M_EXT_MAXPAGES = 17;
@@ -246,6 +247,7 @@ mbuf *m_getcl(int how, int type, int flags);           /* with a cluster; M_PKTH
 bool m_clget(mbuf *, int how);                         /* add a cluster; M_EXT tells whether, too */
 void m_extadd(mbuf *, const m_outside &);              /* add storage */
 bool m_extmalloc(mbuf *, std::uint32_t size, int how); /* add a block of that size */
+bool m_extblock(mbuf *);                               /* add MBLOCKBYTES; never waits */
 bool m_extlarge(mbuf *);                               /* add MLARGEBYTES; never waits */
 mbuf *m_free(mbuf *);                                  /* gives the next one */
 mbuf *m_freem(mbuf *);                                 /* a whole chain, or nothing. Gives null */

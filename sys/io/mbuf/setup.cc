@@ -180,6 +180,7 @@ void mbinit()
     mbstat_percpu = percpu_alloc(MBUF_TYPES * sizeof(unsigned));
     mb_cache = pool_cache_init<mbuf>({.name = "mbpl", .ipl = IPL_VM, .ctor = mb_ctor});
     mcl_cache = pool_cache_init<mbuf_cluster>({.name = "mclpl", .align = 128, .ipl = IPL_VM});
+    block_cache = pool_cache_init<mbuf_block>({.name = "mblockpl", .ipl = IPL_VM});
     large_cache = pool_cache_init<mbuf_large>({.name = "mlargepl",
                                                .flags = PR_NOALIGN,
                                                .allocator = &pool_allocator_big[2],

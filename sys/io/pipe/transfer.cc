@@ -6,24 +6,15 @@
 #include "lib/libkern/minmax.h"
 #include "uvm/uio.h"
 
-/* Most calls find nobody waiting. */
-static inline void wake_all(kcondvar *cv)
-{
-    if (!cv->cv_sleepq.empty())
-        cv_broadcast(cv);
-}
-
 [[gnu::noinline]] static int wait_for_turn(pipe *end, bool catch_signals) REQUIRES(lock_of(end))
 {
     KASSERT_TEXT(mutex_owned(lock_of(end)), "mutex_owned(pipe->pipe_lock)");
     while (end->pipe_state & PIPE_LOCKFL) {
         int error = 0;
-        end->pipe_waiters++;
         if (catch_signals)
             error = cv_wait_sig(&end->pipe_lkcv, lock_of(end));
         else
             cv_wait(&end->pipe_lkcv, lock_of(end));
-        end->pipe_waiters--;
         if (error)
             return error;
     }
@@ -44,15 +35,14 @@ static inline void pipeunlock(pipe *end) REQUIRES(lock_of(end))
 {
     KASSERT_TEXT(end->pipe_state & PIPE_LOCKFL, "pipe->pipe_state & PIPE_LOCKFL");
     end->pipe_state &= ~PIPE_LOCKFL;
-    if (end->pipe_waiters > 0)
-        cv_signal(&end->pipe_lkcv);
+    cv_signal(&end->pipe_lkcv);
 }
 
 static inline void leave(pipe *end) REQUIRES(lock_of(end))
 {
     if (--end->pipe_busy == 0) {
         end->pipe_state &= ~PIPE_RESTART;
-        wake_all(&end->pipe_draincv);
+        cv_broadcast(&end->pipe_draincv);
     }
 }
 
@@ -89,7 +79,7 @@ void pipe_tell_writers(pipe *end, bool moved)
     const pipebuf &buffer = end->pipe_buffer;
 
     if (buffer.cnt < MINPIPESIZE)
-        wake_all(&end->pipe_wcv);
+        cv_broadcast(&end->pipe_wcv);
     if (buffer.space() >= PIPE_BUF && (moved || end->pipe_state & PIPE_SIGNALR)) {
         pipeselwakeup(end, end->pipe_peer, POLL_OUT);
         end->pipe_state &= ~PIPE_SIGNALR;
@@ -100,7 +90,7 @@ void pipe_tell_readers(pipe *end)
 {
     if (end->pipe_buffer.cnt == 0)
         return;
-    wake_all(&end->pipe_rcv);
+    cv_broadcast(&end->pipe_rcv);
     pipeselwakeup(end, end, POLL_IN);
 }
 
@@ -111,7 +101,7 @@ void pipe_tell_readers(pipe *end)
 static int wait_for_bytes(pipe *end, unsigned *woken_by) REQUIRES(lock_of(end))
 {
     pipeselwakeup(end, end->pipe_peer, POLL_OUT);
-    wake_all(&end->pipe_wcv);
+    cv_broadcast(&end->pipe_wcv);
     if (*woken_by & PIPE_RESTART)
         return ERESTART;
     const int error = cv_wait_sig(&end->pipe_rcv, lock_of(end));
@@ -209,7 +199,7 @@ static inline int put_bytes(pipe *to, std::size_t size, uio *uio) REQUIRES(lock_
 /* With the turn, which is given up while the thread sleeps. */
 static int wait_for_room(file *fp, pipe *to, unsigned *woken_by) REQUIRES(lock_of(to))
 {
-    wake_all(&to->pipe_rcv);
+    cv_broadcast(&to->pipe_rcv);
     if (fp->f_flag & FNONBLOCK)
         return EAGAIN;
     if (to->pipe_buffer.cnt > 0)

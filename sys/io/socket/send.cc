@@ -117,28 +117,26 @@ static mbuf *get_mbuf(socket *so, bool first) REQUIRES(lock_of(so))
     return m;
 }
 
-/*
- * A stream with a large buffer goes into blocks that are at least half full, and what little room
- * is left behind them is not worth a small one.
- */
-static constexpr std::size_t BLOCK = 8192 - 64;
-
-static bool goes_in_blocks(const outgoing &out, std::size_t size) REQUIRES(lock_of(out.so))
+static bool has_large_buffer(const outgoing &out, std::size_t block) REQUIRES(lock_of(out.so))
 {
-    return !out.atomic && out.so->so_snd.sb_highwater >= 4 * size;
+    return out.so->so_snd.sb_highwater >= 4 * block;
 }
 
+/* Behind blocks, what little room is left in a large buffer is not worth a small piece. */
 static bool wants_another_piece(const outgoing &out, std::size_t room) REQUIRES(lock_of(out.so))
 {
     return out.resid > 0 && room > 0 &&
-           (room >= MCLBYTES || out.resid <= room || !goes_in_blocks(out, BLOCK));
+           (room >= MCLBYTES || out.resid <= room || !has_large_buffer(out, MBLOCKBYTES));
 }
 
+/* A stream goes into blocks that it fills, and for a large buffer half full is enough. */
 static bool add_block(const outgoing &out, mbuf *m, std::size_t length) REQUIRES(lock_of(out.so))
 {
-    if (length >= MLARGEBYTES / 2 && goes_in_blocks(out, MLARGEBYTES) && m_extlarge(m))
+    if (out.atomic || length < MBLOCKBYTES / 2)
+        return false;
+    if (length >= MLARGEBYTES / 2 && has_large_buffer(out, MLARGEBYTES) && m_extlarge(m))
         return true;
-    return length >= BLOCK / 2 && goes_in_blocks(out, BLOCK) && m_extmalloc(m, BLOCK, M_NOSLEEP);
+    return (length >= MBLOCKBYTES || has_large_buffer(out, MBLOCKBYTES)) && m_extblock(m);
 }
 
 /* Bytes that go into an mbuf, with its data placed so that headers fit in front of them. */

@@ -85,21 +85,11 @@ void sbappend(sockbuf *sb, mbuf *m)
     if (!m)
         return;
 
-    mbuf *n = sb->sb_lastrecord;
-    if (!n) {
+    if (!sb->sb_mb)
         sb->sb_lastrecord = m;
-        sbcompress(sb, m, nullptr);
-        return;
-    }
-    for (;; n = n->m_next) {
-        if (n->m_flags & M_EOR) {
-            sbappendrecord(sb, m);
-            return;
-        }
-        if (!n->m_next)
-            break;
-    }
-    sbcompress(sb, m, n);
+    else if (sb->sb_mbtail->m_flags & M_EOR)
+        return sbappendrecord(sb, m);
+    sbcompress(sb, m, sb->sb_mbtail);
 }
 
 void sbappendstream(sockbuf *sb, mbuf *m)
@@ -295,16 +285,6 @@ void sbdrop(sockbuf *sb, int length)
         m = drop_one(sb, m);
     sb->sb_mb = m;
     sbsync(sb, next_record);
-}
-
-void sbsync(sockbuf *sb, mbuf *next_record)
-{
-    KASSERT_TEXT(solocked(sb->sb_so), "solocked(sb->sb_so)");
-    if (sb->sb_mb)
-        sb->sb_mb->m_nextpkt = next_record;
-    else
-        sb->sb_mb = next_record;
-    fix_ends(sb);
 }
 
 void sbdroprecord(sockbuf *sb)

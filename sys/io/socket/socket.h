@@ -252,8 +252,7 @@ inline void sbunlock(sockbuf *sb) REQUIRES(lock_of(sb))
 {
     KASSERT((sb->sb_flags & SB_LOCK) != 0);
     sb->sb_flags &= ~SB_LOCK;
-    if (cv_has_waiters(&sb->sb_so->so_cv))
-        cv_broadcast(&sb->sb_so->so_cv);
+    cv_broadcast(&sb->sb_so->so_cv);
 }
 
 /* Something arrived, or there is more room. */

@@ -77,27 +77,19 @@ void futex_ref::look_up(const futex_key &key)
 
 int futex_ref::create(futex_key *key)
 {
-    look_up(*key);
+    mutex_guard guard(futex_tab.lock);
+
+    futex_ = hold_if_found(key->place());
     if (futex_)
         return 0;
-
-    auto *fresh = kmem_new<futex>(KM_NOSLEEP);
-    if (!fresh)
+    futex_ = kmem_new<futex>(KM_NOSLEEP);
+    if (!futex_)
         return ENOMEM;
-    {
-        mutex_guard guard(futex_tab.lock);
-        futex_ = hold_if_found(key->place());
-        if (!futex_) {
-            mutex_init(&fresh->fx_qlock, MUTEX_DEFAULT, IPL_NONE);
-            fresh->fx_queue.init();
-            fresh->fx_refcnt = 1;
-            fresh->fx_place = key->keep();
-            futex_tab.places.insert(fresh);
-            futex_ = fresh;
-            return 0;
-        }
-    }
-    kmem_delete(fresh); /* another thread was faster */
+    mutex_init(&futex_->fx_qlock, MUTEX_DEFAULT, IPL_NONE);
+    futex_->fx_queue.init();
+    futex_->fx_refcnt = 1;
+    futex_->fx_place = key->keep();
+    futex_tab.places.insert(futex_);
     return 0;
 }
 

@@ -128,8 +128,8 @@ int cv_timedwaitbt_sig(kcondvar *cv, kmutex *mtx, bintime *remaining, const bint
     return cv_block_for(cv, mtx, remaining, epsilon, true);
 }
 
-/* The rare half: somebody waits. The queue's lock is that of every thread on it. */
-static void cv_wakeup(kcondvar *cv, bool all) UNCHECKED_LOCKS
+/* The queue's lock is that of every thread on it. */
+void cv_wake(kcondvar *cv, bool all) UNCHECKED_LOCKS
 {
     sleepq *sq = &cv->cv_sleepq;
     kmutex *queue_lock = sleepq_lock_of(cv);
@@ -147,20 +147,6 @@ static void cv_wakeup(kcondvar *cv, bool all) UNCHECKED_LOCKS
             break;
     }
     mutex_spin_exit(queue_lock);
-}
-
-void cv_signal(kcondvar *cv)
-{
-    KASSERT(cv_is_valid(cv));
-    if (cv_has_waiters(cv))
-        cv_wakeup(cv, false);
-}
-
-void cv_broadcast(kcondvar *cv)
-{
-    KASSERT(cv_is_valid(cv));
-    if (cv_has_waiters(cv))
-        cv_wakeup(cv, true);
 }
 
 /* Signals and time-outs take a waiter off through here. */

@@ -35,9 +35,8 @@ int cv_timedwaitbt(kcondvar *, kmutex *mutex, bintime *remaining, const bintime 
 int cv_timedwaitbt_sig(kcondvar *, kmutex *mutex, bintime *remaining, const bintime *epsilon)
     REQUIRES(*mutex);
 
-/* Wakes at least one waiter: whoever may leave with an error does not use up the signal. */
-void cv_signal(kcondvar *);
-void cv_broadcast(kcondvar *);
+/* For cv_signal() and cv_broadcast(): somebody waits. */
+void cv_wake(kcondvar *, bool all);
 
 bool cv_is_valid(kcondvar *);
 
@@ -47,4 +46,17 @@ int bintime2timo(const bintime *); /* in whole ticks, cut off at half of the lar
 inline bool cv_has_waiters(const kcondvar *cv)
 {
     return !cv->cv_sleepq.empty();
+}
+
+/* Wakes at least one waiter: whoever may leave with an error does not use up the signal. */
+inline void cv_signal(kcondvar *cv)
+{
+    if (cv_has_waiters(cv))
+        cv_wake(cv, false);
+}
+
+inline void cv_broadcast(kcondvar *cv)
+{
+    if (cv_has_waiters(cv))
+        cv_wake(cv, true);
 }

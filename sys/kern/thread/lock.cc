@@ -4,15 +4,13 @@
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
 
-/* The mutex may become another one while the caller waits for it. */
-void lwp_lock(lwp *l) UNCHECKED_LOCKS
+/* The mutex became another one while the caller waited for it. */
+void lwp_lock_retry(lwp *l, kmutex *held) UNCHECKED_LOCKS
 {
-    for (;;) {
-        kmutex *lock = l->l_mutex;
-        mutex_spin_enter(lock);
-        if (l->l_mutex == lock)
-            return;
-        mutex_spin_exit(lock);
+    while (held != l->l_mutex) {
+        mutex_spin_exit(held);
+        held = l->l_mutex;
+        mutex_spin_enter(held);
     }
 }
 

@@ -214,11 +214,8 @@ extern "C" {
 extern lwp lwp0;
 extern pool_cache_of<lwp> *lwp_cache;
 
-/*
- * Take whatever mutex protects the thread at the moment. Rules about locks name the thread itself,
- * since that mutex changes while it is held.
- */
-void lwp_lock(lwp *l) ACQUIRES(l);
+/* The mutex no longer protects the thread: hold the one that does. */
+void lwp_lock_retry(lwp *l, kmutex *held) REQUIRES(held);
 bool lwp_trylock(lwp *l) TRY_ACQUIRES(true, l);
 void lwp_unlock_to(lwp *l, kmutex *) RELEASES(l);
 void lwp_unsleep(lwp *l, bool unlock) RELEASES(l); /* or not; hardly anybody keeps the lock */
@@ -227,6 +224,19 @@ void lwp_unsleep(lwp *l, bool unlock) RELEASES(l); /* or not; hardly anybody kee
 void lwp_need_userret(lwp *l) REQUIRES(l);
 
 std::uint64_t lwp_pctr(); /* changes whenever the current thread is switched away from */
+}
+
+/*
+ * Take whatever mutex protects the thread at the moment. Rules about locks name the thread itself,
+ * since that mutex changes while it is held.
+ */
+inline void lwp_lock(lwp *l) ACQUIRES(l) UNCHECKED_LOCKS
+{
+    kmutex *lock = l->l_mutex;
+
+    mutex_spin_enter(lock);
+    if (lock != l->l_mutex)
+        lwp_lock_retry(l, lock);
 }
 
 inline void lwp_unlock(lwp *l) RELEASES(l) UNCHECKED_LOCKS

@@ -92,9 +92,9 @@ static int ip_pktinfo_prepare(inpcb *inp, const in_pktinfo &info, ip_pktopts *op
     if (error || info.ipi_ifindex == 0)
         return error;
 
-    opts->ippo_imobuf = inp->inp_mopts ? *inp->inp_mopts : ip_moptions();
-    opts->ippo_imobuf.imo_ifindex = std::uint16_t(info.ipi_ifindex);
-    opts->ippo_imo = &opts->ippo_imobuf;
+    ip_moptions &own = opts->ippo_imobuf.emplace(inp->inp_mopts ? *inp->inp_mopts : ip_moptions());
+    own.imo_ifindex = std::uint16_t(info.ipi_ifindex);
+    opts->ippo_imo = &own;
     *flags |= IP_ROUTETOIFINDEX;
     return 0;
 }

@@ -14,6 +14,7 @@
 #include "kern/base/annotations.h"
 #include "netinet/ip/ip.h"
 #include <array>
+#include <optional>
 
 struct ifnet;
 struct in_ifaddr;
@@ -108,7 +109,7 @@ struct ip_moptions {
 struct ip_pktopts {
     sockaddr_in ippo_laddr;
     const ip_moptions *ippo_imo; /* the control block's, or the next */
-    ip_moptions ippo_imobuf;
+    std::optional<ip_moptions> ippo_imobuf;
 };
 
 /* What goes with a datagram to ip_output(). All of it stays the caller's. */

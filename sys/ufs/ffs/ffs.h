@@ -117,7 +117,10 @@ int ffs_settle(vnode *); /* all that was written and logged for a file survives 
  * what others had there. A journal keeps the order by itself.
  */
 int ffs_settle_data(vnode *);
-/* False: the disk has the inode's record already, but for its times, so that data need no flush. */
+/*
+ * False: the disk has the inode's record already, or the journal has it, but for its times. Then
+ * data need no flush before it.
+ */
 bool ffs_names_more_than_disk(const inode *);
 
 /* Free blocks that the disk is told of, in runs. */

@@ -56,7 +56,7 @@ bool ffs_names_more_than_disk(const inode *ip)
     const ufsmount *ump = ip->i_ump;
     buf_guard bp;
     if (bread(ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, 0, bp.out()) != 0 ||
-        bp->b_oflags & BO_DELWRI)
+        (bp->b_oflags & BO_DELWRI && !ump->um_mountp->mnt_wapbl))
         return true;
     ufs2_dinode known;
     ffs_load_record(ump, known, bp, ip->i_slot);

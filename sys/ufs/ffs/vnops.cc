@@ -12,6 +12,12 @@
 #include "vfs/journal/io.h"
 #include "vfs/journal/journal.h"
 
+/* Whoever wants no more than the data to be safe finds them without the times, too. */
+static bool has_record_to_write(const inode *ip, int flags)
+{
+    return ip->i_state & IN_TO_WRITE && (!(flags & FSYNC_DATAONLY) || ffs_names_more_than_disk(ip));
+}
+
 /*
  * With a journal, the record goes to the disk with all that was changed before; or much later, if
  * nobody waits for it.
@@ -21,7 +27,7 @@ static int write_to_journal(vnode *vp, int flags)
     const mount *mp = vp->v_mount;
     if (flags & FSYNC_LAZY)
         return 0;
-    if (VTOI(vp)->i_state & IN_TO_WRITE) {
+    if (has_record_to_write(VTOI(vp), flags)) {
         journal_transaction transaction(vp->v_mount);
         if (int error = transaction.error() ? transaction.error()
                                             : ffs_update(vp, nullptr, nullptr, UPD_CLOSE))
@@ -39,17 +45,20 @@ static int write_inode(vnode *vp, int flags)
 {
     if (vp->v_mount->mnt_wapbl)
         return write_to_journal(vp, flags);
-    if (flags & FSYNC_WAIT && VTOI(vp)->i_state & IN_RECORD_LATE)
-        VTOI(vp)->i_state |= IN_DIRTY;
-    if (flags & FSYNC_CACHE && VTOI(vp)->i_state & IN_TO_WRITE &&
-        ffs_names_more_than_disk(VTOI(vp)))
-        if (int error = ffs_settle_data(vp))
-            return error;
-    const int error =
-        ffs_update(vp, nullptr, nullptr, UPD_CLOSE | (flags & FSYNC_WAIT ? int{UPD_WAIT} : 0));
+    inode *ip = VTOI(vp);
+    if (flags & FSYNC_WAIT && ip->i_state & IN_RECORD_LATE)
+        ip->i_state |= IN_DIRTY;
+    int error = 0;
+    if (has_record_to_write(ip, flags)) {
+        if (flags & FSYNC_CACHE && ffs_names_more_than_disk(ip))
+            error = ffs_settle_data(vp);
+        if (error == 0)
+            error = ffs_update(vp, nullptr, nullptr,
+                               UPD_CLOSE | (flags & FSYNC_WAIT ? int{UPD_WAIT} : 0));
+    }
     if (error == 0 && flags & FSYNC_WAIT)
-        VTOI(vp)->i_state &= ~IN_GROWTH_LATE;
-    return error || !(flags & FSYNC_CACHE) ? error : wapbl_cache_sync(VTOI(vp)->i_ump->um_devvp);
+        ip->i_state &= ~IN_GROWTH_LATE;
+    return error || !(flags & FSYNC_CACHE) ? error : wapbl_cache_sync(ip->i_ump->um_devvp);
 }
 
 int ffs_settle(vnode *vp)

@@ -94,17 +94,12 @@ void uvm_map_gap_changed(vm_map *map, vm_map_entry *entry)
         node = parent_of(node);
 }
 
-static int entry_order(const vm_map_entry *a, const vm_map_entry *b)
-{
-    KASSERT_TEXT(a->start < b->start || a->start >= b->end,
-                 "eparent->start < ekey->start || eparent->start >= ekey->end");
-    KASSERT_TEXT(b->start < a->start || b->start >= a->end,
-                 "ekey->start < eparent->start || ekey->start >= eparent->end");
-    return rb_order(a->start, b->start);
-}
-
 void uvm_map_entry_link(vm_map *map, vm_map_entry *after, vm_map_entry *entry)
 {
+    KASSERT_TEXT(after->end <= entry->start,
+                 "eparent->start < ekey->start || eparent->start >= ekey->end");
+    KASSERT_TEXT(entry->end <= after->next->start,
+                 "ekey->start < eparent->start || ekey->start >= eparent->end");
     map->nentries++;
     entry->prev = after;
     entry->next = after->next;
@@ -114,11 +109,14 @@ void uvm_map_entry_link(vm_map *map, vm_map_entry *after, vm_map_entry *entry)
     entry->gap = entry->maxgap = gap_behind(entry);
     if (after != &map->header)
         after->gap = gap_behind(after);
-    rb_node *node = &entry->rb_node_;
-    if (rb_insert(&map->tree, node, [&](rb_node *n) { return entry_order(entry_of(n), entry); }) !=
-        node)
-        panic("uvm_rb_insert: map %p: duplicate entry %p", (void *)map, (void *)entry);
-    fix_up(map, node); /* where the entry before it is, too */
+
+    /* One of two neighbours is below the other, and has a place free on that side. */
+    if (after != &map->header && !after->rb_node_.rb_nodes[RB_DIR_RIGHT])
+        rb_link(&map->tree, &after->rb_node_, RB_DIR_RIGHT, &entry->rb_node_);
+    else
+        rb_link(&map->tree, entry->next == &map->header ? above_root(map) : &entry->next->rb_node_,
+                RB_DIR_LEFT, &entry->rb_node_);
+    fix_up(map, &entry->rb_node_); /* the entry before it is on that way, too */
 }
 
 void uvm_map_entry_unlink(vm_map *map, vm_map_entry *entry)

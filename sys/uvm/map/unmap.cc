@@ -23,6 +23,8 @@ static void remove_translations(vm_map *map, vm_map_entry *entry)
         panic("%s: kernel object %p %p\n", "uvm_unmap_remove", (void *)map, (void *)entry);
     if ((entry->entry_type & UVM_ET_OBJECT) == 0 && !entry->aref.ar_amap)
         return; /* nothing was ever touched */
+    if (pmap_resident_count(map->pmap) == 0)
+        return; /* nothing since a fork, or all of it has gone already */
 
     entry_guard guard(entry);
     pmap_remove(map->pmap, entry->start, entry->end);

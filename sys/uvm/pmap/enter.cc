@@ -29,6 +29,8 @@ void pmap_pte_unmap(pmap *map, vaddr_t va, pt_entry_t *ptep)
 /* Most of a large range is empty, so what it takes to pass an entry counts. */
 static pt_entry_t *next_valid(pt_entry_t *ptep, const pt_entry_t *end)
 {
+    while (end - ptep >= 4 && !((ptep[0] | ptep[1] | ptep[2] | ptep[3]) & PTE_V))
+        ptep += 4;
     while (ptep != end && !(*ptep & PTE_V))
         ptep++;
     return ptep;

@@ -60,16 +60,18 @@ unsigned pmap_segtab_kept()
     return pmap_segtab_info.free_segtab.count + pmap_segtab_info.free_entries.count;
 }
 
-/* Nobody else knows the pages of tables. */
-static void attach_page(pmap *map, vm_page *pg, pglist &list) HAS_IT_ALONE
+/*
+ * Nobody else knows the pages of tables. There is one CPU, so with preemption off a map's lists
+ * need no lock.
+ */
+static void attach_page(pmap *map, vm_page *pg, pglist &list, vaddr_t va) HAS_IT_ALONE
 {
-    rw_write_guard guard(map->pm_obj_lock);
     list.push_back(pg);
     map->pm_uobject.uo_npages++;
     KASSERTMSG(pg->uobject == NULL, "pg %p pg->uobject %p", static_cast<void *>(pg),
                static_cast<void *>(pg->uobject));
     pg->uobject = &map->pm_uobject;
-    pg->offset = 0;
+    pg->offset = va; /* so that its place is found again */
 }
 
 static vm_page *page_of(const void *table)
@@ -86,7 +88,6 @@ static vm_page *detach_page(pmap *map, const void *table, pglist &list) HAS_IT_A
     KASSERTMSG_TEXT(pg->uobject == &map->pm_uobject, "pg->uobject == uobj",
                     "pg->uobject %p vs uobj %p", static_cast<void *>(pg->uobject),
                     static_cast<void *>(&map->pm_uobject));
-    rw_write_guard guard(map->pm_obj_lock);
     list.remove(pg);
     map->pm_uobject.uo_npages--;
     pg->uobject = nullptr;
@@ -94,26 +95,26 @@ static vm_page *detach_page(pmap *map, const void *table, pglist &list) HAS_IT_A
     return pg;
 }
 
-/* Null: no page is free. */
-static void *alloc_table(pmap *map, pglist &list, table_stack &recycled)
+/* For the addresses from `va` on. Null: no page is free. */
+static void *alloc_table(pmap *map, pglist &list, vaddr_t va, table_stack &recycled)
 {
     if (void *table = segtab_pop(recycled)) {
-        attach_page(map, page_of(table), list);
+        attach_page(map, page_of(table), list, va);
         return table;
     }
     vm_page *pg = pmap_md_alloc_poolpage(PGA_USE_RESERVE | PGA_ZERO);
     if (!pg)
         return nullptr;
     vaddr_t table = pmap_md_map_poolpage(uvm_vm_page_to_phys(pg), PAGE_SIZE);
-    attach_page(map, pg, list);
+    attach_page(map, pg, list, va);
     return reinterpret_cast<void *>(table);
 }
 
 /* The kernel's entries are global even while they are invalid: see pmap_bootstrap(). */
-static pt_entry_t *alloc_entries(pmap *map, unsigned flags)
+static pt_entry_t *alloc_entries(pmap *map, vaddr_t va, unsigned flags)
 {
     auto *table = static_cast<pt_entry_t *>(
-        alloc_table(map, map->pm_ppg_list, pmap_segtab_info.free_entries));
+        alloc_table(map, map->pm_ppg_list, va, pmap_segtab_info.free_entries));
     if (!table && !(flags & PMAP_CANFAIL))
         panic("%s: cannot allocate page table page ", "pmap_ptpage_alloc");
     if (table && map == pmap_kernel())
@@ -134,11 +135,10 @@ pt_entry_t *pmap_pte_reserve(pmap *map, vaddr_t va, unsigned flags)
 {
     if (pt_entry_t *pte = pmap_pte_lookup(map, va))
         return pte;
-    pt_entry_t *table = alloc_entries(map, flags);
+    pt_entry_t *table = alloc_entries(map, va & -NBSEG, flags);
     if (!table)
         return nullptr;
     map->pm_segtab->seg_tab[va >> SEGSHIFT & 127] = table;
-    page_of(table)->offset = va & -NBSEG; /* so that its place is found again */
     return pmap_pte_find(map, va);
 }
 
@@ -159,7 +159,7 @@ void pmap_segtab_init(pmap *map)
 {
     void *table;
 
-    while (!(table = alloc_table(map, map->pm_segtab_pglist, pmap_segtab_info.free_segtab)))
+    while (!(table = alloc_table(map, map->pm_segtab_pglist, 0, pmap_segtab_info.free_segtab)))
         uvm_wait("segtab");
     map->pm_segtab = static_cast<pmap_segtab *>(table);
 }

@@ -126,6 +126,20 @@ static void sync_among_others()
     CHECK(close(fd) == 0 && unlink("file") == 0);
 }
 
+/* Data that only take the place of others need no more to be safe. */
+static void sync_data_alone()
+{
+    constexpr int TIMES = 10, SIZE = 8192;
+    const int fd = open("file", O_CREAT | O_RDWR, 0644);
+    CHECK(write(fd, block, SIZE) == SIZE && fsync(fd) == 0);
+    const std::uint64_t before = moved(&disk_record::bytes_written);
+    for (int i = 0; i < TIMES; i++)
+        CHECK(pwrite(fd, block, 100, 0) == 100 && fdatasync(fd) == 0);
+    const std::uint64_t written = moved(&disk_record::bytes_written) - before;
+    CHECK(written >= TIMES * SIZE && written < TIMES * SIZE * 3 / 2);
+    CHECK(close(fd) == 0 && unlink("file") == 0);
+}
+
 /* The next who reads gets it from the disk. */
 static void forget(int fd, int size)
 {
@@ -279,6 +293,7 @@ static int use()
     sync_part();
     overwrite();
     sync_among_others();
+    sync_data_alone();
     if (flags == 0) {
         reload(flags);
         tell_disk_what_is_free();

@@ -37,7 +37,7 @@ static mbuf *add_credentials(lwp *l, mbuf *control)
 namespace
 {
 
-/* A message on its way. What gets there is taken out. */
+/* A message on its way. Whoever gets it owns the chains. */
 struct message {
     mbuf *data;
     mbuf *control;
@@ -45,6 +45,8 @@ struct message {
 };
 
 } // namespace
+
+static constexpr int WANTS_SENDER = UNP_SENDCREDS | UNP_OLDCREDS;
 
 /* What the receiver wants to know about the sender. */
 static void add_what_is_wanted(const unpcb *receiver, message *message)
@@ -64,7 +66,6 @@ static int deliver_datagram(const socket *so, socket *to, message *message) REQU
         soroverflow(to);
         return ENOBUFS;
     }
-    *message = {};
     sorwakeup(to);
     return 0;
 }
@@ -90,13 +91,14 @@ static int send_to_peer(const socket *so, message *message) REQUIRES(lock_of(so)
     if (to->so_state & SS_NOMORERECV)
         return EPIPE;
 
-    add_what_is_wanted(peer, message);
-    peer->unp_flags &= ~(UNP_SENDCREDS | UNP_OLDCREDS); /* once for a connection */
+    if (peer->unp_flags & WANTS_SENDER) {
+        add_what_is_wanted(peer, message);
+        peer->unp_flags &= ~WANTS_SENDER; /* once for a connection */
+    }
     if (message->control || so->so_proto->pr_flags & PR_RECORDS)
         sbappendwhole(&to->so_rcv, m_add(message->control, message->data));
     else
         sbappend(&to->so_rcv, message->data);
-    *message = {};
     sorwakeup(to);
     return 0;
 }
@@ -113,6 +115,8 @@ int unp_send(socket *so, mbuf *data, const sockaddr *name, mbuf *control, lwp *l
     if (error == 0) {
         error = so->so_proto->pr_flags & PR_NEEDCONN ? send_to_peer(so, &message)
                                                      : send_datagram(so, name, &message);
+        if (error == 0)
+            return 0;
         unp_dispose(message.control);
     }
     m_freem(message.control);
