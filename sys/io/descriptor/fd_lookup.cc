@@ -106,19 +106,6 @@ void long_use::hold(fd_guard *descriptor)
     descriptor->put();
 }
 
-/* How many users are left. */
-static unsigned drop_user(const filedesc *fdp, fdfile *ff)
-{
-    if (fdp->fd_refcnt == 1) {
-        ff->ff_refcnt = ff->ff_refcnt - 1;
-        return ff->ff_refcnt;
-    }
-    membar_exit();
-    const unsigned left = atomic_dec_uint_nv(&ff->ff_refcnt);
-    membar_enter();
-    return left;
-}
-
 /*
  * Releases the table's lock meanwhile. A user that has looked the descriptor up but does not
  * sleep in the file yet misses a restart, so they are told again until they are gone.
@@ -167,7 +154,6 @@ int fd_close(unsigned fd)
     file *fp = ff->ff_file;
 
     if (!fp) {
-        membar_exit();
         atomic_dec_uint(&ff->ff_refcnt);
         cv_broadcast(&ff->ff_closing);
         mutex_exit(&fdp->fd_lock);
@@ -177,7 +163,7 @@ int fd_close(unsigned fd)
     KASSERT((ff->ff_refcnt & FR_CLOSING) == 0);
     ff->ff_file = nullptr;
     ff->ff_exclose = false;
-    if (drop_user(fdp, ff) != 0)
+    if (atomic_dec_uint_nv(&ff->ff_refcnt) != 0)
         wait_for_users(fdp, ff, fd, fp);
     else
         KASSERT(!ff->ff_knlist);

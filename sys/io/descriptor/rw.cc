@@ -99,7 +99,7 @@ static inline int transfer_buffer(file *fp, const Arguments *args, off_t *offset
 }
 
 template <uio_rw direction, class Arguments>
-static inline int transfer(file *fp, const Arguments *args, off_t *offset, register_t *moved)
+static inline int serve_call(file *fp, const Arguments *args, off_t *offset, register_t *moved)
 {
     if (!offset)
         offset = &fp->f_offset;
@@ -122,7 +122,7 @@ template <uio_rw direction, class Arguments>
         return ESPIPE;
     if (args->nbyte > LONGEST)
         return EINVAL;
-    const int error = transfer<direction>(fp, args, offset, moved);
+    const int error = serve_call<direction>(fp, args, offset, moved);
     if (ktrace_on)
         ktr_genio(args->fd, direction, args->buf.template as<void>(), *moved, error);
     return error;
@@ -133,34 +133,34 @@ template <uio_rw direction, class Arguments>
  * and only that thread could start another one.
  */
 template <uio_rw direction, class Arguments>
-static inline int call(const Arguments *args, off_t *offset, register_t *moved)
+static inline int read_or_write(const Arguments *args, off_t *offset, register_t *moved)
 {
     constexpr unsigned mode = direction == UIO_READ ? FREAD : FWRITE;
     file *fp = fd_find_own(curlwp->l_fd, args->fd);
-    return fp && fp->f_flag & mode && args->nbyte <= LONGEST && !ktrace_on &&
-                   (!offset || fp->f_ops->fo_seek)
-               ? transfer<direction>(fp, args, offset, moved)
-               : call_with_file_held<direction>(args, offset, moved);
+    if (!fp || !(fp->f_flag & mode) || (offset && !fp->f_ops->fo_seek) || args->nbyte > LONGEST ||
+        ktrace_on)
+        return call_with_file_held<direction>(args, offset, moved);
+    return serve_call<direction>(fp, args, offset, moved);
 }
 
 int sys_read(lwp *, const sys_read_args *args, register_t *result)
 {
-    return call<UIO_READ>(args, nullptr, result);
+    return read_or_write<UIO_READ>(args, nullptr, result);
 }
 
 int sys_write(lwp *, const sys_write_args *args, register_t *result)
 {
-    return call<UIO_WRITE>(args, nullptr, result);
+    return read_or_write<UIO_WRITE>(args, nullptr, result);
 }
 
 int read_at(const sys_read_args *args, off_t *offset, register_t *moved)
 {
-    return call<UIO_READ>(args, offset, moved);
+    return read_or_write<UIO_READ>(args, offset, moved);
 }
 
 int write_at(const sys_write_args *args, off_t *offset, register_t *moved)
 {
-    return call<UIO_WRITE>(args, offset, moved);
+    return read_or_write<UIO_WRITE>(args, offset, moved);
 }
 
 static int transfer_many(int fd, unsigned mode, const iovec *iovp, int count, off_t *offset,

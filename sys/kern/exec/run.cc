@@ -217,11 +217,13 @@ static int replace_program(lwp *l, execve_data *data)
     if (p->p_lflag & PL_PPWAIT)
         release_vfork_parent(l);
 
+    if (int error = exec_map_stack(l, epp))
+        return error;
+    if (int error = exec_move_arguments(l, data, &stack))
+        return error;
     if (int error = load_image(l, epp))
         return error;
     name_process(p, epp->ep_resolvedname);
-    if (int error = exec_copy_arguments(l, data, &stack))
-        return error;
     doexechooks(p);
     epp->ep_esch->es_emul->e_setregs(l, epp, stack);
     if (epp->ep_esch->es_setregs)
@@ -261,8 +263,7 @@ int execve_runproc(lwp *l, execve_data *data)
     KASSERT(p->p_nlwps == 1);
     const int error = replace_program(l, data);
     execve_free_data(data);
-    rw_exit(&exec_lock);
-    rw_exit(&p->p_reflock);
+    execve_unlock(l);
     if (error)
         uvm_deallocate(&p->p_vmspace->vm_map_, 0, VM_MAXUSER_ADDRESS);
     return error;

@@ -158,20 +158,28 @@ static void label_mount(mount *mp, dev_t dev)
 void spec_node_setmountedfs(vnode *vp, mount *mp)
 {
     KASSERT(vp->v_type == VBLK);
+    specnode *sn = vp->v_specnode;
+    if (!mp) {
+        /* Also of a disk that is gone: the next one in its place can be mounted. */
+        mutex_guard guard(specfs_lock);
+        sn->sn_dev->sd_mountpoint = nullptr;
+        return;
+    }
     spec_io_guard driver(vp);
     if (driver.error())
         return;
-    [[maybe_unused]] specnode *sn = vp->v_specnode;
-    KASSERT_TEXT(!sn->sn_dev->sd_mountpoint || !mp,
-                 "sn->sn_dev->sd_mountpoint == NULL || mp == NULL");
+    KASSERT_TEXT(!sn->sn_dev->sd_mountpoint, "sn->sn_dev->sd_mountpoint == NULL || mp == NULL");
+    {
+        mutex_guard guard(*vp->v_interlock);
+        VNODE_TO_VIMPL(vp)->vi_has_lost = false;
+    }
     const dev_t disk = dkwedge_whole_disk(driver.dev());
     {
         mutex_guard guard(specfs_lock);
         sn->sn_dev->sd_mountpoint = mp;
         sn->sn_dev->sd_disk = disk;
     }
-    if (mp)
-        label_mount(mp, driver.dev());
+    label_mount(mp, driver.dev());
 }
 
 bool spec_node_mounted_from(dev_t dev, void (*tell)(mount *, void *), void *cookie)

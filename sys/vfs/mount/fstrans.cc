@@ -403,14 +403,13 @@ static bool is_drained(const fstrans_mount_info *fmi)
 /* EWOULDBLOCK: for too long. EINTR, ERESTART. */
 static int wait_for_others() REQUIRES(fstrans_lock)
 {
-    if (!suspension_hears_signals) {
-        cv_wait(&fstrans_count_cv, &fstrans_lock);
-        return 0;
-    }
-    if (!suspension_has_limit)
-        return cv_wait_sig(&fstrans_count_cv, &fstrans_lock);
+    constexpr int for_ever = 0;
     const int left = 10 * hz - int(getticks() - suspension_began);
-    return left > 0 ? cv_timedwait_sig(&fstrans_count_cv, &fstrans_lock, left) : EWOULDBLOCK;
+
+    if (suspension_has_limit && left <= 0)
+        return EWOULDBLOCK;
+    const auto wait = suspension_hears_signals ? cv_timedwait_sig : cv_timedwait;
+    return wait(&fstrans_count_cv, &fstrans_lock, suspension_has_limit ? left : for_ever);
 }
 
 int fstrans_setstate(mount *mp, fstrans_state state)

@@ -224,7 +224,7 @@ void vcache_make_anon(vnode *);
 /* Take the file away from a vnode that others may still hold. */
 bool vrecycle(vnode *);
 void vgone(vnode *);
-void vrevoke(vnode *);
+int vrevoke(vnode *);                /* EBUSY: others wait for the server of the file */
 int vdead_check(vnode *, int flags); /* 0, ENOENT, EBUSY */
 bool vn_is_revoked(const vnode *);
 void vshareilock(vnode *, vnode *from);

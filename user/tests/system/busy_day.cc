@@ -143,6 +143,8 @@ static void use_second_disk()
     CHECK(!keep_files("second"));
     expect_success(hand);
     work_ends = end;
+    struct stat info;
+    CHECK(stat("/dev/sd1a", &info) == 0); /* the node is in use, though its disk is gone */
     if (unmount("/second", 0) != 0)
         CHECK(unmount("/second", MNT_FORCE) == 0);
     print("plug it in");

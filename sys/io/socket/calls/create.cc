@@ -5,6 +5,7 @@
 #include "io/socket/calls/syscalls.h"
 #include "io/socket/domain.h"
 #include "io/socket/file.h"
+#include "io/socket/transfer.h"
 #include "kern/auth/cred.h"
 #include "kern/signal/syscalls.h"
 #include "machine/copy.h"
@@ -65,7 +66,9 @@ int sys_shutdown(lwp *, const sys_shutdown_args *args, register_t *)
 
     if (int error = so.find(args->s))
         return error;
+    std::optional<spl_guard> network_waits;
     socket_guard guard(so.so);
+    hold_network_back(so.so, &network_waits);
     return soshutdown(so.so, args->how);
 }
 

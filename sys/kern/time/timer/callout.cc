@@ -344,7 +344,7 @@ bool callout_halt(callout *c, kmutex *interlock)
     return false;
 }
 
-/* One look needs no lock: a handler that starts right after it would start after the unlocking. */
+/* Without the lock: the answer may be out of date at once in either case. */
 static bool any_flag(const callout *c, unsigned flags)
 {
     check_magic(c);
