@@ -88,7 +88,7 @@ void pmap_bootstrap()
     find_limits(&count);
     map_nothing(count);
 
-    pool_init(&pmap_pmap_pool, {.name = "pmappl", .allocator = &pool_allocator_nointr});
+    pool_cache_bootstrap(&pmap_pmap_cache, {.name = "pmappl", .allocator = &pool_allocator_nointr});
     pool_cache_bootstrap(&pmap_pv_cache, {.name = "pvpl", .allocator = &pmap_pv_page_allocator});
     tlb_set_asid(KERNEL_PID);
 }
