@@ -110,14 +110,29 @@ static void copy_program(const char *from, const char *to)
     CHECK(close(copy) == 0);
 }
 
+static void run_program(const char *path)
+{
+    const char *const words[] = {"program", nullptr};
+    execve(path, words, words + 1);
+    CHECK(!"started");
+}
+
 static pid_t start_as_user(const char *program)
 {
     return in_child([=] {
-        char name[] = "program";
-        char *const words[] = {name, nullptr};
         CHECK(setuid(100) == 0);
-        execve(program, words, words + 1);
-        CHECK(!"started");
+        run_program(program);
+    });
+}
+
+/* On its way to the next program, after some seconds, it closes a file that has changed. */
+static pid_t start_and_close()
+{
+    return in_child([] {
+        const int fd = open("closed", O_RDWR | O_CREAT | O_CLOEXEC, 0644);
+        CHECK(write(fd, "changed", 7) == 7);
+        poll(nullptr, 0, 3000);
+        run_program(LOCAL_PROGRAM);
     });
 }
 
@@ -150,11 +165,14 @@ static int use_both()
     copy_program(LOCAL_PROGRAM, "program");
     expect_success(
         in_child([] { CHECK(setuid(100) == 0 && access("/other/program", X_OK) == 0); }));
+    pid_t waiting[20], closing[20];
+    for (pid_t &pid : closing)
+        pid = start_and_close();
+    poll(nullptr, 0, 1000);
     command("loss 1");
-    pid_t waiting[20];
     for (pid_t &pid : waiting)
         pid = start_as_user("/other/program");
-    poll(nullptr, 0, 1000);
+    poll(nullptr, 0, 3000);
     CHECK(end_of(start_as_user(LOCAL_PROGRAM), 10) == 0);
     const int greedy = end_of(in_child(want_more_than_there_is), 60);
     CHECK(WIFSIGNALED(greedy) && WTERMSIG(greedy) == SIGKILL);
@@ -179,6 +197,8 @@ static int use_both()
     expect_success(syncing);
     for (const pid_t pid : waiting)
         expect_success(pid);
+    for (const pid_t pid : closing)
+        expect_success(pid);
     for (const pid_t pid : readers)
         expect_success(pid);
     CHECK(munmap(const_cast<char *>(owed), OWED) == 0);
@@ -186,7 +206,8 @@ static int use_both()
         close(fd);
     CHECK(unlink("file") == 0 && unlink("mapped") == 0 && unlink("lost") == 0 &&
           unlink("owed") == 0 && unlink("program") == 0 && unlink("unread") == 0 &&
-          unlink("/disk/file") == 0 && unlink("/disk/urgent") == 0 && unmount("/disk", 0) == 0);
+          unlink("closed") == 0 && unlink("/disk/file") == 0 && unlink("/disk/urgent") == 0 &&
+          unmount("/disk", 0) == 0);
     return failed_checks;
 }
 
