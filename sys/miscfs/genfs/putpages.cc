@@ -27,9 +27,8 @@ public:
     page_writer(vnode *vp, off_t start, off_t end, int flags, vm_page **busy)
         : vp_(vp), uobj_(&vp->v_uobj), ops_(VTOG(vp) ? VTOG(vp)->g_op : nullptr), start_(start),
           end_(end == 0 || flags & PGO_EVERYPAGE ? LAST : end), flags_(flags), busy_(busy),
-          pagedaemon_(curlwp == uvm.pagedaemon_lwp),
-          pageout_(pagedaemon_ && vp->v_mount->mnt_flag & MNT_LOCAL), async_(!(flags & PGO_SYNCIO)),
-          dirtyonly_(!(flags & (PGO_FREE | PGO_DEACTIVATE)))
+          pagedaemon_(curlwp == uvm.pagedaemon_lwp), pageout_(pagedaemon_ && !is_on_server(vp)),
+          async_(!(flags & PGO_SYNCIO)), dirtyonly_(!(flags & (PGO_FREE | PGO_DEACTIVATE)))
     {
     }
 

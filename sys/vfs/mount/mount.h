@@ -83,6 +83,12 @@ enum : int {
 
 extern "C" kmutex vfs_list_lock;
 
+/* Its data, that is: the device of a disk may have its name there. */
+inline bool is_on_server(const vnode *vp)
+{
+    return vp->v_type != VBLK && !(vp->v_mount->mnt_flag & MNT_LOCAL);
+}
+
 /* What a type of file systems does. */
 struct vfsops {
     const char *vfs_name;

@@ -9,13 +9,14 @@
 #include "sockets/rights.h"
 #include <fcntl.h>
 #include <initializer_list>
+#include <span>
 #include <sys/mman.h>
 
 using text = char[40];
 static constexpr text mark = "this has to be on the disk by and by";
 static constexpr text urgent_mark = "and this at once";
 static constexpr char LOCAL_PROGRAM[] = "/bin/overcommitted"; /* does nothing without a word */
-static constexpr unsigned OWED = 8 << 20;
+static constexpr unsigned OWED = 8 << 20, BLOCK = 65536;
 
 static int file_with_mark(const char *path, const text &mark = ::mark)
 {
@@ -120,6 +121,17 @@ static pid_t start_as_user(const char *program)
     });
 }
 
+/* Each of them has addresses where its data is to arrive. */
+static void wait_for_data(int fd, std::span<pid_t> readers)
+{
+    static char data[BLOCK];
+    off_t offset = 0;
+    for (pid_t &reader : readers) {
+        reader = in_child([=] { CHECK(pread(fd, data, BLOCK, offset) == BLOCK); });
+        offset += BLOCK;
+    }
+}
+
 static int use_both()
 {
     mkdir("/disk", 0755);
@@ -128,9 +140,12 @@ static int use_both()
     ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
     CHECK(mount("ffs", "/disk", 0, &args, sizeof(args)) == 0);
 
+    static pid_t readers[280];
     const int served = file_with_mark("file"), lost = file_with_mark("lost");
     leave_changed_file();
     volatile char *const owed = owe_memory("owed", OWED);
+    const int unread = open("unread", O_RDWR | O_CREAT, 0644);
+    CHECK(ftruncate(unread, sizeof(readers) / sizeof(*readers) * BLOCK) == 0);
     /* Its name and attributes are known there, but nothing of its contents. */
     copy_program(LOCAL_PROGRAM, "program");
     expect_success(
@@ -143,6 +158,7 @@ static int use_both()
     CHECK(end_of(start_as_user(LOCAL_PROGRAM), 10) == 0);
     const int greedy = end_of(in_child(want_more_than_there_is), 60);
     CHECK(WIFSIGNALED(greedy) && WTERMSIG(greedy) == SIGKILL);
+    wait_for_data(unread, readers);
     poll(nullptr, 0, 40000); /* by now somebody waits for the server */
     const int local = file_with_mark("/disk/file");
     CHECK(!is_on_disk());
@@ -163,12 +179,14 @@ static int use_both()
     expect_success(syncing);
     for (const pid_t pid : waiting)
         expect_success(pid);
+    for (const pid_t pid : readers)
+        expect_success(pid);
     CHECK(munmap(const_cast<char *>(owed), OWED) == 0);
-    for (const int fd : {served, local, urgent})
+    for (const int fd : {served, local, urgent, unread})
         close(fd);
     CHECK(unlink("file") == 0 && unlink("mapped") == 0 && unlink("lost") == 0 &&
-          unlink("owed") == 0 && unlink("program") == 0 && unlink("/disk/file") == 0 &&
-          unlink("/disk/urgent") == 0 && unmount("/disk", 0) == 0);
+          unlink("owed") == 0 && unlink("program") == 0 && unlink("unread") == 0 &&
+          unlink("/disk/file") == 0 && unlink("/disk/urgent") == 0 && unmount("/disk", 0) == 0);
     return failed_checks;
 }
 

@@ -227,10 +227,8 @@ static bool may_be_slow(const file *fp)
     if (fp->f_type != DTYPE_VNODE)
         return false;
     const auto *vp = static_cast<const vnode *>(fp->f_data);
-    if (vp->v_type == VCHR || vp->v_type == VBLK)
-        return vp->v_type == VCHR;
     const mutex_guard guard(*vp->v_interlock); /* the mount stays meanwhile */
-    return !(vp->v_mount->mnt_flag & MNT_LOCAL);
+    return vp->v_type == VCHR || is_on_server(vp);
 }
 
 void unp_discard_later(file *fp)
