@@ -44,12 +44,14 @@ static constexpr test_file good_file = {
 /* `known`: how much of the file was read before the format is asked. */
 static int load(exec_image *image, const test_file *file, std::size_t known = sizeof(elf32_header))
 {
+    static vattr attributes;
     vnode *vp = memfs_file(file, sizeof(*file));
 
     *image = {.ep_kname = "test",
               .ep_hdr = file,
               .ep_hdrvalid = known,
               .ep_vp = vp,
+              .ep_vap = &attributes,
               .ep_vm_minaddr = PAGE_SIZE,
               .ep_vm_maxaddr = VM_MAXUSER_ADDRESS,
               .ep_flags = EXEC_TOPDOWN,

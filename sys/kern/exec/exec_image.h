@@ -111,6 +111,12 @@ extern const execsw exec_elf32_execsw, exec_script_execsw;
 int exec_find_program(lwp *, exec_image *, pathbuf *);
 int exec_describe_program(lwp *, exec_image *);
 
+/*
+ * For a format that knows the file, whose vnode is locked: it is a program now. Only from then on
+ * do its attributes tell whose rights it lends, since a file that others write to loses them.
+ */
+int exec_mark_program(lwp *, exec_image *);
+
 /* A path as it can be looked up from anywhere. `offset`: where the given one begins in it. */
 int exec_makepathbuf(lwp *, const char *path, uio_seg, pathbuf **, std::size_t *offset);
 

@@ -382,6 +382,33 @@ static int run_as_somebody(const char *path, const char *what)
     });
 }
 
+/* While a spawned child waits for its files, the program that it found loses its rights. */
+static void take_rights_back()
+{
+    using entry = posix_spawn_file_actions_entry;
+    static constexpr const char *gates[] = {"/tmp/gate1", "/tmp/gate2"};
+    const entry opened[] = {{FAE_OPEN, 30, {.fae_path = vaddr_t(gates[0])}, O_RDONLY},
+                            {FAE_OPEN, 31, {.fae_path = vaddr_t(gates[1])}, O_RDONLY}};
+    int status = -1;
+
+    for (const char *gate : gates)
+        CHECK(mkfifo(gate, 0666) == 0);
+    const pid_t child = fork();
+    if (child == 0) {
+        const posix_spawn_file_actions_t actions = {2, 2, vaddr_t(opened)};
+        const char *const arguments[] = {self, "rights", nullptr};
+        setuid(100);
+        posix_spawn(nullptr, "/tmp/privileged", &actions, nullptr, arguments, no_environment);
+        wait(&status);
+        _exit(WEXITSTATUS(status));
+    }
+    for (const char *gate : gates) {
+        close(open(gate, O_WRONLY));
+        CHECK(chmod("/tmp/privileged", 0755) == 0 && unlink(gate) == 0);
+    }
+    CHECK(waitpid(child, &status, 0) == child && WEXITSTATUS(status) == 1);
+}
+
 static void lend_rights()
 {
     copy_self("/tmp/privileged", 04755);
@@ -394,6 +421,7 @@ static void lend_rights()
     /* A script lends none. */
     write_file("/tmp/script", "#!/bin/exec rights\n", 19, 04755);
     CHECK(run_as_somebody("/tmp/script", "x") == 3);
+    take_rights_back();
     unlink("/tmp/script");
     unlink("/tmp/privileged");
 }
