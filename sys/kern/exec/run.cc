@@ -211,7 +211,6 @@ static int replace_program(lwp *l, execve_data *data)
     exec_replace_space(l, epp);
     if (int error = settle_identity(l, data, &has_other_rights))
         return error;
-    name_process(p, epp->ep_resolvedname); /* the program finds the name behind its arguments */
     if (int error = exec_map_stack(l, epp))
         return error;
     if (int error = exec_move_arguments(l, data, &stack))
@@ -231,6 +230,7 @@ static int replace_program(lwp *l, execve_data *data)
 
     if (int error = load_image(l, epp))
         return error;
+    name_process(p, epp->ep_resolvedname);
     doexechooks(p);
     epp->ep_esch->es_emul->e_setregs(l, epp, stack);
     if (epp->ep_esch->es_setregs)
