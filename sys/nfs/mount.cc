@@ -18,6 +18,7 @@
 #include "nfs/settings.h"
 #include "uvm/uio.h"
 #include "vfs/mount/fstrans.h"
+#include "vfs/vnode/syncer.h"
 
 static constinit unsigned nfs_mount_count = 0; /* so far: it numbers their statistics */
 
@@ -44,6 +45,7 @@ static nfsmnt *new_mount(mount *mp)
 
 static void free_nfsmnt(nfsmnt *nmp)
 {
+    vfs_syncer_end(nmp->nm_vfsmount);
     nfs_disconnect(nmp);
     m_freem(nmp->nm_srvaddr);
     rw_destroy(&nmp->nm_verflock);
@@ -148,6 +150,8 @@ int mountnfs(mount *mp, const nfs_args &args, const nfs_remote &from)
     nmp->nm_srvaddr = from.address;
     nfs_decode_args(nmp, args);
     int error = nfs_niothreads < 0 ? nfs_set_niothreads(first_threads) : 0;
+    if (!error)
+        error = vfs_syncer_start(mp);
     if (!error)
         error = set_up(nmp, args, from);
     if (error) {

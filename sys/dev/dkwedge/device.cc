@@ -167,7 +167,7 @@ static void pass_on(dkwedge_softc *sc, buf *bp, buf *clone)
     vnode *vp = sc->sc_parent->dk_rawvp;
     clone->b_data = bp->b_data;
     clone->b_flags = bp->b_flags;
-    buf_set_flags(clone, bp->b_cflags, bp->b_oflags);
+    buf_set_flags(clone, bp->b_cflags); /* what it writes is the other's to keep */
     clone->b_uproc = bp->b_uproc;
     clone->b_bcount = clone->b_bufsize = bp->b_bcount;
     clone->b_iopri = bp->b_iopri;

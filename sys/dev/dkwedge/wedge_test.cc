@@ -114,7 +114,8 @@ KTEST(what_is_mounted_from_a_wedge_is_on_its_disk)
     const auto find_mounts = [](dev_t dev) {
         vnode *vp;
         KCHECK_EQ(bdevvp(dev, &vp), 0);
-        const int error = rawdev_mounted(vp, [](mount *, void *) {}, nullptr);
+        const int error = rawdev_mounted(
+            vp, [](mount *, void *) {}, nullptr);
         vrele(vp);
         return error;
     };
@@ -126,6 +127,28 @@ KTEST(what_is_mounted_from_a_wedge_is_on_its_disk)
     KCHECK_EQ(find_mounts(number_of(b)), 0);
     spec_node_setmountedfs(mounted, nullptr);
     vn_close(mounted, FREAD | FWRITE, curlwp->l_cred);
+    remove_memory_disk(md);
+}
+
+KTEST(a_change_that_a_wedge_does_not_take_is_kept)
+{
+    constexpr int block = 4096;
+    memory_disk *md = create_memory_disk(SECTORS, 512);
+    dkwedge_info a = wedge(md, "a", 10, 100);
+    buf *bp;
+    KREQUIRE(dkwedge_add(&a) == 0);
+    vnode *vp = open_wedge(a);
+    KREQUIRE(bread(vp, 0, block, B_MODIFY, &bp) == 0);
+    memset(bp->b_data, 7, block);
+    bdwrite(bp);
+    md->bad_sector = 10;
+    vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+    KCHECK_EQ(VOP_FSYNC(vp, curlwp->l_cred, FSYNC_WAIT, 0, 0), EIO);
+    md->bad_sector = -1;
+    KCHECK_EQ(VOP_FSYNC(vp, curlwp->l_cred, FSYNC_WAIT, 0, 0), 0);
+    VOP_UNLOCK(vp);
+    KCHECK_EQ(md->bytes[10 * 512], 7);
+    vn_close(vp, FREAD | FWRITE, curlwp->l_cred);
     remove_memory_disk(md);
 }
 

@@ -233,9 +233,12 @@ void fd_closeexec() HAS_IT_ALONE
 
     if (p->p_fd->fd_refcnt > 1) {
         filedesc *own = fd_copy();
-        fd_free();
+        {
+            mutex_guard guard(*p->p_lock); /* which the page daemon has while it counts them */
+            p->p_fd = own;
+        }
+        fd_free(); /* the others may have left meanwhile */
         l->l_fd = own;
-        p->p_fd = own;
     }
 
     filedesc *fdp = p->p_fd;

@@ -18,17 +18,11 @@ constinit list<file, &file::f_list> filehead;
 constinit unsigned nfiles = 0;
 constinit pool_cache_of<file> *file_cache = nullptr;
 
-/* The last places are for the superuser, who has to be able to help. */
-static unsigned places_for(const kauth_cred *cred)
-{
-    return kauth_cred_geteuid(cred) == 0 ? maxfiles : maxfiles - maxfiles / 16;
-}
-
 /* Every file that exists counts, whether it is open or cached. */
 static bool file_enlist(file *fp)
 {
     mutex_guard guard(filelist_lock);
-    if (nfiles >= places_for(curlwp->l_cred))
+    if (nfiles >= places_for(curlwp->l_cred, maxfiles))
         return false;
     nfiles++;
     filehead.push_front(fp);

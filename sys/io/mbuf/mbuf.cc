@@ -199,7 +199,7 @@ mbuf *m_free(mbuf *m)
 {
     mbuf *next = m->m_next;
     mbstat_type_add(m->m_type, -1);
-    if (m->m_flags & M_PKTHDR)
+    if (m->m_flags & M_PKTHDR && m->m_pkthdr.tags)
         m_tag_delete_chain(m);
     if (m->m_flags & M_EXT)
         free_with_storage(m);

@@ -61,7 +61,6 @@ struct pipe {
     last_time pipe_mtime GUARDED_BY(pipe_locks);
     timespec pipe_btime;
     pid_t pipe_pgid GUARDED_BY(pipe_locks); /* who gets its signals; a group is negative */
-    unsigned pipe_waiters GUARDED_BY(pipe_locks);
     pipe *pipe_peer GUARDED_BY(pipe_locks);
     unsigned pipe_state GUARDED_BY(pipe_locks);
     unsigned pipe_busy GUARDED_BY(pipe_locks); /* threads inside a read or a write */

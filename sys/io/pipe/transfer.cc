@@ -11,12 +11,10 @@
     KASSERT_TEXT(mutex_owned(lock_of(end)), "mutex_owned(pipe->pipe_lock)");
     while (end->pipe_state & PIPE_LOCKFL) {
         int error = 0;
-        end->pipe_waiters++;
         if (catch_signals)
             error = cv_wait_sig(&end->pipe_lkcv, lock_of(end));
         else
             cv_wait(&end->pipe_lkcv, lock_of(end));
-        end->pipe_waiters--;
         if (error)
             return error;
     }
@@ -37,8 +35,7 @@ static inline void pipeunlock(pipe *end) REQUIRES(lock_of(end))
 {
     KASSERT_TEXT(end->pipe_state & PIPE_LOCKFL, "pipe->pipe_state & PIPE_LOCKFL");
     end->pipe_state &= ~PIPE_LOCKFL;
-    if (end->pipe_waiters > 0)
-        cv_signal(&end->pipe_lkcv);
+    cv_signal(&end->pipe_lkcv);
 }
 
 static inline void leave(pipe *end) REQUIRES(lock_of(end))

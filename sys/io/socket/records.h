@@ -32,3 +32,13 @@ inline void fix_ends(sockbuf *sb) REQUIRES(lock_of(sb))
         sb->sb_lastrecord = sb->sb_mb;
     }
 }
+
+/* After the first record lost its head: what follows that record. */
+inline void sbsync(sockbuf *sb, mbuf *next_record) REQUIRES(lock_of(sb))
+{
+    if (sb->sb_mb)
+        sb->sb_mb->m_nextpkt = next_record;
+    else
+        sb->sb_mb = next_record;
+    fix_ends(sb);
+}

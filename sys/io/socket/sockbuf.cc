@@ -287,16 +287,6 @@ void sbdrop(sockbuf *sb, int length)
     sbsync(sb, next_record);
 }
 
-void sbsync(sockbuf *sb, mbuf *next_record)
-{
-    KASSERT_TEXT(solocked(sb->sb_so), "solocked(sb->sb_so)");
-    if (sb->sb_mb)
-        sb->sb_mb->m_nextpkt = next_record;
-    else
-        sb->sb_mb = next_record;
-    fix_ends(sb);
-}
-
 void sbdroprecord(sockbuf *sb)
 {
     KASSERT_TEXT(solocked(sb->sb_so), "solocked(sb->sb_so)");

@@ -100,8 +100,6 @@ int sbappendaddrchain(sockbuf *, const sockaddr *, mbuf *packets, int priority);
 void sbdrop(sockbuf *, int length); /* from the front */
 void sbdroprecord(sockbuf *);
 void sbflush(sockbuf *sb) REQUIRES(lock_of(sb));
-/* After the first record lost its head: what follows that record. */
-void sbsync(sockbuf *, mbuf *next_record);
 
 /* Limits. What the owner may have in all buffers has one, too. */
 int sbreserve(sockbuf *sb, unsigned long size, socket *) REQUIRES(lock_of(sb)); /* 0: refused */

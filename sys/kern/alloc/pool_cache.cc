@@ -141,8 +141,9 @@ static bool take_full_group(pool_cache *pc, pool_cache_cpu *cc)
     pool_cache_group *group = cc->cc_current;
     if (group->pcg_avail == 0)
         return nullptr;
+    void *object = group->pcg_objects[--group->pcg_avail];
     cc->cc_hits++;
-    return group->pcg_objects[--group->pcg_avail];
+    return object;
 }
 
 [[gnu::noinline]] static void *get_checked(pool_cache *pc, unsigned flags, std::uint64_t *paddr)
@@ -249,8 +250,8 @@ static bool put_into_group(pool_cache *pc, void *object)
     pool_cache_group *group = cc->cc_current;
     if (group->pcg_avail == group->pcg_size)
         return false;
-    cc->cc_hits++;
     group->pcg_objects[group->pcg_avail++] = object;
+    cc->cc_hits++;
     return true;
 }
 

@@ -105,7 +105,7 @@ void kauth_cred_topcred(const kauth_cred *, pcred *);
 /* Once, before the first credential. */
 void kauth_cred_init();
 
-/* Of places that all users share, the last ones are the superuser's. */
+/* Of places that all share, the last ones are the superuser's, who has to be able to help. */
 inline unsigned places_for(const kauth_cred *cred, unsigned all)
 {
     return kauth_cred_geteuid(cred) == 0 ? all : all - all / 16;

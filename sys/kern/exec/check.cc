@@ -109,19 +109,28 @@ static int find_by_descriptor(lwp *l, exec_image *epp, vnode **vpp)
 }
 
 /* With the vnode locked. */
-static int open_program(lwp *l, vnode *vp, vattr *va)
+static int open_program(lwp *l, vnode *vp)
 {
     if (vp->v_type != VREG)
         return EACCES;
     if (int error = VOP_ACCESS(vp, VEXEC, cred_of(l)))
         return error;
-    if (int error = VOP_GETATTR(vp, va, cred_of(l)))
-        return error;
     if (vp->v_mount->mnt_flag & MNT_NOEXEC)
         return EACCES;
-    if (vp->v_mount->mnt_flag & MNT_NOSUID)
-        va->va_mode &= ~(S_ISUID | S_ISGID);
     return VOP_OPEN(vp, FREAD, cred_of(l));
+}
+
+int exec_mark_program(lwp *l, exec_image *epp)
+{
+    vnode *vp = epp->ep_vp;
+
+    if (int error = vn_marktext(vp))
+        return error;
+    if (int error = VOP_GETATTR(vp, epp->ep_vap, cred_of(l)))
+        return error;
+    if (vp->v_mount->mnt_flag & MNT_NOSUID)
+        epp->ep_vap->va_mode &= ~(S_ISUID | S_ISGID);
+    return 0;
 }
 
 bool exec_may_complain()
@@ -222,7 +231,7 @@ int exec_find_program(lwp *l, exec_image *epp, pathbuf *path)
 
     if (int error = path ? find_by_path(epp, path, &vp) : find_by_descriptor(l, epp, &vp))
         return error;
-    if (int error = open_program(l, vp, epp->ep_vap)) {
+    if (int error = open_program(l, vp)) {
         vput(vp);
         return error;
     }

@@ -257,7 +257,7 @@ int exec_elf32_makecmds(lwp *l, exec_image *epp)
     auto interpreter = kmem_alloc_array<char>(MAXPATHLEN);
     vaddr_t where = NO_ADDRESS;
     vn_lock(epp->ep_vp, LK_EXCLUSIVE | LK_RETRY);
-    int error = vn_marktext(epp->ep_vp);
+    int error = exec_mark_program(l, epp);
     if (error == 0)
         error = elf32_describe(l, epp, eh, interpreter, &where);
     VOP_UNLOCK(epp->ep_vp);

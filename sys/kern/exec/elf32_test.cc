@@ -41,14 +41,17 @@ static constexpr test_file good_file = {
     .note = {{7, 4, 1}, "Quarix", 1000000000},
 };
 
-static int load(exec_image *image, const test_file *file)
+/* `known`: how much of the file was read before the format is asked. */
+static int load(exec_image *image, const test_file *file, std::size_t known = sizeof(elf32_header))
 {
+    static vattr attributes;
     vnode *vp = memfs_file(file, sizeof(*file));
 
     *image = {.ep_kname = "test",
               .ep_hdr = file,
-              .ep_hdrvalid = sizeof(elf32_header),
+              .ep_hdrvalid = known,
               .ep_vp = vp,
+              .ep_vap = &attributes,
               .ep_vm_minaddr = PAGE_SIZE,
               .ep_vm_maxaddr = VM_MAXUSER_ADDRESS,
               .ep_flags = EXEC_TOPDOWN,
@@ -94,10 +97,12 @@ KTEST(images_that_do_not_load)
         exec_image image;
         *file = good_file;
         c.damage(*file);
-        int error = load(&image, file);
-        if (error != c.error)
-            KCHECK_EQ(error, c.error), KCHECK(!c.what);
-        kill_vmcmds(&image.ep_vmcmds);
+        for (std::size_t known : {sizeof(elf32_header), sizeof(*file)}) {
+            int error = load(&image, file, known);
+            if (error != c.error)
+                KCHECK_EQ(error, c.error), KCHECK(!c.what);
+            kill_vmcmds(&image.ep_vmcmds);
+        }
     }
     kmem_delete(file);
 }

@@ -4,7 +4,8 @@
  *
  * In between the process's `p_reflock` is held for writing, which keeps debuggers out, and
  * `exec_lock` for reading, which keeps the formats as they are. Lock order: `p_reflock`,
- * `exec_lock`. Nobody holds them while he waits for something that a user controls.
+ * `exec_lock`. The program may come from a file server that is silent, so nobody waits for either:
+ * see exec_lock_alone().
  */
 #pragma once
 
@@ -16,6 +17,7 @@ struct krwlock;
 struct lwp;
 struct modinfo;
 struct proc;
+struct uidinfo;
 
 struct exec_request {
     bool has_path = true;
@@ -44,6 +46,7 @@ int execve1(lwp *, const exec_request &); /* EJUSTRETURN: the new program can be
 int execve_find(lwp *, const exec_request &, execve_data *);
 int execve_loadvm(lwp *, const exec_request &, execve_data *);
 void execve_free_data(execve_data *);
+void execve_unlock(lwp *);
 
 /*
  * The second half, by the process's only thread. Releases everything. 0: the new program can begin;
@@ -64,9 +67,12 @@ extern const modinfo exec_elf32_modinfo, exec_script_modinfo;
 extern const execsw **exec_formats; /* null ends them */
 extern std::size_t exec_maxhdrsz;   /* what they need to see of a file */
 
-/* Room for the strings of one program: ARG_MAX bytes. Waits until another one has begun; EINTR. */
-int exec_get_arguments(lwp *, char **strings);
-void exec_put_arguments(char *);
+/*
+ * Room for the strings of one program: ARG_MAX bytes, in the name of the real user. Waits until
+ * another program has its strings; EINTR.
+ */
+int exec_get_arguments(lwp *, char **strings, uidinfo **user);
+void exec_put_arguments(char *strings, uidinfo *user);
 
 /* The file of its program is a process's for as long as it has a record. */
 void text_file_fork(proc *parent, proc *child, int flags);

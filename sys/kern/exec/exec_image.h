@@ -17,6 +17,7 @@ struct exec_image;
 struct elf32_header;
 struct pathbuf;
 struct proc;
+struct uidinfo;
 enum uio_seg : int;
 
 inline constexpr vaddr_t NO_ADDRESS = ~vaddr_t{0};
@@ -95,6 +96,7 @@ struct execve_data {
     vattr ed_attributes;
     ps_strings ed_arginfo;  /* first only how many there are */
     char *ed_argp;          /* the strings, arguments first, each with its NUL */
+    uidinfo *ed_user;       /* in whose name they have their room */
     std::size_t ed_strings; /* their length */
     pathbuf *ed_pathbuf;
 };
@@ -108,6 +110,12 @@ extern const execsw exec_elf32_execsw, exec_script_execsw;
  */
 int exec_find_program(lwp *, exec_image *, pathbuf *);
 int exec_describe_program(lwp *, exec_image *);
+
+/*
+ * For a format that knows the file, whose vnode is locked: it is a program now. Only from then on
+ * do its attributes tell whose rights it lends, since a file that others write to loses them.
+ */
+int exec_mark_program(lwp *, exec_image *);
 
 /* A path as it can be looked up from anywhere. `offset`: where the given one begins in it. */
 int exec_makepathbuf(lwp *, const char *path, uio_seg, pathbuf **, std::size_t *offset);
@@ -138,9 +146,14 @@ int exec_size_stack(execve_data *);
 /* What the format put behind the environment. The caller frees it. EIO: the program has lost it. */
 int proc_getauxv(proc *, char **vector, std::size_t *length);
 
-/* An empty address space for the program, then what the commands put into it. */
+/*
+ * An empty address space for the program, then the commands' stack, and then all else that they put
+ * there, which may come from a file server.
+ */
 void exec_replace_space(lwp *, const exec_image *);
+int exec_map_stack(lwp *, const exec_image *);
 int exec_run_vmcmds(lwp *, exec_image *);
 
-/* Copy the arguments to the new stack, which then starts at `stack`. */
-int exec_copy_arguments(lwp *, execve_data *, vaddr_t *stack);
+/* Move the arguments to the new stack, which then starts at `stack`. */
+int exec_move_arguments(lwp *, execve_data *, vaddr_t *stack);
+void exec_drop_arguments(execve_data *); /* if they are still there */

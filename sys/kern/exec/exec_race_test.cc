@@ -115,8 +115,9 @@ KTEST(the_superuser_can_always_start_a_program)
     static volatile bool got;
     got = false;
     char *taken[maxexec - 1];
+    uidinfo *superuser;
     for (int i = 0; i < maxexec - 2; i++)
-        KCHECK_EQ(exec_get_arguments(curlwp, &taken[i]), 0);
+        KCHECK_EQ(exec_get_arguments(curlwp, &taken[i], &superuser), 0);
     test_threads threads;
     threads.start(
         [](void *) {
@@ -124,9 +125,10 @@ KTEST(the_superuser_can_always_start_a_program)
             kauth_cred_seteuid(user, 7);
             curlwp->l_cred = user;
             char *strings;
-            KCHECK_EQ(exec_get_arguments(curlwp, &strings), 0);
+            uidinfo *real_user;
+            KCHECK_EQ(exec_get_arguments(curlwp, &strings, &real_user), 0);
             got = true;
-            exec_put_arguments(strings);
+            exec_put_arguments(strings, real_user);
             curlwp->l_cred = own;
             kauth_cred_free(user);
             kthread_exit(0);
@@ -134,8 +136,8 @@ KTEST(the_superuser_can_always_start_a_program)
         nullptr);
     kpause("test", false, 2, nullptr);
     KCHECK(!got);
-    KCHECK_EQ(exec_get_arguments(curlwp, &taken[maxexec - 2]), 0);
+    KCHECK_EQ(exec_get_arguments(curlwp, &taken[maxexec - 2], &superuser), 0);
     for (char *strings : taken)
-        exec_put_arguments(strings);
+        exec_put_arguments(strings, superuser);
     threads.join();
 }

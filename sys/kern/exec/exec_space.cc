@@ -50,6 +50,17 @@ void exec_replace_space(lwp *l, const exec_image *epp)
     vm->vm_stacktop = epp->ep_minsaddr;
 }
 
+int exec_map_stack(lwp *l, const exec_image *epp)
+{
+    const vmcmd_set &set = epp->ep_vmcmds;
+    int error = 0;
+
+    for (unsigned i = 0; i < set.evs_used && error == 0; i++)
+        if (vmcmd *command = &set.evs_cmds[i]; command->ev_flags & VMCMD_STACK)
+            error = command->ev_proc(l, command);
+    return error;
+}
+
 int exec_run_vmcmds(lwp *l, exec_image *epp)
 {
     const vmcmd_set &set = epp->ep_vmcmds;
@@ -60,6 +71,8 @@ int exec_run_vmcmds(lwp *l, exec_image *epp)
         panic("%s: no vmcmds", __func__);
     for (unsigned i = 0; i < set.evs_used && error == 0; i++) {
         vmcmd *command = &set.evs_cmds[i];
+        if (command->ev_flags & VMCMD_STACK)
+            continue;
         if (command->ev_flags & VMCMD_RELATIVE) {
             if (!base)
                 panic("%s: relative vmcmd with no base", __func__);

@@ -1,5 +1,6 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
+#include "kern/exec/exec.h"
 #include "kern/exec/exec_image.h"
 #include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
@@ -8,6 +9,7 @@
 #include "kern/thread/head.h"
 #include "machine/copy.h"
 #include "uvm/uio.h"
+#include <utility>
 
 /* Below the largest stack, so that one that grows too far hits nothing else. */
 static constinit vsize_t user_stack_guard_size = 0x100000;
@@ -105,7 +107,7 @@ int copyargs(lwp *, exec_image *epp, ps_strings *arginfo, vaddr_t *stack, const 
     return put_strings(arginfo->ps_nenvstr, &from, stack, &strings);
 }
 
-int exec_copy_arguments(lwp *l, execve_data *data, vaddr_t *stack)
+static int copy_arguments_out(lwp *l, execve_data *data, vaddr_t *stack)
 {
     exec_image *epp = &data->ed_image;
     proc *p = proc_of(l);
@@ -117,6 +119,20 @@ int exec_copy_arguments(lwp *l, execve_data *data, vaddr_t *stack)
 
     p->p_psstrp = epp->ep_minsaddr - sizeof(ps_strings);
     return copyout(data->ed_arginfo, user_ptr<ps_strings>(p->p_psstrp));
+}
+
+void exec_drop_arguments(execve_data *data)
+{
+    if (char *strings = std::exchange(data->ed_argp, nullptr))
+        exec_put_arguments(strings, data->ed_user);
+}
+
+int exec_move_arguments(lwp *l, execve_data *data, vaddr_t *stack)
+{
+    const int error = copy_arguments_out(l, data, stack);
+
+    exec_drop_arguments(data);
+    return error;
 }
 
 int proc_getauxv(proc *p, char **vector, std::size_t *length)

@@ -1,6 +1,7 @@
 /*
- * The program formats, and the room for the arguments of programs that are about to start. Whoever
- * has such room waits for nothing that a user controls, since others wait for the room.
+ * The program formats, and the room for the arguments of programs that are about to start. Others
+ * wait for that room, so it is only used between the old program's memory and the new one's stack;
+ * and as the old memory may be a file of a server that is silent, no user can have all of it.
  *
  * `exec_lock` guards the formats: each exec holds it for reading from the first look at the file
  * until the program is there.
@@ -14,6 +15,7 @@
 #include "kern/exec/exec_image.h"
 #include "kern/hook/hooks.h"
 #include "kern/hook/module.h"
+#include "kern/process/identity/uidinfo.h"
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/list.h"
@@ -43,11 +45,11 @@ static constinit int nexecs = 0;
 static constinit vm_map *exec_map = nullptr;
 static constinit pool_of<argument_area> exec_pool = {};
 
-/* The last few are for him alone. */
-static constexpr int AREAS_OF_SUPERUSER = 2;
+/* The last few are for the superuser alone, and no other user has more than this. */
+static constexpr int AREAS_OF_SUPERUSER = 2, AREAS_OF_USER = maxexec / 2;
 static constinit kmutex areas_lock = {};
 static constinit kcondvar areas_cv = {};
-static constinit int areas_used = 0;
+static constinit int areas_used GUARDED_BY(areas_lock) = 0;
 
 static void *exec_pool_alloc(pool *, unsigned flags)
 {
@@ -64,27 +66,36 @@ static void exec_pool_free(pool *, void *area)
 static constinit pool_allocator exec_palloc = {
     .pa_alloc = exec_pool_alloc, .pa_free = exec_pool_free, .pa_pagesz = sizeof(argument_area)};
 
-int exec_get_arguments(lwp *l, char **strings)
+static bool may_have_area(const uidinfo *user, bool is_superuser) REQUIRES(areas_lock)
 {
-    const int places = kauth_cred_geteuid(cred_of(l)) == 0 ? maxexec : maxexec - AREAS_OF_SUPERUSER;
+    return is_superuser
+               ? areas_used < maxexec
+               : areas_used < maxexec - AREAS_OF_SUPERUSER && user->ui_execcnt < AREAS_OF_USER;
+}
+
+int exec_get_arguments(lwp *l, char **strings, uidinfo **user)
+{
+    const bool is_superuser = kauth_cred_geteuid(cred_of(l)) == 0;
+
+    *user = uid_find(kauth_cred_getuid(cred_of(l)));
     {
         mutex_guard guard(areas_lock);
-        while (areas_used >= places)
+        while (!may_have_area(*user, is_superuser))
             if (int error = cv_wait_sig(&areas_cv, &areas_lock))
                 return error;
         areas_used++;
+        (*user)->ui_execcnt++;
     }
-    l->l_in_hand++;
     *strings = pool_get(&exec_pool, PR_WAITOK)->strings;
     return 0;
 }
 
-void exec_put_arguments(char *strings)
+void exec_put_arguments(char *strings, uidinfo *user)
 {
     pool_put(&exec_pool, reinterpret_cast<argument_area *>(strings));
-    curlwp->l_in_hand--;
     mutex_guard guard(areas_lock);
     areas_used--;
+    user->ui_execcnt--;
     cv_broadcast(&areas_cv);
 }
 
@@ -144,11 +155,8 @@ static bool is_registered(const execsw &format)
     return false;
 }
 
-int exec_add(const execsw *formats, int count)
+static int add_formats(const execsw *formats, int count) REQUIRES(exec_lock)
 {
-    if (count == 0)
-        return 0;
-    rw_write_guard guard(exec_lock);
     for (int i = 0; i < count; i++)
         if (is_registered(formats[i]))
             return EEXIST;
@@ -159,6 +167,16 @@ int exec_add(const execsw *formats, int count)
     }
     exec_init(0);
     return 0;
+}
+
+int exec_add(const execsw *formats, int count)
+{
+    if (count == 0)
+        return 0;
+    exec_lock_alone();
+    const int error = add_formats(formats, count);
+    rw_exit(&exec_lock);
+    return error;
 }
 
 static bool is_used(const execsw *formats, int count)
@@ -172,11 +190,8 @@ static bool is_used(const execsw *formats, int count)
     return false;
 }
 
-int exec_remove(const execsw *formats, int count)
+static int remove_formats(const execsw *formats, int count) REQUIRES(exec_lock)
 {
-    if (count == 0)
-        return 0;
-    rw_write_guard guard(exec_lock);
     if (is_used(formats, count))
         return EBUSY;
     for (exec_entry *entry = ex_head.first(), *next; entry; entry = next) {
@@ -188,6 +203,16 @@ int exec_remove(const execsw *formats, int count)
     }
     exec_init(0);
     return 0;
+}
+
+int exec_remove(const execsw *formats, int count)
+{
+    if (count == 0)
+        return 0;
+    exec_lock_alone();
+    const int error = remove_formats(formats, count);
+    rw_exit(&exec_lock);
+    return error;
 }
 
 static int control_format(modcmd_t command, const execsw *format)

@@ -12,7 +12,7 @@
 #include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
-#include "kern/thread/head.h"
+#include "kern/thread/lwp.h"
 #include "kern/trace/ktrace.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
@@ -156,9 +156,18 @@ static int describe(lwp *l, const exec_request &request, execve_data *data)
 {
     if (int error = exec_describe_program(l, &data->ed_image))
         return error;
+    if (int error = exec_get_arguments(l, &data->ed_argp, &data->ed_user))
+        return error;
     if (int error = copy_arguments(request, data))
         return error;
     return exec_size_stack(data);
+}
+
+void execve_unlock(lwp *l) UNCHECKED_LOCKS
+{
+    rw_exit(&exec_lock);
+    l->l_in_hand--;
+    rw_exit(&proc_of(l)->p_reflock);
 }
 
 /* Both locks are held until the program runs. */
@@ -168,16 +177,11 @@ int execve_loadvm(lwp *l, const exec_request &request, execve_data *data) UNCHEC
 
     if (int error = enter_process(p))
         return error;
-    if (int error = exec_get_arguments(l, &data->ed_argp)) {
-        rw_exit(&p->p_reflock);
-        return error;
-    }
+    l->l_in_hand++;
     rw_enter(&exec_lock, RW_READER);
     const int error = describe(l, request, data);
-    if (error) {
-        rw_exit(&exec_lock);
-        rw_exit(&p->p_reflock);
-    }
+    if (error)
+        execve_unlock(l);
     return error;
 }
 
@@ -185,6 +189,7 @@ void execve_free_data(execve_data *data)
 {
     exec_image *epp = &data->ed_image;
 
+    exec_drop_arguments(data); /* first of all: others wait for their room */
     kill_vmcmds(&epp->ep_vmcmds);
     exec_free_emul_arg(epp);
     if (vnode *vp = std::exchange(epp->ep_vp, nullptr))
@@ -194,8 +199,6 @@ void execve_free_data(execve_data *data)
             vrele(vp);
     for (char *&argument : epp->ep_prefix_args.fa_args)
         kmem_strfree(std::exchange(argument, nullptr));
-    if (char *strings = std::exchange(data->ed_argp, nullptr))
-        exec_put_arguments(strings);
     if (const void *header = std::exchange(epp->ep_hdr, nullptr))
         kmem_free(const_cast<void *>(header), epp->ep_hdrlen);
     if (char *name = std::exchange(epp->ep_resolvedname, nullptr))
@@ -217,8 +220,7 @@ static int prepare(lwp *l, const exec_request &request, execve_data *data) UNCHE
         return error;
     if (p->p_nlwps == 1 || exit_other_lwps(l))
         return 0;
-    rw_exit(&exec_lock);
-    rw_exit(&p->p_reflock);
+    execve_unlock(l);
     return EINTR; /* which nobody will see */
 }
 

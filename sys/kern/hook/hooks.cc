@@ -1,5 +1,6 @@
 #include "kern/hook/hooks.h"
 #include "kern/alloc/kern_malloc.h"
+#include "kern/sched/switch.h"
 #include "kern/sync/rwlock.h"
 #include "lib/libkern/list.h"
 
@@ -89,6 +90,12 @@ void mountroothook_destroy()
         kern_free(hook);
 }
 
+void exec_lock_alone()
+{
+    while (!rw_tryenter(&exec_lock, RW_WRITER))
+        kpause("execlock", false, 1, nullptr);
+}
+
 hook_entry *exechook_establish(void (*function)(proc *, void *), void *argument)
 {
     return hook_list_establish(exechook_list, function, argument);
@@ -107,14 +114,17 @@ void doexechooks(proc *p)
 
 hook_entry *exithook_establish(void (*function)(proc *, void *), void *argument)
 {
-    rw_write_guard guard(exec_lock);
-    return hook_list_establish(exithook_list, function, argument);
+    exec_lock_alone();
+    hook_entry *hook = hook_list_establish(exithook_list, function, argument);
+    rw_exit(&exec_lock);
+    return hook;
 }
 
 void exithook_disestablish(hook_entry *hook)
 {
-    rw_write_guard guard(exec_lock);
+    exec_lock_alone();
     hook_list_disestablish(exithook_list, hook);
+    rw_exit(&exec_lock);
 }
 
 void doexithooks(proc *p)

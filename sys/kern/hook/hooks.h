@@ -8,6 +8,8 @@
  */
 #pragma once
 
+#include "kern/base/annotations.h"
+
 struct device;
 struct hook_entry;
 struct krwlock;
@@ -26,8 +28,13 @@ void mountroothook_disestablish(hook_entry *);
 void domountroothook(device *);
 void mountroothook_destroy();
 
-/* Read-held by every exec; what must not change under one takes it as a writer. */
+/*
+ * Read-held by every exec; what must not change under one needs it as a writer. An exec may wait
+ * for a file server, and other programs have to start meanwhile: so a writer does not stand in
+ * line, but comes back until nobody is there.
+ */
 extern krwlock exec_lock;
+void exec_lock_alone() ACQUIRES(exec_lock);
 
 /* In every exec, exit and fork. */
 hook_entry *exechook_establish(void (*)(proc *, void *), void *);

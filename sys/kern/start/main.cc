@@ -370,8 +370,7 @@ void main()
 
     uvm_swap_init();
     create_daemon(PRI_XCALL - schedppq, uvm_pageout, "pgdaemon", "fork pagedaemon");
-    create_daemon(PRI_XCALL - 3 * schedppq, sched_sync, "ioflush", "fork syncer");
-    create_daemon(PRI_XCALL - 3 * schedppq, sched_sync_served, "netflush", "fork syncer");
+    create_daemon(SYNCER_PRIORITY, sched_sync, "ioflush", "fork syncer");
     config_finalize_mountroot();
 
 #ifdef KERNEL_TESTS

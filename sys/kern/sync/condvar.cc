@@ -134,7 +134,6 @@ void cv_wake(kcondvar *cv, bool all) UNCHECKED_LOCKS
     sleepq *sq = &cv->cv_sleepq;
     kmutex *queue_lock = sleepq_lock_of(cv);
 
-    KASSERT(cv_is_valid(cv));
     mutex_spin_enter(queue_lock);
     while (lwp *l = sq->sq_first) {
         KASSERT(l->l_sleepq == sq);

@@ -11,10 +11,9 @@
 /* The slow halves report under the name of the operation that they belong to. */
 #define RW_ASSERT(lock, condition, text) RW_ASSERT_IN(__func__, lock, condition, text)
 #define RW_ASSERT_IN(operation, lock, condition, text)                                             \
-    ((condition)                                                            \
-         ? (void)0                                                                                 \
-         : rw_abort(operation, __LINE__, lock, "assertion failed: " text,                          \
-                    __builtin_return_address(0)))
+    ((condition) ? (void)0                                                                         \
+                 : rw_abort(operation, __LINE__, lock, "assertion failed: " text,                  \
+                            __builtin_return_address(0)))
 
 static void rw_dump(const volatile void *lock, lock_printer print)
 {
@@ -134,11 +133,11 @@ void rw_destroy(krwlock *rw)
     }
 }
 
-[[gnu::noinline]] static void rw_enter_slowly(krwlock *rw, krw_t op)
+void rw_vector_enter(krwlock *rw, krw_t op)
 {
-    RW_ASSERT_IN("rw_vector_enter", rw, !cpu_intr_p(), "!cpu_intr_p()");
-    RW_ASSERT_IN("rw_vector_enter", rw, curlwp, "curthread != 0");
-    RW_ASSERT_IN("rw_vector_enter", rw, op == RW_READER || op == RW_WRITER, "op == RW_WRITER");
+    RW_ASSERT(rw, !cpu_intr_p(), "!cpu_intr_p()");
+    RW_ASSERT(rw, curlwp, "curthread != 0");
+    RW_ASSERT(rw, op == RW_READER || op == RW_WRITER, "op == RW_WRITER");
 
     /* The report returns only while the system panics. */
     if (is_writer(rw, curlwp)) {
@@ -174,24 +173,9 @@ void rw_destroy(krwlock *rw)
     return 1;
 }
 
-/* Mostly nobody has the lock: then it becomes this. */
-static inline bool take_free(krwlock *rw, krw_t op) UNCHECKED_LOCKS
+int rw_vector_tryenter(krwlock *rw, krw_t op) UNCHECKED_LOCKS
 {
-    if (cpu_intr_p() || !rw_enter_free(rw, op))
-        return false;
-    membar_enter();
-    return true;
-}
-
-void rw_vector_enter(krwlock *rw, krw_t op)
-{
-    if (!take_free(rw, op))
-        rw_enter_slowly(rw, op);
-}
-
-int rw_vector_tryenter(krwlock *rw, krw_t op)
-{
-    return take_free(rw, op) ? 1 : rw_tryenter_slowly(rw, op);
+    return rw_enter_free(rw, op) ? 1 : rw_tryenter_slowly(rw, op);
 }
 
 /* Under the chain lock nobody else changes a word that has waiters and no other holder. */

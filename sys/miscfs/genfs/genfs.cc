@@ -142,8 +142,7 @@ int genfs_revoke(vop_revoke_args *ap)
 {
     if (!(ap->a_flags & REVOKEALL))
         panic("genfs_revoke: not revokeall");
-    vrevoke(ap->a_vp);
-    return 0;
+    return vrevoke(ap->a_vp);
 }
 
 int genfs_seek(vop_seek_args *ap)

@@ -27,8 +27,8 @@ public:
     page_writer(vnode *vp, off_t start, off_t end, int flags, vm_page **busy)
         : vp_(vp), uobj_(&vp->v_uobj), ops_(VTOG(vp) ? VTOG(vp)->g_op : nullptr), start_(start),
           end_(end == 0 || flags & PGO_EVERYPAGE ? LAST : end), flags_(flags), busy_(busy),
-          pagedaemon_(curlwp == uvm.pagedaemon_lwp), async_(!(flags & PGO_SYNCIO)),
-          dirtyonly_(!(flags & (PGO_FREE | PGO_DEACTIVATE)))
+          pagedaemon_(curlwp == uvm.pagedaemon_lwp), pageout_(pagedaemon_ && !is_on_server(vp)),
+          async_(!(flags & PGO_SYNCIO)), dirtyonly_(!(flags & (PGO_FREE | PGO_DEACTIVATE)))
     {
     }
 
@@ -59,7 +59,9 @@ private:
     const off_t start_, end_;
     const int flags_;
     vm_page **busy_;
-    const bool pagedaemon_, async_, dirtyonly_;
+    const bool pagedaemon_;
+    const bool pageout_; /* the memory is counted on, which a server would keep for how long? */
+    const bool async_, dirtyonly_;
 
     fstrans_guard transaction_;
     journal_transaction journal_;
@@ -183,8 +185,8 @@ void page_writer::treat(vm_page *pg, bool being_written)
     } else if (working_ & PGO_FREE) {
         pmap_page_protect(pg, VM_PROT_NONE);
         if (being_written) {
-            pg->flags |= pagedaemon_ ? PG_PAGEOUT : PG_RELEASED;
-            if (pagedaemon_) {
+            pg->flags |= pageout_ ? PG_PAGEOUT : PG_RELEASED;
+            if (pageout_) {
                 uvm_pageout_start(1);
                 with_page_locked(pg, uvm_pagedequeue);
             }

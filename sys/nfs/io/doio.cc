@@ -14,6 +14,7 @@
 #include "nfs/rpc/request.h"
 #include "nfs/rpc/transport.h"
 #include "uvm/uio.h"
+#include "uvm/uvm.h"
 
 /* Past all caches. */
 static int transfer_raw(vnode *vp, uio *uio)
@@ -113,7 +114,12 @@ int nfs_strategy(vop_strategy_args *ap)
         panic("nfs physio/async");
     if (bp->b_flags & B_ASYNC && nfs_asyncio(bp) == 0)
         return 0;
-    return nfs_doio(bp);
+    if (curlwp != uvm.pagedaemon_lwp)
+        return nfs_doio(bp);
+    /* All threads may wait for another server. The pages stay, and their turn comes again. */
+    bp->b_error = ENOMEM;
+    biodone(bp);
+    return ENOMEM;
 }
 
 buf *nfs_getcacheblk(vnode *vp, daddr_t block, int size, lwp *l)

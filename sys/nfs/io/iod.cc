@@ -64,6 +64,16 @@ static void assign_idle_thread(nfsmnt *nmp)
         cv_broadcast(&nmp->nm_queuewait);
 }
 
+/*
+ * For the page daemon, which does not wait: others may need memory to get on. But each buffer of a
+ * file for swap has addresses that disks need, too.
+ */
+static int room_for_pagedaemon(const nfsmnt *nmp) REQUIRES(nmp->nm_lock)
+{
+    constexpr int most_buffers = 16;
+    return nmp->nm_bufqlen < most_buffers ? 0 : ENOMEM;
+}
+
 /* EAGAIN: the mount's threads have all left it. EIO: enough of waiting. EINTR. */
 static int wait_for_room(nfsmnt *nmp) REQUIRES(nmp->nm_lock)
 {
@@ -103,8 +113,7 @@ int nfs_asyncio(buf *bp)
         mutex_guard guard(nmp->nm_lock);
         if (nmp->nm_bufqiods == 0)
             return EIO;
-        /* The page daemon does not wait: others may need memory to get on. */
-        error = curlwp == uvm.pagedaemon_lwp ? 0 : wait_for_room(nmp);
+        error = curlwp == uvm.pagedaemon_lwp ? room_for_pagedaemon(nmp) : wait_for_room(nmp);
         if (!error) {
             nmp->nm_bufq.push_back(bp);
             nmp->nm_bufqlen++;

@@ -8,6 +8,7 @@
 #include "kern/time/clock/timecounter.h"
 #include "lib/libkern/bytes.h"
 #include "lib/libkern/minmax.h"
+#include "vfs/vnode/vnode_impl.h"
 
 /* Bit k - 1: the byte of a map has a run of exactly k free fragments inside one block. */
 using run_table = std::array<std::uint8_t, 256>;
@@ -87,7 +88,9 @@ int cylinder_group::read(std::uint32_t index)
     cgp_ = reinterpret_cast<cg *>(bp_.bytes());
     if (bp_->b_flags & B_SOUND)
         return 0;
-    if (!is_sound(fs_, cgp_, index)) {
+    /* The disk may have an older header, which would give away again what is in use. */
+    const bool may_be_old = VNODE_TO_VIMPL(ump_->um_devvp)->vi_has_lost;
+    if (may_be_old || !is_sound(fs_, cgp_, index)) {
         bp_.release();
         return ffs_damaged(ump_, "cylinder group %u", index);
     }

@@ -25,7 +25,7 @@ static void check_object_page(const fault_lookup *ufi, vm_page *pg)
 {
     KASSERT_TEXT(pg->uobject->vmobjlock == ufi->object_lock,
                  "uobjpage->uobject->vmobjlock == uobj->vmobjlock");
-    KASSERT_TEXT(!clean_file(pg->uobject) || uvm_pagegetdirty(pg) == UVM_PAGE_STATUS_CLEAN,
+    KASSERT_TEXT(!clean_file(pg->uobject) || (pg->flags & PG_CLEAN),
                  "uvm_pagegetdirty(uobjpage) == UVM_PAGE_STATUS_CLEAN");
 }
 

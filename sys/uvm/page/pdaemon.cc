@@ -29,6 +29,9 @@ static constexpr int FILE_SHARE = 16;
 /* In seconds: how long a program waits for others to end, and the daemon for anything to come. */
 static constexpr int PATIENCE = 5, FRUITLESS_TIME = 1;
 
+/* Pages of files that nobody can get rid of for so long belong to a server that is silent. */
+static constexpr int LONGEST_FRUITLESS_TIME = 10;
+
 /* It takes one to find out which pages are not in use, and the next one to free them. */
 static constexpr int SWEEPS = 3;
 
@@ -102,7 +105,8 @@ static bool nothing_moves(bool just_begun)
         moved = now;
         since = getticks();
     }
-    return getticks() - since > unsigned(FRUITLESS_TIME * hz) && !many_file_pages();
+    const unsigned limit = many_file_pages() ? LONGEST_FRUITLESS_TIME : FRUITLESS_TIME;
+    return getticks() - since > limit * hz;
 }
 
 /* `busy`: ticks that the sweep has taken. Who begins to wait just now is seen the next time. */

@@ -12,6 +12,8 @@
 
 constinit vm_map *pager_map = nullptr;
 constinit const vsize_t pager_map_size = 16 * 1024 * 1024;
+constinit vm_map *pager_server_map = nullptr;
+constinit const vsize_t pager_server_map_size = 8 * 1024 * 1024;
 
 /* Pagers that have something to set up. */
 static constinit const uvm_pagerops *const uvmpagerops[] = {
@@ -21,9 +23,21 @@ static constinit const uvm_pagerops *const uvmpagerops[] = {
     &ubc_pager,
 };
 
-/* Guards the two flags. Somebody sleeps on `pager_map`, or on `emergva`. */
+/*
+ * Addresses for transfers. A server may be silent for long, and many may wait for it: what goes
+ * there has a map of its own, and keeps nothing from the disks.
+ */
+namespace
+{
+struct transfer_map {
+    vm_map *map;
+    bool is_wanted; /* somebody sleeps on it */
+};
+} // namespace
+static constinit transfer_map to_disks = {}, to_servers = {};
+
+/* Guards what is wanted, and the next flag: somebody sleeps on `emergva`. */
 static constinit kmutex pager_map_wanted_lock = {};
-static constinit bool pager_map_wanted = false;
 static constinit bool emerginuse = false;
 
 /*
@@ -38,6 +52,10 @@ void uvm_pager_init()
     vaddr_t start, end;
 
     pager_map = uvm_km_suballoc(kernel_map, &start, &end, pager_map_size, 0, false, nullptr);
+    pager_server_map =
+        uvm_km_suballoc(kernel_map, &start, &end, pager_server_map_size, 0, false, nullptr);
+    to_disks.map = pager_map;
+    to_servers.map = pager_server_map;
     uvm_pager_realloc_emerg();
     for (const uvm_pagerops *ops : uvmpagerops)
         if (ops->pgo_init)
@@ -75,14 +93,14 @@ static void sleep_for(const void *channel, const char *wmesg) RELEASES(pager_map
  * Wait for somebody to give addresses back. They may have come back just before the flag was
  * set: who sets it has to try once more.
  */
-static void wait_for_pager_map()
+static void wait_for_addresses(transfer_map *from)
 {
     mutex_enter(&pager_map_wanted_lock);
-    if (pager_map_wanted) {
-        sleep_for(pager_map, "pager_map");
+    if (from->is_wanted) {
+        sleep_for(from, "pager_map");
         return;
     }
-    pager_map_wanted = true;
+    from->is_wanted = true;
     mutex_exit(&pager_map_wanted_lock);
 }
 
@@ -107,17 +125,21 @@ static vaddr_t find_addresses(vsize_t size, unsigned color, int flags)
         UVM_MAPFLAG(VM_PROT_NONE, VM_PROT_NONE, UVM_INHERIT_SHARE, UVM_ADVICE_NORMAL,
                     UVM_FLAG_COLORMATCH | UVM_FLAG_NOJOIN | uvm_flag_t(pdaemon) * UVM_FLAG_NOWAIT);
 
+    transfer_map *from = flags & PAGERMAP_SERVER ? &to_servers : &to_disks;
+
     for (;;) {
         vaddr_t kva = 0;
-        if (uvm_map(pager_map, &kva, size, nullptr, UVM_UNKNOWN_OFFSET, color, request) == 0)
+        if (uvm_map(from->map, &kva, size, nullptr, UVM_UNKNOWN_OFFSET, color, request) == 0)
             return kva;
+        if (pdaemon && from == &to_servers)
+            return 0;
         if (pdaemon) {
             if (borrow_emergency_window()) {
                 KASSERT_TEXT(size <= MAXPHYS, "npages <= (MAXPHYS >> PAGE_SHIFT)");
                 return emergva + ptoa(color);
             }
         } else if (flags & PAGERMAP_WAITOK) {
-            wait_for_pager_map();
+            wait_for_addresses(from);
         } else {
             return 0;
         }
@@ -158,13 +180,15 @@ void uvm_pagermapout(vaddr_t kva, int npages)
         return;
     }
 
+    const bool served = kva >= vm_map_min(to_servers.map) && kva < vm_map_max(to_servers.map);
+    transfer_map *from = served ? &to_servers : &to_disks;
     {
-        map_guard map(pager_map);
-        uvm_unmap_remove(pager_map, kva, kva + size, &entries, 0);
+        map_guard map(from->map);
+        uvm_unmap_remove(from->map, kva, kva + size, &entries, 0);
         mutex_guard guard(pager_map_wanted_lock);
-        if (pager_map_wanted) {
-            pager_map_wanted = false;
-            wakeup(pager_map);
+        if (from->is_wanted) {
+            from->is_wanted = false;
+            wakeup(from);
         }
     }
     if (entries)

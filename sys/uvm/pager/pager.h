@@ -15,17 +15,18 @@ inline constexpr vsize_t MAXPHYS = 64 * 1024; /* of one transfer */
 /* uvm_pagermapin(). */
 enum : int {
     PAGERMAP_WAITOK = 1,
-    PAGERMAP_READ = 2, /* into the pages */
+    PAGERMAP_READ = 2,   /* into the pages */
+    PAGERMAP_SERVER = 4, /* the other end may be silent for long */
 };
 
 extern "C" {
-extern vm_map *pager_map;
-extern const vsize_t pager_map_size;
+extern vm_map *pager_map, *pager_server_map;
+extern const vsize_t pager_map_size, pager_server_map_size;
 
 void uvm_pager_init();
 void uvm_pager_realloc_emerg(); /* the number of page colours has grown */
 
-/* 0: no addresses are free, and waiting was not allowed. */
+/* 0: no addresses are free, and waiting was not allowed, or the page daemon would for a server. */
 vaddr_t uvm_pagermapin(vm_page **, int npages, int flags);
 void uvm_pagermapout(vaddr_t, int npages);
 vm_page *uvm_pageratop(vaddr_t); /* mapped there */

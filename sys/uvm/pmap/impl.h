@@ -8,8 +8,6 @@
 
 struct pool_allocator;
 template <class T>
-struct pool_of;
-template <class T>
 struct pool_cache_of;
 
 /* Make a TLB entry where there is none: the address is about to be used. */
@@ -51,7 +49,7 @@ private:
 
 extern "C" {
 extern kmutex pmap_pvlist_mutex; /* the mapping lists of all pages; before the TLB's lock */
-extern pool_of<pmap> pmap_pmap_pool;
+extern pool_cache_of<pmap> pmap_pmap_cache;
 extern pool_cache_of<pv_entry> pmap_pv_cache; /* of pool "pvpl" */
 extern pool_allocator pmap_pv_page_allocator;
 

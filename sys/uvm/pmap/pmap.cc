@@ -5,6 +5,7 @@
 #include "kern/cpu/info.h"
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
+#include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "uvm/map/map.h"
 #include "uvm/pmap/tlb.h"
@@ -18,7 +19,7 @@ constinit pmap kernel_pmap_store = {
     .pm_minaddr = VM_MIN_KERNEL_ADDRESS,
     .pm_maxaddr = VM_MAX_KERNEL_ADDRESS,
 };
-constinit pool_of<pmap> pmap_pmap_pool = {};
+constinit pool_cache_of<pmap> pmap_pmap_cache = {};
 constinit bool pmap_initialized = false;
 
 static constinit const uvm_pagerops pmap_pager = {};
@@ -47,7 +48,8 @@ void pmap_init()
 pmap *pmap_create()
 {
     pmap_count(pmap_event::creates);
-    pmap *map = pool_get(&pmap_pmap_pool, PR_WAITOK | PR_ZERO);
+    pmap *map = pool_cache_get(&pmap_pmap_cache, PR_WAITOK);
+    memset(map, 0, sizeof(*map));
     map->pm_maxaddr = VM_MAXUSER_ADDRESS;
     map->pm_ppg_list.init();
     map->pm_segtab_pglist.init();
@@ -105,7 +107,7 @@ void pmap_destroy(pmap *map)
     KASSERT_TEXT(map->pm_uobject.uo_npages == 0, "pmap->pm_uobject.uo_npages == 0");
     uvm_obj_destroy(&map->pm_uobject, false);
     rw_destroy(&map->pm_obj_lock);
-    pool_put(&pmap_pmap_pool, map);
+    pool_cache_put(&pmap_pmap_cache, map);
 }
 
 /* Null while a process has no memory of its own, and for the kernel's threads. */

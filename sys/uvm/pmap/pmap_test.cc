@@ -247,9 +247,13 @@ static void check_tlb()
     static constinit tlbmask entries[64];
     unsigned count = mips_options.mips_num_tlb_entries;
 
+    {
+        spl_guard guard(IPL_HIGH); /* handlers of interrupts may move what was read already */
+        for (unsigned i = 0; i < count; i++)
+            tlb_read_entry(i, &entries[i]);
+    }
     for (unsigned i = 0; i < count; i++) {
-        tlbmask &entry = entries[i];
-        tlb_read_entry(i, &entry);
+        const tlbmask &entry = entries[i];
         if (pmap_md_direct_mapped_vaddr_p(entry.tlb_hi))
             continue; /* an empty one */
         for (unsigned j = 0; j < i; j++)

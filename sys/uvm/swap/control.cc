@@ -248,6 +248,7 @@ public:
 private:
     int find_root()
     {
+        strlcpy(path_, "miniroot", MAXPATHLEN);
         if (!rootvp)
             return ENXIO;
         vref(rootvp);
@@ -256,7 +257,6 @@ private:
             return EBUSY;
         }
         vp_ = rootvp;
-        strlcpy(path_, "miniroot", MAXPATHLEN);
         return 0;
     }
 

@@ -53,6 +53,12 @@ static int common_ioflags(const file *fp)
     return ioflag;
 }
 
+/* What has no end, like a device, may wrap around. */
+static void advance(off_t *offset, std::size_t moved)
+{
+    *offset = off_t(std::uint64_t(*offset) + moved);
+}
+
 static int vn_read(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
 {
     vnode *vp = vnode_of(fp);
@@ -65,7 +71,7 @@ static int vn_read(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flag
     const std::size_t count = uio->uio_resid;
     const int error = VOP_READ(vp, uio, ioflag, cred);
     if (flags & FOF_UPDATE_OFFSET)
-        *offset += count - uio->uio_resid;
+        advance(offset, count - uio->uio_resid);
     return error;
 }
 
@@ -88,7 +94,7 @@ static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int fla
     const int error = VOP_WRITE(vp, uio, ioflag, cred);
     if (flags & FOF_UPDATE_OFFSET) {
         if (!(ioflag & IO_APPEND))
-            *offset += count - uio->uio_resid;
+            advance(offset, count - uio->uio_resid);
         else if (count > 0)
             *offset = uio->uio_offset;
     }

@@ -29,6 +29,7 @@ static constinit pool_cache_of<fstrans_lwp_info> *fstrans_lwp_cache = nullptr;
 static constinit list<fstrans_lwp_info, &fstrans_lwp_info::fli_list> fstrans_fli_head;
 static constinit mount_info_list *fstrans_mount_hashtab = nullptr;
 static constinit unsigned long fstrans_mount_hashmask = 0;
+constinit volatile unsigned fstrans_unmounts = 0;
 constinit volatile unsigned fstrans_gone_count = 0;
 
 static int fli_ctor(void *, void *object, unsigned)
@@ -122,6 +123,7 @@ void fstrans_unmount(mount *mp)
     fmi->fmi_gone = true;
     mount_info_list::remove(fmi);
     fstrans_gone_count = fstrans_gone_count + 1;
+    fstrans_unmounts = fstrans_unmounts + 1;
     release_info(fmi);
 }
 
@@ -178,11 +180,14 @@ void fstrans_lwp_dtor(lwp *l)
 static void forget_gone_mounts()
 {
     fstrans_lwp_info *done = nullptr;
+    bool all = true;
     mutex_enter(&fstrans_lock);
     auto **link = reinterpret_cast<fstrans_lwp_info **>(&curlwp->l_fstrans);
     while (fstrans_lwp_info *fli = *link) {
-        if (!fli->fli_mount || !fli->fli_mountinfo->fmi_gone || fli->fli_trans_cnt != 0 ||
-            fli->fli_cow_cnt != 0 || fli->fli_alias_cnt != 0) {
+        const bool is_gone = fli->fli_mount && fli->fli_mountinfo->fmi_gone;
+        if (!is_gone || fli->fli_trans_cnt != 0 || fli->fli_cow_cnt != 0 ||
+            fli->fli_alias_cnt != 0) {
+            all = all && !is_gone;
             link = &fli->fli_succ;
             continue;
         }
@@ -196,6 +201,8 @@ static void forget_gone_mounts()
         fli->fli_succ = done;
         done = fli;
     }
+    for (fstrans_lwp_info *fli = first_record(); fli && all; fli = fli->fli_succ)
+        fli->fli_unmounts = fstrans_unmounts;
     mutex_exit(&fstrans_lock);
     while (fstrans_lwp_info *fli = done) {
         done = fli->fli_succ;
@@ -327,13 +334,13 @@ int fstrans_start_lazy_nowait(mount *mp)
 }
 
 /* The thread is not in the mount any more. */
-static void left(const fstrans_mount_info *fmi)
+static void left(const fstrans_lwp_info *fli)
 {
-    if (fmi->fmi_state != FSTRANS_NORMAL) {
+    if (fli->fli_mountinfo->fmi_state != FSTRANS_NORMAL) {
         mutex_guard guard(fstrans_lock);
         cv_signal(&fstrans_count_cv);
     }
-    if (fstrans_gone_count > 0)
+    if (fli->fli_unmounts != fstrans_unmounts)
         forget_gone_mounts();
 }
 
@@ -345,14 +352,13 @@ static void leave(fstrans_lwp_info *fli)
     if (count > 1)
         return;
     asm volatile("" ::: "memory");
-    if (fli->fli_mountinfo->fmi_state != FSTRANS_NORMAL || fstrans_gone_count > 0)
-        left(fli->fli_mountinfo);
+    left(fli);
 }
 
 void fstrans_finish(mount *mp)
 {
     if (fstrans_last_record(mp))
-        left(first_record()->fli_mountinfo);
+        left(first_record());
     else if (fstrans_lwp_info *fli = find_lwp_info(mp, false))
         leave(fli);
 }
@@ -397,14 +403,13 @@ static bool is_drained(const fstrans_mount_info *fmi)
 /* EWOULDBLOCK: for too long. EINTR, ERESTART. */
 static int wait_for_others() REQUIRES(fstrans_lock)
 {
-    if (!suspension_hears_signals) {
-        cv_wait(&fstrans_count_cv, &fstrans_lock);
-        return 0;
-    }
-    if (!suspension_has_limit)
-        return cv_wait_sig(&fstrans_count_cv, &fstrans_lock);
+    constexpr int for_ever = 0;
     const int left = 10 * hz - int(getticks() - suspension_began);
-    return left > 0 ? cv_timedwait_sig(&fstrans_count_cv, &fstrans_lock, left) : EWOULDBLOCK;
+
+    if (suspension_has_limit && left <= 0)
+        return EWOULDBLOCK;
+    const auto wait = suspension_hears_signals ? cv_timedwait_sig : cv_timedwait;
+    return wait(&fstrans_count_cv, &fstrans_lock, suspension_has_limit ? left : for_ever);
 }
 
 int fstrans_setstate(mount *mp, fstrans_state state)

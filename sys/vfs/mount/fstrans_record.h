@@ -19,9 +19,11 @@ struct fstrans_lwp_head {
     const volatile fstrans_state *fli_state;
     volatile int fli_trans_cnt;
     fstrans_kind fli_lock_type;
+    unsigned fli_unmounts; /* after which the thread gave up its records of those mounts */
 };
 
 extern "C" {
+extern volatile unsigned fstrans_unmounts;   /* since the start */
 extern volatile unsigned fstrans_gone_count; /* of mounts that are gone, but not their records */
 void fstrans_finish(mount *);                /* what fstrans_try_leave() has left to do */
 }
@@ -51,7 +53,10 @@ inline bool fstrans_try_enter(const mount *mp)
     return false;
 }
 
-/* False: fstrans_finish() is needed, for others who wait or because the record is elsewhere. */
+/*
+ * False: fstrans_finish() is needed, for others who wait, because the record is elsewhere, or to
+ * give up records of mounts that are gone.
+ */
 inline bool fstrans_try_leave(const mount *mp)
 {
     fstrans_lwp_head *record = fstrans_last_record(mp);
@@ -63,5 +68,5 @@ inline bool fstrans_try_leave(const mount *mp)
     if (count > 1)
         return true;
     asm volatile("" ::: "memory");
-    return *record->fli_state == FSTRANS_NORMAL && fstrans_gone_count == 0;
+    return *record->fli_state == FSTRANS_NORMAL && record->fli_unmounts == fstrans_unmounts;
 }

@@ -17,6 +17,7 @@
 
 struct fid;
 struct quotactl_args;
+struct syncer;
 struct vfsops;
 struct wapbl;
 struct wapbl_ops;
@@ -56,6 +57,7 @@ struct mount {
     volatile int mnt_refcnt;
     volatile unsigned mnt_forced; /* attempts to unmount it by force that wait for its suspension */
     int mnt_synclist_slot;
+    syncer *mnt_syncer; /* null: that of the disks */
     tailq<vnode, &vnode::v_mntvnodes> mnt_vnodelist GUARDED_BY(mnt_vnodelock);
     statvfs mnt_stat;
 };
@@ -80,6 +82,12 @@ enum : int {
 };
 
 extern "C" kmutex vfs_list_lock;
+
+/* Its data, that is: the device of a disk may have its name there. */
+inline bool is_on_server(const vnode *vp)
+{
+    return vp->v_type != VBLK && !(vp->v_mount->mnt_flag & MNT_LOCAL);
+}
 
 /* What a type of file systems does. */
 struct vfsops {

@@ -3,7 +3,9 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
+#include "kern/sync/condvar.h"
 #include "kern/sysctl/sysctl.h"
+#include "kern/thread/kthread.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
@@ -11,6 +13,7 @@
 #include "vfs/mount/walk.h"
 #include "vfs/vnode/vfs_impl.h"
 #include "vfs/vnode/vnode_impl.h"
+#include <utility>
 
 constinit std::int64_t syncdelay = 30;
 constinit std::int64_t filedelay = 30;
@@ -21,14 +24,24 @@ static constexpr int lockdelay = 1; /* until a vnode that somebody had locked is
 static constexpr int syncer_maxdelay = 32;
 static constexpr int syncer_last = syncer_maxdelay + 2;
 
-using syncer_slot = tailq<vnode_impl, &vnode_impl::vi_synclist>;
+struct syncer_slot {
+    tailq<vnode_impl, &vnode_impl::vi_synclist> vnodes;
+};
 
-/* Each has a wheel and a thread: whoever waits for a silent server keeps nothing from the disks. */
-enum syncer_kind : int { ON_DISKS, ON_SERVERS, SYNCER_KINDS };
+/*
+ * A wheel, and the thread that turns it. The disks have one together, and each server another one:
+ * whoever waits for a silent server keeps nothing from others.
+ */
+struct syncer {
+    syncer_slot slots[syncer_last];
+    int delayno; /* the slot whose turn is next */
+    kcondvar turn_cv;
+    bool has_to_drain; /* a server's: see vdrain_server() */
+    bool is_ending;
+};
 
 static constinit kmutex syncer_data_lock = {}; /* after a vnode's interlock */
-static constinit syncer_slot syncer_workitem_pending[SYNCER_KINDS * syncer_last] = {};
-static constinit int syncer_delayno[SYNCER_KINDS] = {}; /* the slot whose turn is next */
+static constinit syncer disks = {};
 
 void vntblinit()
 {
@@ -60,35 +73,35 @@ void vntblinit()
     vfs_vnode_sysinit();
 }
 
-static syncer_kind kind_of(const mount *mp)
+static syncer *syncer_of(const mount *mp)
 {
-    return mp->mnt_flag & MNT_LOCAL ? ON_DISKS : ON_SERVERS;
+    return mp->mnt_syncer ? mp->mnt_syncer : &disks;
 }
 
 /* The device of a disk may have its name on a server. */
-static syncer_kind kind_of(const vnode *vp)
+static syncer *syncer_of(const vnode *vp)
 {
-    return vp->v_type == VBLK || vp->v_type == VCHR ? ON_DISKS : kind_of(vp->v_mount);
+    return vp->v_type == VBLK || vp->v_type == VCHR ? &disks : syncer_of(vp->v_mount);
 }
 
-static int slot_after(syncer_kind kind, std::int64_t delay)
+static int slot_after(const syncer *s, std::int64_t delay)
 {
     const auto wait = int(clamp<std::int64_t>(delay, 0, syncer_maxdelay - 2));
-    return (syncer_delayno[kind] + wait) % syncer_last;
+    return (s->delayno + wait) % syncer_last;
 }
 
 static void add(vnode_impl *vip, std::int64_t delay)
 {
     KASSERT(mutex_owned(&syncer_data_lock));
     if (vip->v_iflag & VI_ONWORKLST) {
-        syncer_workitem_pending[vip->vi_synclist_slot].remove(vip);
+        vip->vi_synclist_slot->vnodes.remove(vip);
     } else {
         KASSERT(mutex_owned(vip->v_interlock));
         vip->v_iflag |= VI_ONWORKLST;
     }
-    const syncer_kind kind = kind_of(vip);
-    vip->vi_synclist_slot = kind * syncer_last + slot_after(kind, delay);
-    syncer_workitem_pending[vip->vi_synclist_slot].push_back(vip);
+    syncer *s = syncer_of(vip);
+    vip->vi_synclist_slot = &s->slots[slot_after(s, delay)];
+    vip->vi_synclist_slot->vnodes.push_back(vip);
 }
 
 void vn_syncer_add_to_worklist(vnode *vp, int delay)
@@ -106,7 +119,7 @@ void vn_syncer_remove_from_worklist(vnode *vp)
     vnode_impl *vip = VNODE_TO_VIMPL(vp);
     mutex_guard guard(syncer_data_lock);
     vp->v_iflag &= ~VI_ONWORKLST;
-    syncer_workitem_pending[vip->vi_synclist_slot].remove(vip);
+    vip->vi_synclist_slot->vnodes.remove(vip);
 }
 
 static std::int64_t mount_delay(const mount *mp)
@@ -143,14 +156,14 @@ void vfs_syncer_remove_from_worklist(mount *mp)
     mp->mnt_iflag &= ~IMNT_ONWORKLIST;
 }
 
-static void sync_mounts(syncer_kind kind)
+static void sync_mounts(const syncer *s)
 {
     mount_walk walk;
     while (mount *mp = walk.trynext()) {
-        if (!(mp->mnt_iflag & IMNT_ONWORKLIST) || kind_of(mp) != kind ||
-            mp->mnt_synclist_slot != syncer_delayno[kind])
+        if (!(mp->mnt_iflag & IMNT_ONWORKLIST) || syncer_of(mp) != s ||
+            mp->mnt_synclist_slot != s->delayno)
             continue;
-        mp->mnt_synclist_slot = slot_after(kind, mount_delay(mp));
+        mp->mnt_synclist_slot = slot_after(s, mount_delay(mp));
         VFS_SYNC(mp, MNT_LAZY, curlwp->l_cred);
     }
 }
@@ -172,31 +185,98 @@ static bool sync_vnode(vnode *vp) REQUIRES(syncer_data_lock)
     return locked;
 }
 
-[[noreturn]] static void turn_wheel(syncer_kind kind)
+/* What is due now, which may take longer than the second until the next turn. */
+static void turn_wheel(syncer *s)
 {
-    for (;;) {
-        const time_t began = time_second;
-        sync_mounts(kind);
+    sync_mounts(s);
 
-        mutex_guard guard(syncer_data_lock);
-        syncer_slot &slot = syncer_workitem_pending[kind * syncer_last + syncer_delayno[kind]];
-        syncer_delayno[kind] = (syncer_delayno[kind] + 1) % syncer_last;
-        while (vnode_impl *vip = slot.first()) {
-            const bool synced = sync_vnode(vip);
-            if (slot.first() == vip)
-                add(vip, synced ? syncdelay : lockdelay);
-        }
-        if (time_second == began)
-            kpause("syncer", false, hz, &syncer_data_lock);
+    mutex_guard guard(syncer_data_lock);
+    syncer_slot &slot = s->slots[s->delayno];
+    s->delayno = (s->delayno + 1) % syncer_last;
+    while (vnode_impl *vip = slot.vnodes.first()) {
+        const bool synced = sync_vnode(vip);
+        if (slot.vnodes.first() == vip)
+            add(vip, synced ? syncdelay : lockdelay);
     }
+}
+
+/* Until the next turn, or until there is something else to do. */
+static void rest(syncer *s, time_t last_turn)
+{
+    mutex_guard guard(syncer_data_lock);
+
+    if (time_second == last_turn && !s->is_ending && !s->has_to_drain)
+        cv_timedwait(&s->turn_cv, &syncer_data_lock, hz);
 }
 
 void sched_sync(void *)
 {
-    turn_wheel(ON_DISKS);
+    cv_init(&disks.turn_cv, "syncer");
+    for (;;) {
+        const time_t now = time_second;
+        turn_wheel(&disks);
+        rest(&disks, now);
+    }
 }
 
-void sched_sync_served(void *)
+static void sync_server(void *argument)
 {
-    turn_wheel(ON_SERVERS);
+    auto *s = static_cast<syncer *>(argument);
+    time_t last_turn = 0;
+
+    while (!s->is_ending) {
+        if (s->has_to_drain) {
+            s->has_to_drain = false;
+            vdrain_server(s);
+        }
+        if (time_second != last_turn) {
+            last_turn = time_second;
+            turn_wheel(s);
+        }
+        rest(s, last_turn);
+    }
+    mutex_enter(&syncer_data_lock); /* who ended it may still be about to say so */
+    mutex_exit(&syncer_data_lock);
+    cv_destroy(&s->turn_cv);
+    kmem_delete(s);
+    kthread_exit(0);
+}
+
+int vfs_syncer_start(mount *mp)
+{
+    auto *s = kmem_new<syncer>();
+
+    cv_init(&s->turn_cv, "syncer");
+    const int error = kthread_create({.function = sync_server,
+                                      .argument = s,
+                                      .priority = SYNCER_PRIORITY,
+                                      .flags = KTHREAD_MPSAFE},
+                                     nullptr, "netflush");
+    if (error) {
+        cv_destroy(&s->turn_cv);
+        kmem_delete(s);
+        return error;
+    }
+    mp->mnt_syncer = s;
+    return 0;
+}
+
+void vfs_syncer_wake(const mount *mp)
+{
+    mutex_guard guard(syncer_data_lock);
+
+    if (syncer *s = mp->mnt_syncer) {
+        s->has_to_drain = true;
+        cv_signal(&s->turn_cv);
+    }
+}
+
+void vfs_syncer_end(mount *mp)
+{
+    mutex_guard guard(syncer_data_lock);
+
+    if (syncer *s = std::exchange(mp->mnt_syncer, nullptr)) {
+        s->is_ending = true;
+        cv_signal(&s->turn_cv);
+    }
 }

@@ -4,11 +4,18 @@
  */
 #pragma once
 
+#include "kern/sched/priorities.h"
 #include "vfs/vnode/vnode.h"
 
+inline constexpr int SYNCER_PRIORITY = PRI_XCALL - 3 * schedppq;
+
 extern "C" {
-[[noreturn]] void sched_sync(void *);        /* its thread */
-[[noreturn]] void sched_sync_served(void *); /* and another one for the files of servers */
+[[noreturn]] void sched_sync(void *); /* its thread */
+
+/* The files of this mount have a thread of their own, which may wait for a server. */
+int vfs_syncer_start(mount *);
+void vfs_syncer_wake(const mount *); /* vnodes of such a mount are to go; soon, not at once */
+void vfs_syncer_end(mount *);        /* after the last one, if there is such a thread */
 
 extern std::int64_t syncdelay; /* in seconds: files that were written once, whole file systems */
 extern std::int64_t filedelay;

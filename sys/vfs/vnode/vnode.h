@@ -224,7 +224,7 @@ void vcache_make_anon(vnode *);
 /* Take the file away from a vnode that others may still hold. */
 bool vrecycle(vnode *);
 void vgone(vnode *);
-void vrevoke(vnode *);
+int vrevoke(vnode *);                /* EBUSY: others wait for the server of the file */
 int vdead_check(vnode *, int flags); /* 0, ENOENT, EBUSY */
 bool vn_is_revoked(const vnode *);
 void vshareilock(vnode *, vnode *from);
@@ -268,6 +268,8 @@ vnode *opendisk(device *);
 enum : int { V_SAVE = 0x1 };
 int vinvalbuf(vnode *, int flags, kauth_cred *, lwp *, bool catch_signals, int timeout);
 int vtruncbuf(vnode *, daddr_t from, bool catch_signals, int timeout);
+/* With several tries, after which nothing is left. An error: of what there was, some is lost. */
+int vflush_and_forget(vnode *);
 /* All blocks, and the pages of a part of the file or of all of it. FSYNC_WAIT, FSYNC_LAZY. */
 int vflushbuf(vnode *, int flags, off_t from = 0, off_t to = 0);
 void bgetvp(vnode *, buf *); /* a buffer belongs to a vnode, with the interlock held */

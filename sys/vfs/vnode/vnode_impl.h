@@ -41,7 +41,7 @@ struct vnode_impl : vnode {
     vnode_klist vi_klist;
     struct vnode_lru *vi_lrulisthd;
     tailq_link<vnode_impl> vi_lrulist GUARDED_BY(vdrain_lock);
-    int vi_synclist_slot;
+    struct syncer_slot *vi_synclist_slot;
     unsigned vi_lrulisttm WRITES_GUARDED_BY(vdrain_lock);
     tailq_link<vnode_impl> vi_synclist;
     list_link<vnode_impl> vi_hash GUARDED_BY(vcache_lock);
@@ -49,7 +49,7 @@ struct vnode_impl : vnode {
     struct lockf *vi_locks; /* see vfs/file/advlock.h */
     /* Data is lost, and nobody has been told; see vflushbuf(). */
     int vi_write_error WRITES_GUARDED_BY(v_interlock);
-    /* The same, told or not, since vcache_reclaim() began. */
+    /* The same, told or not, since a device was mounted, or since vflush_and_forget(). */
     bool vi_has_lost WRITES_GUARDED_BY(v_interlock);
     const struct vnode_resident_ops *vi_resident; /* null: all goes through the file system */
     const std::uint32_t *vi_due; /* with the former: what the file system has noted for later */
@@ -93,6 +93,7 @@ bool vtryrele(vnode *); /* if it is not the last */
 void vcache_reclaim(vnode *vp, bool inactive) REQUIRES(vp->v_interlock);
 void vcache_free(vnode *vp) RELEASES(vp->v_interlock);
 void vrele_flush(mount *);
+void vdrain_server(const syncer *); /* its own thread does what may wait for it */
 int vfs_drainvnodes();
 void vdrain_init();
 

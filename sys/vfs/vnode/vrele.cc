@@ -1,6 +1,7 @@
 /*
  * The end of vnodes: what happens with the last reference, how a file is taken away from its
- * vnode, and the thread that keeps their number down.
+ * vnode, and the thread that keeps their number down. What may wait for a server is left to the
+ * syncer thread of that server.
  */
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
@@ -22,6 +23,7 @@
 #include "vfs/vnode/fifo.h"
 #include "vfs/vnode/print.h"
 #include "vfs/vnode/spec.h"
+#include "vfs/vnode/syncer.h"
 #include "vfs/vnode/vnode_impl.h"
 #include <initializer_list>
 
@@ -240,27 +242,6 @@ static void pass_on_write_error(vnode *vp, int error)
     VNODE_TO_VIMPL(devvp)->vi_write_error = error;
 }
 
-static void flush_and_forget(vnode *vp)
-{
-    vnode_impl *vip = VNODE_TO_VIMPL(vp);
-    {
-        mutex_guard guard(*vp->v_interlock);
-        vip->vi_has_lost = vip->vi_write_error != 0;
-    }
-    int error = vinvalbuf(vp, V_SAVE, nullptr, curlwp, false, 0);
-    /* A disk that refuses a write may take it the next time. */
-    for (int tries = 0; error && tries < 3; tries++)
-        error = vinvalbuf(vp, V_SAVE, nullptr, curlwp, false, 0);
-    if (error || vip->vi_has_lost)
-        pass_on_write_error(vp, error ? error : EIO);
-    if (error) {
-        journal_discard(vp);
-        error = vinvalbuf(vp, 0, nullptr, curlwp, false, 0);
-    }
-    KASSERTMSG(error == 0, "vinvalbuf failed: %d", error);
-    KASSERT((vp->v_iflag & VI_ONWORKLST) == 0);
-}
-
 /*
  * It is no program any more; and who brings pages in for another reference looks at the mark, with
  * the object's lock. Releases the interlock.
@@ -300,7 +281,8 @@ void vcache_reclaim(vnode *vp, bool inactive)
 
     fstrans_start(mp);
     if (has_data(vp))
-        flush_and_forget(vp);
+        if (int error = vflush_and_forget(vp))
+            pass_on_write_error(vp, error);
     lf_purge(&vip->vi_locks, vp);
     if (vp->v_type == VBLK || vp->v_type == VCHR)
         spec_node_revoke(vp);
@@ -387,14 +369,26 @@ void vgone(vnode *vp)
     vrelel(vp, 0, lktype);
 }
 
-/* Null: it cannot be suspended, and need not be. */
-static mount *suspend(mount *mp)
+/* Null: it cannot be suspended, and need not be. EBUSY: others are in it, and wait for a server. */
+static int suspend(mount *mp, mount **suspended)
 {
     const int error = vfs_suspend_surely(mp);
-    if (error == 0)
-        return mp;
-    KASSERT(error == EOPNOTSUPP || error == ENOENT);
-    return nullptr;
+
+    *suspended = error == 0 ? mp : nullptr;
+    if (error == EBUSY)
+        return error;
+    KASSERT(error == 0 || error == EOPNOTSUPP || error == ENOENT);
+    return 0;
+}
+
+/* A device has to go. Other file systems can be suspended between the tries. */
+static mount *suspend_for_device(mount *mp)
+{
+    mount *suspended;
+
+    while (suspend(mp, &suspended))
+        kpause("revoke", false, 1, nullptr);
+    return suspended;
 }
 
 /* Every vnode of the device, on whatever file system; each is suspended in its turn. */
@@ -406,17 +400,21 @@ static void revoke_device(vtype type, dev_t dev, mount **suspended, mount *curre
             if (*suspended)
                 vfs_resume(*suspended);
             current = vq->v_mount;
-            *suspended = suspend(current);
+            *suspended = suspend_for_device(current);
         }
         vgone(vq);
     }
 }
 
-void vrevoke(vnode *vp)
+/* The mount may go before it is suspended, but then so has the file. */
+int vrevoke(vnode *vp)
 {
     KASSERT(vrefcnt(vp) > 0);
-    mount *mp = vp->v_mount;
-    mount *suspended = suspend(mp);
+    mount *mp = vp->v_mount, *suspended;
+    if (vp->v_type == VBLK || vp->v_type == VCHR)
+        suspended = suspend_for_device(mp);
+    else if (int error = suspend(mp, &suspended))
+        return error;
     mutex_enter(vp->v_interlock);
     vstate_wait_stable(vp);
     if (vstate_get(vp) == VS_RECLAIMED) {
@@ -433,6 +431,7 @@ void vrevoke(vnode *vp)
     }
     if (suspended)
         vfs_resume(suspended);
+    return 0;
 }
 
 void vcache_make_anon(vnode *vp)
@@ -480,6 +479,16 @@ static void finish_release(vnode_impl *vip) RELEASES(vdrain_lock)
     vrelel(vip, 0, LK_EXCLUSIVE);
 }
 
+/* The drain thread has all but the vnodes of servers, whose threads hear from it. */
+static bool is_in_charge(const syncer *server, const mount *mp)
+{
+    if (mp->mnt_syncer == server)
+        return true;
+    if (!server)
+        vfs_syncer_wake(mp);
+    return false;
+}
+
 static void drain_release(vnode_impl *vip) REQUIRES(vdrain_lock)
 {
     mount *mp = vip->v_mount;
@@ -490,14 +499,13 @@ static void drain_release(vnode_impl *vip) REQUIRES(vdrain_lock)
     mutex_enter(&vdrain_lock);
 }
 
-static void drain_recycle(vnode_impl *vip) REQUIRES(vdrain_lock)
+static void drain_recycle(vnode_impl *vip, const syncer *server) REQUIRES(vdrain_lock)
 {
     if (vrefcnt(vip) > 0 || !mutex_tryenter(vip->v_interlock))
         return;
     mount *mp = vip->v_mount;
-    /* What a server has still to get is not waited for here: the syncer sends it. */
-    const bool owed = vip->v_iflag & VI_ONWORKLST && !(mp->mnt_flag & MNT_LOCAL);
-    if (owed || vrefcnt(vip) > 0 || vip->vi_state != VS_LOADED || fstrans_start_nowait(mp) != 0) {
+    if (vrefcnt(vip) > 0 || vip->vi_state != VS_LOADED || !is_in_charge(server, mp) ||
+        fstrans_start_nowait(mp) != 0) {
         mutex_exit(vip->v_interlock);
         return;
     }
@@ -526,24 +534,44 @@ static void walk_lru(lru_index which, vnode_impl *marker, Function function) REQ
     queue.remove(marker);
 }
 
+/*
+ * One pass over the vnodes of a server, or over those of all disks: releases that were put off, and
+ * the oldest ones that nobody uses while there are too many.
+ */
+static void drain(vnode_impl *marker, const syncer *server) REQUIRES(vdrain_lock)
+{
+    const unsigned target = desiredvnodes - desiredvnodes / 10;
+
+    walk_lru(LRU_VRELE, marker, [server](vnode_impl *vip) REQUIRES(vdrain_lock) {
+        if (is_in_charge(server, vip->v_mount))
+            drain_release(vip);
+        return true;
+    });
+    for (lru_index which : {LRU_FREE, LRU_HOLD})
+        walk_lru(which, marker, [server, target](vnode_impl *vip) REQUIRES(vdrain_lock) {
+            if (numvnodes < target)
+                return false;
+            drain_recycle(vip, server);
+            return true;
+        });
+}
+
+void vdrain_server(const syncer *server)
+{
+    auto *marker = VNODE_TO_VIMPL(vnalloc_marker(nullptr));
+    mutex_enter(&vdrain_lock);
+    drain(marker, server);
+    mutex_exit(&vdrain_lock);
+    vnfree_marker(marker);
+}
+
 static void vdrain_thread(void *)
 {
     auto *marker = VNODE_TO_VIMPL(vnalloc_marker(nullptr));
     mutex_enter(&vdrain_lock);
     for (;;) {
         vdrain_retry = false;
-        const unsigned target = desiredvnodes - desiredvnodes / 10;
-        walk_lru(LRU_VRELE, marker, [](vnode_impl *vip) REQUIRES(vdrain_lock) {
-            drain_release(vip);
-            return true;
-        });
-        for (lru_index which : {LRU_FREE, LRU_HOLD})
-            walk_lru(which, marker, [target](vnode_impl *vip) REQUIRES(vdrain_lock) {
-                if (numvnodes < target)
-                    return false;
-                drain_recycle(vip);
-                return true;
-            });
+        drain(marker, nullptr);
         if (vdrain_retry) {
             kpause("vdrainrt", false, 1, &vdrain_lock);
         } else {

@@ -174,6 +174,17 @@ static void select_beyond_the_table()
     CHECK(select(256, &set, nullptr, nullptr, &now) == -1 && errno == EBADF);
 }
 
+/* A device has no end, and its descriptor's offset none either. */
+static void beyond_all_offsets()
+{
+    constexpr off_t LAST = 0x7fffffffffffffff;
+    char bytes[10] = {};
+    const int fd = open("/dev/null", O_RDWR);
+    CHECK(lseek(fd, LAST, SEEK_SET) == LAST);
+    CHECK(write(fd, bytes, sizeof(bytes)) == sizeof(bytes));
+    CHECK(close(fd) == 0);
+}
+
 int main()
 {
     pipes();
@@ -182,6 +193,7 @@ int main()
     owners();
     files();
     select_beyond_the_table();
+    beyond_all_offsets();
     CHECK(fcntl(-1, F_CLOSEM) == -1 && errno == EBADF);
     CHECK(fcntl(3, F_CLOSEM) == 0 && fcntl(0, F_MAXFD) == 2);
     return failed_checks != 0;

@@ -1,18 +1,22 @@
 /*
- * A file server that has still to get some data says nothing. Disks and descriptors are seen to as
- * ever.
+ * A file server that has still to get some data says nothing. Disks, descriptors, memory and new
+ * programs are seen to as ever.
  */
+#include "as_user.h"
 #include "children.h"
 #include "on_server.h"
 #include "settings.h"
 #include "sockets/rights.h"
 #include <fcntl.h>
 #include <initializer_list>
+#include <span>
 #include <sys/mman.h>
 
 using text = char[40];
 static constexpr text mark = "this has to be on the disk by and by";
 static constexpr text urgent_mark = "and this at once";
+static constexpr char LOCAL_PROGRAM[] = "/bin/overcommitted"; /* does nothing without a word */
+static constexpr unsigned OWED = 8 << 20, BLOCK = 65536;
 
 static int file_with_mark(const char *path, const text &mark = ::mark)
 {
@@ -64,6 +68,85 @@ static bool pipe_ends()
     return ended;
 }
 
+/* Pages that have to go to the server before anybody else can have them. */
+static volatile char *owe_memory(const char *path, unsigned size)
+{
+    const int fd = open(path, O_RDWR | O_CREAT, 0644);
+    CHECK(ftruncate(fd, size) == 0);
+    auto *memory = static_cast<volatile char *>(
+        mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
+    close(fd);
+    for (unsigned at = 0; at < size; at += 8192)
+        memory[at] = 'x';
+    return memory;
+}
+
+static void want_more_than_there_is()
+{
+    static volatile char memory[100 << 20];
+    for (unsigned at = 0; at < sizeof(memory); at += 8192)
+        memory[at] = 1;
+}
+
+/* How it ended; -1: not within so many seconds. */
+static int end_of(pid_t pid, int seconds)
+{
+    int status = -1;
+    for (int tries = 10 * seconds; waitpid(pid, &status, WNOHANG) == 0; tries--) {
+        if (tries == 0)
+            return -1;
+        poll(nullptr, 0, 100);
+    }
+    return status;
+}
+
+static void copy_program(const char *from, const char *to)
+{
+    static char bytes[65536];
+    const int source = open(from, O_RDONLY), copy = open(to, O_WRONLY | O_CREAT, 0755);
+    for (int size; (size = read(source, bytes, sizeof(bytes))) > 0;)
+        CHECK(write(copy, bytes, size) == size);
+    close(source);
+    CHECK(close(copy) == 0);
+}
+
+static void run_program(const char *path)
+{
+    const char *const words[] = {"program", nullptr};
+    execve(path, words, words + 1);
+    CHECK(!"started");
+}
+
+static pid_t start_as_user(const char *program)
+{
+    return in_child([=] {
+        CHECK(setuid(100) == 0);
+        run_program(program);
+    });
+}
+
+/* On its way to the next program, after some seconds, it closes a file that has changed. */
+static pid_t start_and_close()
+{
+    return in_child([] {
+        const int fd = open("closed", O_RDWR | O_CREAT | O_CLOEXEC, 0644);
+        CHECK(write(fd, "changed", 7) == 7);
+        poll(nullptr, 0, 3000);
+        run_program(LOCAL_PROGRAM);
+    });
+}
+
+/* Each of them has addresses where its data is to arrive. */
+static void wait_for_data(int fd, std::span<pid_t> readers)
+{
+    static char data[BLOCK];
+    off_t offset = 0;
+    for (pid_t &reader : readers) {
+        reader = in_child([=] { CHECK(pread(fd, data, BLOCK, offset) == BLOCK); });
+        offset += BLOCK;
+    }
+}
+
 static int use_both()
 {
     mkdir("/disk", 0755);
@@ -72,9 +155,28 @@ static int use_both()
     ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
     CHECK(mount("ffs", "/disk", 0, &args, sizeof(args)) == 0);
 
+    static pid_t readers[280];
     const int served = file_with_mark("file"), lost = file_with_mark("lost");
     leave_changed_file();
+    volatile char *const owed = owe_memory("owed", OWED);
+    const int unread = open("unread", O_RDWR | O_CREAT, 0644);
+    CHECK(ftruncate(unread, sizeof(readers) / sizeof(*readers) * BLOCK) == 0);
+    /* Its name and attributes are known there, but nothing of its contents. */
+    copy_program(LOCAL_PROGRAM, "program");
+    expect_success(
+        in_child([] { CHECK(setuid(100) == 0 && access("/other/program", X_OK) == 0); }));
+    pid_t waiting[20], closing[20];
+    for (pid_t &pid : closing)
+        pid = start_and_close();
+    poll(nullptr, 0, 1000);
     command("loss 1");
+    for (pid_t &pid : waiting)
+        pid = start_as_user("/other/program");
+    poll(nullptr, 0, 3000);
+    CHECK(end_of(start_as_user(LOCAL_PROGRAM), 10) == 0);
+    const int greedy = end_of(in_child(want_more_than_there_is), 60);
+    CHECK(WIFSIGNALED(greedy) && WTERMSIG(greedy) == SIGKILL);
+    wait_for_data(unread, readers);
     poll(nullptr, 0, 40000); /* by now somebody waits for the server */
     const int local = file_with_mark("/disk/file");
     CHECK(!is_on_disk());
@@ -93,10 +195,19 @@ static int use_both()
     command("loss 0");
 
     expect_success(syncing);
-    for (const int fd : {served, local, urgent})
+    for (const pid_t pid : waiting)
+        expect_success(pid);
+    for (const pid_t pid : closing)
+        expect_success(pid);
+    for (const pid_t pid : readers)
+        expect_success(pid);
+    CHECK(munmap(const_cast<char *>(owed), OWED) == 0);
+    for (const int fd : {served, local, urgent, unread})
         close(fd);
     CHECK(unlink("file") == 0 && unlink("mapped") == 0 && unlink("lost") == 0 &&
-          unlink("/disk/file") == 0 && unlink("/disk/urgent") == 0 && unmount("/disk", 0) == 0);
+          unlink("owed") == 0 && unlink("program") == 0 && unlink("unread") == 0 &&
+          unlink("closed") == 0 && unlink("/disk/file") == 0 && unlink("/disk/urgent") == 0 &&
+          unmount("/disk", 0) == 0);
     return failed_checks;
 }
 

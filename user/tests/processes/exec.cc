@@ -2,6 +2,7 @@
  * Running programs. This one runs itself, with a first argument that says what to look at then, and
  * ends with 0 when all is as it should be.
  */
+#include "abi/elf.h"
 #include "check.h"
 #include "settings.h"
 #include "threads.h"
@@ -106,6 +107,17 @@ static int count_bytes(strings arguments, strings environment)
     return size == ARG_MAX ? 0 : 1;
 }
 
+/* It is told where it was found, behind the environment. */
+static int look_at_path(const char *path, strings environment)
+{
+    while (*environment)
+        environment++;
+    auto *entry = reinterpret_cast<const elf32_auxiliary *>(environment + 1);
+    while (entry->a_type != AT_NULL && entry->a_type != AT_EXECPATH)
+        entry++;
+    return entry->a_type == AT_EXECPATH && strcmp((const char *)entry->a_v, path) == 0 ? 0 : 1;
+}
+
 static volatile int in_data = 1234, in_bss;
 
 static int look_at_state()
@@ -163,6 +175,9 @@ static void pass_arguments()
     CHECK(in_child([] { execve((const char *)8, sent_arguments, no_environment); }) == -EFAULT);
     const char *const bad[] = {self, (const char *)0x80000000, nullptr};
     CHECK(run(self, bad) == -EFAULT);
+
+    copy_self("/tmp/another");
+    CHECK(run("/tmp/another", "path") == 0 && unlink("/tmp/another") == 0);
 }
 
 /* All strings together may take that many bytes, and not one more. */
@@ -367,6 +382,33 @@ static int run_as_somebody(const char *path, const char *what)
     });
 }
 
+/* While a spawned child waits for its files, the program that it found loses its rights. */
+static void take_rights_back()
+{
+    using entry = posix_spawn_file_actions_entry;
+    static constexpr const char *gates[] = {"/tmp/gate1", "/tmp/gate2"};
+    const entry opened[] = {{FAE_OPEN, 30, {.fae_path = vaddr_t(gates[0])}, O_RDONLY},
+                            {FAE_OPEN, 31, {.fae_path = vaddr_t(gates[1])}, O_RDONLY}};
+    int status = -1;
+
+    for (const char *gate : gates)
+        CHECK(mkfifo(gate, 0666) == 0);
+    const pid_t child = fork();
+    if (child == 0) {
+        const posix_spawn_file_actions_t actions = {2, 2, vaddr_t(opened)};
+        const char *const arguments[] = {self, "rights", nullptr};
+        setuid(100);
+        posix_spawn(nullptr, "/tmp/privileged", &actions, nullptr, arguments, no_environment);
+        wait(&status);
+        _exit(WEXITSTATUS(status));
+    }
+    for (const char *gate : gates) {
+        close(open(gate, O_WRONLY));
+        CHECK(chmod("/tmp/privileged", 0755) == 0 && unlink(gate) == 0);
+    }
+    CHECK(waitpid(child, &status, 0) == child && WEXITSTATUS(status) == 1);
+}
+
 static void lend_rights()
 {
     copy_self("/tmp/privileged", 04755);
@@ -379,6 +421,7 @@ static void lend_rights()
     /* A script lends none. */
     write_file("/tmp/script", "#!/bin/exec rights\n", 19, 04755);
     CHECK(run_as_somebody("/tmp/script", "x") == 3);
+    take_rights_back();
     unlink("/tmp/script");
     unlink("/tmp/privileged");
 }
@@ -626,6 +669,8 @@ int main(int, char **argv, char **environment)
         return look_at_arguments(argv, environment);
     if (is("count"))
         return count_bytes(argv, environment);
+    if (is("path"))
+        return look_at_path(argv[0], environment);
     if (is("state"))
         return look_at_state();
     if (is("rights"))

@@ -31,7 +31,8 @@ static std::size_t count_kernel_entries()
     vsize_t buffers = buf_memcalc();
     buf_setvalimit(buffers);
 
-    vsize_t bytes = (vsize_t(ubc_nwins) << ubc_winshift) + pager_map_size + OTHER_SUBMAPS + buffers;
+    vsize_t bytes = (vsize_t(ubc_nwins) << ubc_winshift) + pager_map_size + pager_server_map_size +
+                    OTHER_SUBMAPS + buffers;
     std::size_t count = std::size_t(atop(bytes)) + maxproc + nkmempages + OTHER_PAGES;
     return (count + NPTEPG - 1) & -std::size_t{NPTEPG};
 }
@@ -87,7 +88,7 @@ void pmap_bootstrap()
     find_limits(&count);
     map_nothing(count);
 
-    pool_init(&pmap_pmap_pool, {.name = "pmappl", .allocator = &pool_allocator_nointr});
+    pool_cache_bootstrap(&pmap_pmap_cache, {.name = "pmappl", .allocator = &pool_allocator_nointr});
     pool_cache_bootstrap(&pmap_pv_cache, {.name = "pvpl", .allocator = &pmap_pv_page_allocator});
     tlb_set_asid(KERNEL_PID);
 }

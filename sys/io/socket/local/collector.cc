@@ -49,6 +49,12 @@ struct collection {
     std::span<suspect> all() const { return {suspects, count}; }
 };
 
+struct slow_closer {
+    list_link<slow_closer> link;
+    const mount *server; /* only to tell it from others; null: devices */
+    file *files;
+};
+
 } // namespace
 
 constinit int unp_defer = 0;
@@ -58,9 +64,13 @@ static constinit file *unp_thread_discard = nullptr;
 static constinit kcondvar unp_thread_cv = {};
 static constinit volatile bool unp_thread_idle = false; /* nothing is in a message */
 
-/* Closed by a thread of their own: a server may be silent, and a device slow. */
+/*
+ * A server may be silent, and a device slow. So these are handed on to a thread for each server,
+ * and one for all devices, which lives as long as there is something to close.
+ */
 static constinit file *unp_slow_discard = nullptr;
 static constinit kcondvar unp_slow_cv = {};
+static constinit list<slow_closer, &slow_closer::link> slow_closers;
 
 static socket *socket_of(const file *fp)
 {
@@ -217,7 +227,8 @@ static bool may_be_slow(const file *fp)
     if (fp->f_type != DTYPE_VNODE)
         return false;
     const auto *vp = static_cast<const vnode *>(fp->f_data);
-    return vp->v_type == VCHR || !(vp->v_mount->mnt_flag & MNT_LOCAL);
+    const mutex_guard guard(*vp->v_interlock); /* the mount stays meanwhile */
+    return vp->v_type == VCHR || is_on_server(vp);
 }
 
 void unp_discard_later(file *fp)
@@ -293,13 +304,66 @@ static void unp_thread(void *)
     }
 }
 
+static void close_slow_files(slow_closer *closer) REQUIRES(filelist_lock)
+{
+    close_discarded(closer->files);
+    slow_closers.remove(closer);
+    kmem_delete(closer);
+}
+
+static void slow_closer_thread(void *closer)
+{
+    {
+        mutex_guard guard(filelist_lock);
+        close_slow_files(static_cast<slow_closer *>(closer));
+    }
+    kthread_exit(0);
+}
+
+static slow_closer *find_closer(const mount *server) REQUIRES(filelist_lock)
+{
+    for (slow_closer &closer : slow_closers)
+        if (closer.server == server)
+            return &closer;
+    return nullptr;
+}
+
+/* Without memory for another thread, all others wait for this file. */
+static void hand_on(file *fp) REQUIRES(filelist_lock)
+{
+    const auto *vp = static_cast<const vnode *>(fp->f_data);
+    const mount *server = vp->v_type == VCHR ? nullptr : vp->v_mount;
+    slow_closer *closer = find_closer(server);
+
+    fp->f_unplist = closer ? closer->files : nullptr;
+    if (closer) {
+        closer->files = fp;
+        return;
+    }
+    mutex_exit(&filelist_lock);
+    closer = kmem_new<slow_closer>();
+    closer->server = server;
+    closer->files = fp;
+    mutex_enter(&filelist_lock);
+    slow_closers.push_front(closer);
+    mutex_exit(&filelist_lock);
+    const int error = kthread_create(
+        {.function = slow_closer_thread, .argument = closer, .flags = KTHREAD_MPSAFE}, nullptr,
+        "unpclose");
+    mutex_enter(&filelist_lock);
+    if (error)
+        close_slow_files(closer);
+}
+
 static void unp_slow_thread(void *)
 {
     mutex_enter(&filelist_lock);
     for (;;) {
-        while (!unp_slow_discard)
-            cv_wait(&unp_slow_cv, &filelist_lock);
-        close_discarded(unp_slow_discard);
+        while (file *fp = unp_slow_discard) {
+            unp_slow_discard = fp->f_unplist;
+            hand_on(fp);
+        }
+        cv_wait(&unp_slow_cv, &filelist_lock);
     }
 }
 

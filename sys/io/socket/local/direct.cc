@@ -82,23 +82,25 @@ static uio *rest_for(const socket *so) REQUIRES(lock_of(so))
     return peer->unp_socket->so_snd.sb_unsent;
 }
 
+/* Whatever happens here, the call has read something already. */
+[[gnu::noinline]] static void receive_rest(socket *so, uio *to)
+{
+    std::size_t left = LONGEST;
+
+    do {
+        const socket_guard guard(so);
+        uio *rest = rest_for(so);
+        if (!rest || take_rest(rest, to, &left) == 0)
+            return;
+    } while (touch(to) == 0 && to->uio_resid > 0);
+}
+
 int unp_receive(socket *so, const receive_request &request)
 {
     const int error = soreceive(so, request);
     const bool plain = !request.packet && (!request.flags || *request.flags == 0);
-    if (error || !plain)
-        return error;
 
-    std::size_t left = LONGEST;
-    while (request.uio->uio_resid > 0) {
-        {
-            const socket_guard guard(so);
-            uio *rest = rest_for(so);
-            if (!rest || take_rest(rest, request.uio, &left) == 0)
-                return 0;
-        }
-        if (touch(request.uio) != 0)
-            return 0;
-    }
-    return 0;
+    if (!error && plain && request.uio->uio_resid > 0)
+        receive_rest(so, request.uio);
+    return error;
 }

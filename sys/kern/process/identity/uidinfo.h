@@ -17,6 +17,7 @@ struct uidinfo {
     volatile unsigned ui_sbsize;  /* bytes */
     volatile unsigned ui_mqsize;  /* bytes that the user's message queues may take */
     volatile unsigned ui_ttysize; /* bytes that long queues of terminals take */
+    int ui_execcnt; /* programs whose arguments are on their way; see kern/exec/execsw.cc */
 };
 
 extern "C" {
