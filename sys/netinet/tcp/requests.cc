@@ -189,6 +189,7 @@ static int refuse(mbuf *m, mbuf *control, int error)
 }
 
 static int tcp_send(socket *so, mbuf *m, const sockaddr *, mbuf *control, lwp *)
+    REQUIRES(softnet_lock)
 {
     tcpcb *tp = connection_of(so);
 
