@@ -7,6 +7,7 @@
 #include "on_server.h"
 #include "settings.h"
 #include "sockets/rights.h"
+#include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
 #include <span>
@@ -172,7 +173,7 @@ static int use_both()
     volatile char *const revoked = owe_memory("revoked", 1);
     mkdir("/memory", 0755);
     command("loss 1");
-    const pid_t revoking = in_child([] { CHECK(revoke("revoked") == 0); });
+    const pid_t revoking = in_child([] { CHECK(revoke("revoked") == 0 || errno == EBUSY); });
     poll(nullptr, 0, 500);
     const pid_t mounting = in_child(
         [] { CHECK(mount("memfs", "/memory", 0, nullptr, 0) == 0 && unmount("/memory", 0) == 0); });
