@@ -7,11 +7,6 @@
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 
-static bool has_path(const proc *p)
-{
-    return p->p_path && p->p_path[0] == '/' && p->p_path[1] != '\0';
-}
-
 /* The vector, then the path that it points to. */
 static int elf32_populate_auxv(lwp *l, exec_image *epp, vaddr_t *stack)
 {
@@ -34,11 +29,11 @@ static int elf32_populate_auxv(lwp *l, exec_image *epp, vaddr_t *stack)
         add(AT_RGID, kauth_cred_getgid(cred_of(l)));
         add(AT_STACKBASE, p->p_stackbase);
         exec_free_emul_arg(epp);
-        if (has_path(p)) {
-            const std::size_t length = strlen(p->p_path) + 1;
+        if (epp->ep_resolvedname[0] != '\0') {
+            const std::size_t length = strlen(epp->ep_resolvedname) + 1;
             const vaddr_t path = *stack + (used + 2) * sizeof(elf32_auxiliary);
             add(AT_EXECPATH, path);
-            if (int error = copyout(p->p_path, user_ptr<void>(path), length))
+            if (int error = copyout(epp->ep_resolvedname, user_ptr<void>(path), length))
                 return error;
         }
     }

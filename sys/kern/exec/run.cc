@@ -91,8 +91,6 @@ static int take_identity(lwp *l, const execve_data *data)
     proc_crmod_leave(nullptr, nullptr, true);
     if (data->ed_arginfo.ps_nargvstr == 0)
         return EINVAL;
-    if (int error = fd_checkstd())
-        return error;
     if (p->p_tracep != nullptr) {
         mutex_guard guard(ktrace_lock);
         if (p->p_tracep && !(unsigned(p->p_traceflag) & KTR_PERSISTENT))
@@ -106,13 +104,14 @@ static int take_identity(lwp *l, const execve_data *data)
     return 0;
 }
 
-static int settle_identity(lwp *l, const execve_data *data)
+static int settle_identity(lwp *l, const execve_data *data, bool *changes)
 {
     proc *p = l->l_proc;
 
     if (l->l_prflag & LPR_CRMOD)
         lwp_update_creds(l); /* of a thread that is gone now */
-    if (changes_identity(l, data->ed_image.ep_vap)) {
+    *changes = changes_identity(l, data->ed_image.ep_vap);
+    if (*changes) {
         if (int error = take_identity(l, data))
             return error;
     } else if (kauth_cred_geteuid(l->l_cred) == kauth_cred_getuid(l->l_cred) &&
@@ -197,18 +196,30 @@ static void change_personality(proc *p, exec_image *epp)
     }
 }
 
-/* Everything between the old program's end and the new one's first instruction. */
+/*
+ * Everything between the old program's end and the new one's first instruction. The arguments move
+ * first, as others wait for their room, and the rest may have to wait for a file server.
+ */
 static int replace_program(lwp *l, execve_data *data)
 {
     proc *p = l->l_proc;
     exec_image *epp = &data->ed_image;
     vaddr_t stack;
+    bool has_other_rights;
 
     leave_old_program(l);
     exec_replace_space(l, epp);
-    reset_process(l);
-    if (int error = settle_identity(l, data))
+    if (int error = settle_identity(l, data, &has_other_rights))
         return error;
+    if (int error = exec_map_stack(l, epp))
+        return error;
+    if (int error = exec_move_arguments(l, data, &stack))
+        return error;
+
+    reset_process(l);
+    if (has_other_rights)
+        if (int error = fd_checkstd())
+            return error;
     ras_purgeall();
     if (p->p_stflag & PST_PROFIL) {
         mutex_spin_guard guard(p->p_stmutex);
@@ -217,10 +228,6 @@ static int replace_program(lwp *l, execve_data *data)
     if (p->p_lflag & PL_PPWAIT)
         release_vfork_parent(l);
 
-    if (int error = exec_map_stack(l, epp))
-        return error;
-    if (int error = exec_move_arguments(l, data, &stack))
-        return error;
     if (int error = load_image(l, epp))
         return error;
     name_process(p, epp->ep_resolvedname);

@@ -256,10 +256,7 @@ int spec_close(vop_close_args *ap)
         release_terminal(vp);
     } else {
         check_open_block(vp);
-        flush_error = vinvalbuf(vp, V_SAVE, ap->a_cred, curlwp, false, 0);
-        /* What cannot be written is lost, but the device must not stay open for that. */
-        if (flush_error)
-            vinvalbuf(vp, 0, ap->a_cred, curlwp, false, 0);
+        flush_error = vflush_and_forget(vp); /* the device must not stay open for what is lost */
     }
     if (!unclaim(vp))
         return flush_error;

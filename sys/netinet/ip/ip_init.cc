@@ -177,8 +177,11 @@ void ip_init()
     inet_pfil_hook = pfil_head_create(PFIL_TYPE_AF, reinterpret_cast<void *>(AF_INET));
     KASSERT(inet_pfil_hook != NULL);
     ipstat_percpu = percpu_alloc(IP_NSTATS * sizeof(std::uint64_t));
-    for (percpu *&caches : ipforward_rt_percpu)
+    for (percpu *&caches : ipforward_rt_percpu) {
         caches = rtcache_percpu_alloc();
+        /* From here on there is memory for the destination, however short it may get. */
+        rtcache_setdst(rtcache_percpu_get(caches), &in_any);
+    }
     ip_mtudisc_timeout_q = rt_timer_queue_create(ip_mtudisc_timeout);
 }
 

@@ -220,6 +220,19 @@ static tcp_departure plan(tcpcb *tp, const tcp_sending &all) REQUIRES(softnet_lo
     return out;
 }
 
+/*
+ * On the way to oneself segments are so large that less than one may still be much. There is no use
+ * in waiting for more of it when the buffer is full, or when the program may be waiting itself, for
+ * an answer to what it has just sent.
+ */
+static bool much_for_a_piece(const tcpcb *tp, int length) REQUIRES(softnet_lock)
+{
+    const sockbuf *sb = &tcp_socket(tp)->so_snd;
+
+    return length >= TCP_ORDINARY_SEGMENT &&
+           (tp->t_large_piece || sbfreespace(sb) < long(sb->sb_lowwater));
+}
+
 /* Small pieces wait until what was sent before has arrived, RFC 896. */
 static bool data_worth_sending(const tcpcb *tp, const tcp_sending &all, const tcp_departure &out)
     REQUIRES(softnet_lock)
@@ -229,7 +242,7 @@ static bool data_worth_sending(const tcpcb *tp, const tcp_sending &all, const tc
     if (out.length == 0)
         return false;
     if (out.length >= out.segment || out.hole || tp->t_force || tp->snd_nxt < tp->snd_max ||
-        out.length >= tp->max_sndwnd / 2)
+        out.length >= tp->max_sndwnd / 2 || much_for_a_piece(tp, out.length))
         return true;
     return !(so->so_state & SS_MOREDATA) && (all.idle || tp->t_flags & TF_NODELAY) &&
            out.offset + out.length >= int(so->so_snd.sb_cc);

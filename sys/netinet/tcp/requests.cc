@@ -195,8 +195,11 @@ static int tcp_send(socket *so, mbuf *m, const sockaddr *, mbuf *control, lwp *)
     if (!tp || (control && control->m_len))
         return refuse(m, control, EINVAL);
     m_freem(control);
+    tp->t_large_piece = m->m_pkthdr.len >= TCP_ORDINARY_SEGMENT && !(so->so_state & SS_MOREDATA);
     sbappendstream(&so->so_snd, m);
-    return tcp_output(tp);
+    const int error = tcp_output(tp);
+    tp->t_large_piece = false;
+    return error;
 }
 
 static int tcp_sendoob(socket *so, mbuf *m, mbuf *control) REQUIRES(softnet_lock)

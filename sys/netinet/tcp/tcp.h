@@ -35,7 +35,8 @@ enum : std::uint8_t {
 
 inline constexpr unsigned TCP_MAXOPTIONS = 40;
 inline constexpr unsigned TCP_MAX_WINSHIFT = 14;
-inline constexpr int TCP_MAXWIN = 65535; /* unshifted */
+inline constexpr int TCP_MAXWIN = 65535;          /* unshifted */
+inline constexpr int TCP_ORDINARY_SEGMENT = 1460; /* what an Ethernet frame has room for */
 
 struct tcp_header {
     aligned_be16 th_sport;

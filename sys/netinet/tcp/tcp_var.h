@@ -120,6 +120,7 @@ struct tcpcb {
     int t_our_mss;      /* that it may send, */
     int t_seg_size;     /* and the data in each that is sent */
     bool t_force;       /* send now, whatever the window says */
+    bool t_large_piece; /* an ordinary segment or more is the last of what a program sends */
     std::uint32_t t_flags;
     tcp_headers t_template;
     inpcb *t_inpcb;

@@ -65,8 +65,8 @@ static void assign_idle_thread(nfsmnt *nmp)
 }
 
 /*
- * For the page daemon, which does not wait: others may need memory to get on. But each buffer has
- * addresses that disks need, too.
+ * For the page daemon, which does not wait: others may need memory to get on. But each buffer of a
+ * file for swap has addresses that disks need, too.
  */
 static int room_for_pagedaemon(const nfsmnt *nmp) REQUIRES(nmp->nm_lock)
 {

@@ -97,10 +97,13 @@ struct nfsnode {
     int n_dircount;
 };
 
+enum class removal { QUEUED, READY, GOING }; /* READY: the thread of its server may take it */
+
 /* A file that was removed while it was in use: once it is not, its hidden name goes. */
 struct nfssillyrec {
     work sr_work;
     list_link<nfssillyrec> sr_link;
+    removal sr_state;
     kauth_cred *sr_cred; /* who removed it */
     vnode *sr_dvp;       /* with a reference, */
     mount *sr_mount;     /* and without one */

@@ -4,6 +4,7 @@
 #include "kern/alloc/pool.h"
 #include "kern/auth/cred.h"
 #include "kern/base/printf.h"
+#include "kern/thread/kthread.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
@@ -20,7 +21,11 @@
 static constinit pool_cache_of<nfsnode> *node_cache = nullptr;
 static constinit pool_cache_of<vattr> *attributes_cache = nullptr;
 
-/* Hidden names that are to go. Each keeps its directory, and so the mount, in use. */
+/*
+ * Hidden names that are to go. Each keeps its directory, and so the mount, in use. As a server may
+ * be silent, the queue only hands them on to a thread for each server, which lives as long as it
+ * has some to remove.
+ */
 static constinit workqueue *removals = nullptr;
 static constinit kmutex removals_lock = {};
 static constinit kcondvar removals_cv = {};
@@ -122,10 +127,19 @@ int nfs_inactive(vop_inactive_args *ap)
     return 0;
 }
 
-static void nfs_sillyworker(work *item, void *)
+static nfssillyrec *find_removal(const mount *mp, removal state) REQUIRES(removals_lock)
 {
-    auto moved = record_of<nfssillyrec, &nfssillyrec::sr_work>(item);
+    for (nfssillyrec &moved : removals_due)
+        if (moved.sr_mount == mp && moved.sr_state == state)
+            return &moved;
+    return nullptr;
+}
+
+/* Answers the next one of the same server, if there is one. */
+static nfssillyrec *remove_hidden(nfssillyrec *moved)
+{
     vnode *dvp = moved->sr_dvp;
+    nfssillyrec *next;
 
     if (int error = vn_lock(dvp, LK_EXCLUSIVE)) {
         printf("%s: vp=%p error=%d\n", __func__, static_cast<void *>(dvp), error);
@@ -138,10 +152,42 @@ static void nfs_sillyworker(work *item, void *)
     {
         mutex_guard guard(removals_lock);
         removals_due.remove(moved);
+        next = find_removal(moved->sr_mount, removal::READY);
+        if (next)
+            next->sr_state = removal::GOING;
         cv_broadcast(&removals_cv);
     }
     kauth_cred_free(moved->sr_cred);
     kmem_delete(moved);
+    return next;
+}
+
+static void remove_all_hidden(nfssillyrec *moved)
+{
+    while (moved)
+        moved = remove_hidden(moved);
+}
+
+static void removal_thread(void *moved)
+{
+    remove_all_hidden(static_cast<nfssillyrec *>(moved));
+    kthread_exit(0);
+}
+
+/* Without memory for another thread, all others wait for this one. */
+static void nfs_sillyworker(work *item, void *)
+{
+    auto moved = record_of<nfssillyrec, &nfssillyrec::sr_work>(item);
+    {
+        mutex_guard guard(removals_lock);
+        const bool has_thread = find_removal(moved->sr_mount, removal::GOING);
+        moved->sr_state = has_thread ? removal::READY : removal::GOING;
+        if (has_thread)
+            return;
+    }
+    if (kthread_create({.function = removal_thread, .argument = moved, .flags = KTHREAD_MPSAFE},
+                       nullptr, "nfssilly"))
+        remove_all_hidden(moved);
 }
 
 static bool has_removals(const mount *mp) REQUIRES(removals_lock)
@@ -154,7 +200,7 @@ static bool has_removals(const mount *mp) REQUIRES(removals_lock)
 
 void nfs_await_removals(mount *mp)
 {
-    constexpr int patience = 5; /* seconds: another server may hold up the queue */
+    constexpr int patience = 5; /* seconds: the server may be silent */
     mutex_guard guard(removals_lock);
 
     while (has_removals(mp))
@@ -199,6 +245,11 @@ void nfs_node_init()
 void nfs_node_done()
 {
     workqueue_destroy(removals);
+    {
+        mutex_guard guard(removals_lock);
+        while (!removals_due.empty())
+            cv_wait(&removals_cv, &removals_lock);
+    }
     pool_cache_destroy(attributes_cache);
     pool_cache_destroy(node_cache);
 }

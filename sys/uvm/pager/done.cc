@@ -186,6 +186,7 @@ void uvm_aio_aiodone(buf *bp)
     bp->b_error = uvm_aio_aiodone_pages(pgs, npages, write, bp->b_error);
 
     if (write && (bp->b_cflags & BC_AGE)) {
+        bp->b_flags |= B_ASYNC; /* even if somebody waits: the pages had the data of others, too */
         mutex_guard guard(*bp->b_objlock);
         vwakeup(bp);
     }

@@ -312,6 +312,8 @@ static int convert_range(const flock *fl, off_t size, off_t *start, off_t *end)
     if (fl->l_len > 0) {
         if (__builtin_add_overflow(*start, fl->l_len - 1, end))
             return EINVAL;
+        if (*end == INT64_MAX) /* nothing is behind it */
+            *end = -1;
     } else if (fl->l_len < 0) {
         if (*start < 0)
             return EINVAL;

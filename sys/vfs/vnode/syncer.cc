@@ -188,7 +188,6 @@ static bool sync_vnode(vnode *vp) REQUIRES(syncer_data_lock)
 /* What is due now, which may take longer than the second until the next turn. */
 static void turn_wheel(syncer *s)
 {
-    const time_t began = time_second;
     sync_mounts(s);
 
     mutex_guard guard(syncer_data_lock);
@@ -199,27 +198,42 @@ static void turn_wheel(syncer *s)
         if (slot.vnodes.first() == vip)
             add(vip, synced ? syncdelay : lockdelay);
     }
-    if (time_second == began && !s->is_ending && !s->has_to_drain)
+}
+
+/* Until the next turn, or until there is something else to do. */
+static void rest(syncer *s, time_t last_turn)
+{
+    mutex_guard guard(syncer_data_lock);
+
+    if (time_second == last_turn && !s->is_ending && !s->has_to_drain)
         cv_timedwait(&s->turn_cv, &syncer_data_lock, hz);
 }
 
 void sched_sync(void *)
 {
     cv_init(&disks.turn_cv, "syncer");
-    for (;;)
+    for (;;) {
+        const time_t now = time_second;
         turn_wheel(&disks);
+        rest(&disks, now);
+    }
 }
 
 static void sync_server(void *argument)
 {
     auto *s = static_cast<syncer *>(argument);
+    time_t last_turn = 0;
 
     while (!s->is_ending) {
         if (s->has_to_drain) {
             s->has_to_drain = false;
             vdrain_server(s);
         }
-        turn_wheel(s);
+        if (time_second != last_turn) {
+            last_turn = time_second;
+            turn_wheel(s);
+        }
+        rest(s, last_turn);
     }
     mutex_enter(&syncer_data_lock); /* who ended it may still be about to say so */
     mutex_exit(&syncer_data_lock);

@@ -268,6 +268,8 @@ vnode *opendisk(device *);
 enum : int { V_SAVE = 0x1 };
 int vinvalbuf(vnode *, int flags, kauth_cred *, lwp *, bool catch_signals, int timeout);
 int vtruncbuf(vnode *, daddr_t from, bool catch_signals, int timeout);
+/* With several tries, after which nothing is left. An error: of what there was, some is lost. */
+int vflush_and_forget(vnode *);
 /* All blocks, and the pages of a part of the file or of all of it. FSYNC_WAIT, FSYNC_LAZY. */
 int vflushbuf(vnode *, int flags, off_t from = 0, off_t to = 0);
 void bgetvp(vnode *, buf *); /* a buffer belongs to a vnode, with the interlock held */

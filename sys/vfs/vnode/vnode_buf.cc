@@ -151,6 +151,27 @@ int vinvalbuf(vnode *vp, int flags, kauth_cred *cred, lwp *, bool catch_signals,
     return 0;
 }
 
+int vflush_and_forget(vnode *vp)
+{
+    int error, tries = 4; /* a disk that refuses a write may take it the next time */
+    vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    {
+        mutex_guard guard(*vp->v_interlock);
+        vip->vi_has_lost = vip->vi_write_error != 0;
+    }
+    do
+        error = vinvalbuf(vp, V_SAVE, nullptr, curlwp, false, 0);
+    while (error && --tries > 0);
+    if (error) {
+        journal_discard(vp);
+        [[maybe_unused]] const int failed = vinvalbuf(vp, 0, nullptr, curlwp, false, 0);
+        KASSERTMSG(failed == 0, "vinvalbuf failed: %d", failed);
+    }
+    mutex_guard guard(*vp->v_interlock);
+    vip->vi_write_error = 0;
+    return error == 0 && vip->vi_has_lost ? int{EIO} : error;
+}
+
 int vtruncbuf(vnode *vp, daddr_t from, bool catch_signals, int timeout)
 {
     const off_t offset = round_page(from << vp->v_mount->mnt_fs_bshift);

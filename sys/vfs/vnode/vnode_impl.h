@@ -49,7 +49,7 @@ struct vnode_impl : vnode {
     struct lockf *vi_locks; /* see vfs/file/advlock.h */
     /* Data is lost, and nobody has been told; see vflushbuf(). */
     int vi_write_error WRITES_GUARDED_BY(v_interlock);
-    /* The same, told or not, since a device was mounted, or since vcache_reclaim() began. */
+    /* The same, told or not, since a device was mounted, or since vflush_and_forget(). */
     bool vi_has_lost WRITES_GUARDED_BY(v_interlock);
     const struct vnode_resident_ops *vi_resident; /* null: all goes through the file system */
     const std::uint32_t *vi_due; /* with the former: what the file system has noted for later */

@@ -5,6 +5,7 @@
  */
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
+#include "kern/auth/cred.h"
 #include "kern/base/printf.h"
 #include "kern/cpu/count.h"
 #include "kern/cpu/cpu.h"
@@ -242,27 +243,6 @@ static void pass_on_write_error(vnode *vp, int error)
     VNODE_TO_VIMPL(devvp)->vi_write_error = error;
 }
 
-static void flush_and_forget(vnode *vp)
-{
-    vnode_impl *vip = VNODE_TO_VIMPL(vp);
-    {
-        mutex_guard guard(*vp->v_interlock);
-        vip->vi_has_lost = vip->vi_write_error != 0;
-    }
-    int error = vinvalbuf(vp, V_SAVE, nullptr, curlwp, false, 0);
-    /* A disk that refuses a write may take it the next time. */
-    for (int tries = 0; error && tries < 3; tries++)
-        error = vinvalbuf(vp, V_SAVE, nullptr, curlwp, false, 0);
-    if (error || vip->vi_has_lost)
-        pass_on_write_error(vp, error ? error : EIO);
-    if (error) {
-        journal_discard(vp);
-        error = vinvalbuf(vp, 0, nullptr, curlwp, false, 0);
-    }
-    KASSERTMSG(error == 0, "vinvalbuf failed: %d", error);
-    KASSERT((vp->v_iflag & VI_ONWORKLST) == 0);
-}
-
 /*
  * It is no program any more; and who brings pages in for another reference looks at the mark, with
  * the object's lock. Releases the interlock.
@@ -302,7 +282,8 @@ void vcache_reclaim(vnode *vp, bool inactive)
 
     fstrans_start(mp);
     if (has_data(vp))
-        flush_and_forget(vp);
+        if (int error = vflush_and_forget(vp))
+            pass_on_write_error(vp, error);
     lf_purge(&vip->vi_locks, vp);
     if (vp->v_type == VBLK || vp->v_type == VCHR)
         spec_node_revoke(vp);
@@ -426,10 +407,23 @@ static void revoke_device(vtype type, dev_t dev, mount **suspended, mount *curre
     }
 }
 
+/*
+ * A server may be silent: what it has to get is sent before the suspension, which others wait for.
+ * Where somebody has the vnode locked and waits himself, the suspension finds that out.
+ */
+static void send_changes(vnode *vp)
+{
+    if (vp->v_type != VREG || !is_on_server(vp) || vn_lock(vp, LK_EXCLUSIVE | LK_NOWAIT) != 0)
+        return;
+    VOP_FSYNC(vp, cred_of(curlwp), FSYNC_WAIT, 0, 0);
+    VOP_UNLOCK(vp);
+}
+
 /* The mount may go before it is suspended, but then so has the file. */
 int vrevoke(vnode *vp)
 {
     KASSERT(vrefcnt(vp) > 0);
+    send_changes(vp);
     mount *mp = vp->v_mount, *suspended;
     if (vp->v_type == VBLK || vp->v_type == VCHR)
         suspended = suspend_for_device(mp);

@@ -171,6 +171,21 @@ static void whole_files()
     close(second);
 }
 
+/* Behind the last offset nothing stays locked. */
+static void up_to_the_last_offset()
+{
+    const int fd = open(name, O_RDWR);
+    struct flock rest = part(F_UNLCK, 5, 0);
+    rest.l_len = 0x7fffffffffffffff - 4;
+    CHECK(lock_part(fd, F_SETLK, F_WRLCK, 0, 0) == 0 && fcntl(fd, F_SETLK, &rest) == 0);
+    const pid_t pid = fork();
+    if (pid == 0)
+        _exit(lock_part(fd, F_SETLK, F_WRLCK, 5, 0) != 0);
+    int status = -1;
+    CHECK(waitpid(pid, &status, 0) == pid && status == 0);
+    close(fd);
+}
+
 int main()
 {
     const int fd = open(name, O_RDWR | O_CREAT, 0600);
@@ -179,6 +194,7 @@ int main()
     random_locks();
     waiting_for_a_lock();
     whole_files();
+    up_to_the_last_offset();
     CHECK(unlink(name) == 0);
     return failed_checks != 0;
 }

@@ -276,20 +276,53 @@ static int use_files()
     return 0;
 }
 
+static void mount_server(const char *server, const char *folder)
+{
+    nfs_source source;
+    mkdir(folder, 0755);
+    CHECK(find_nfs_source(server, &source) == 0);
+    CHECK(mount("nfs", folder, 0, &source.args, sizeof(source.args)) == 0);
+}
+
+static int open_removed_file(const char *path)
+{
+    const int fd = open(path, O_RDWR | O_CREAT, 0644);
+    CHECK(fd >= 0 && unlink(path) == 0);
+    return fd;
+}
+
+static void remove_hidden_names(const char *folder)
+{
+    char path[100];
+    DIR *directory = opendir(folder);
+    while (const dirent *entry = readdir(directory))
+        if (strncmp(entry->d_name, ".nfs", 4) == 0) {
+            snprintf(path, sizeof(path), "%s/%s", folder, entry->d_name);
+            CHECK(unlink(path) == 0);
+        }
+    closedir(directory);
+}
+
 /* Nobody can be reached there any more, and some wait for an answer still. */
 static int leave_silent_server()
 {
     both_wires wires;
-    nfs_source source;
-    mkdir("/gone", 0755);
-    CHECK(find_nfs_source("10.0.0.2:/run/root", &source) == 0);
-    CHECK(mount("nfs", "/gone", 0, &source.args, sizeof(source.args)) == 0);
+    mount_server("10.0.0.2:/run/root", "/gone");
+    mount_server("10.0.1.2:/run/root", "/near");
+    const int gone = open_removed_file("/gone/file");
+    remove_hidden_names("/near"); /* nobody else will */
+    const int near = open_removed_file("/near/file");
 
     ifreq request = {};
     strcpy(request.ifr_name, "wire0");
     CHECK(ioctl(wires.network(), IFIOC_GETFLAGS, &request) == 0);
     request.ifr_flags &= ~IFF_UP;
     CHECK(ioctl(wires.network(), IFIOC_SETFLAGS, &request) == 0);
+    /* The hidden name of one file cannot go, which is nothing to the other server. */
+    close(gone);
+    poll(nullptr, 0, 1000);
+    close(near);
+    CHECK(unmount("/near", 0) == 0);
     const pid_t users[] = {
         in_child([] { CHECK(access("/gone/file", 0) == -1 && errno == EIO); }),
         in_child([] { CHECK(open("/gone/new", O_RDWR | O_CREAT, 0644) == -1 && errno == EIO); }),

@@ -7,6 +7,7 @@
 #include "on_server.h"
 #include "settings.h"
 #include "sockets/rights.h"
+#include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
 #include <span>
@@ -110,14 +111,29 @@ static void copy_program(const char *from, const char *to)
     CHECK(close(copy) == 0);
 }
 
+static void run_program(const char *path)
+{
+    const char *const words[] = {"program", nullptr};
+    execve(path, words, words + 1);
+    CHECK(!"started");
+}
+
 static pid_t start_as_user(const char *program)
 {
     return in_child([=] {
-        char name[] = "program";
-        char *const words[] = {name, nullptr};
         CHECK(setuid(100) == 0);
-        execve(program, words, words + 1);
-        CHECK(!"started");
+        run_program(program);
+    });
+}
+
+/* On its way to the next program, after some seconds, it closes a file that has changed. */
+static pid_t start_and_close()
+{
+    return in_child([] {
+        const int fd = open("closed", O_RDWR | O_CREAT | O_CLOEXEC, 0644);
+        CHECK(write(fd, "changed", 7) == 7);
+        poll(nullptr, 0, 3000);
+        run_program(LOCAL_PROGRAM);
     });
 }
 
@@ -150,11 +166,21 @@ static int use_both()
     copy_program(LOCAL_PROGRAM, "program");
     expect_success(
         in_child([] { CHECK(setuid(100) == 0 && access("/other/program", X_OK) == 0); }));
+    pid_t waiting[20], closing[20];
+    for (pid_t &pid : closing)
+        pid = start_and_close();
+    poll(nullptr, 0, 1000);
+    volatile char *const revoked = owe_memory("revoked", 1);
+    mkdir("/memory", 0755);
     command("loss 1");
-    pid_t waiting[20];
+    const pid_t revoking = in_child([] { CHECK(revoke("revoked") == 0 || errno == EBUSY); });
+    poll(nullptr, 0, 500);
+    const pid_t mounting = in_child(
+        [] { CHECK(mount("memfs", "/memory", 0, nullptr, 0) == 0 && unmount("/memory", 0) == 0); });
+    CHECK(end_of(mounting, 5) == 0);
     for (pid_t &pid : waiting)
         pid = start_as_user("/other/program");
-    poll(nullptr, 0, 1000);
+    poll(nullptr, 0, 3000);
     CHECK(end_of(start_as_user(LOCAL_PROGRAM), 10) == 0);
     const int greedy = end_of(in_child(want_more_than_there_is), 60);
     CHECK(WIFSIGNALED(greedy) && WTERMSIG(greedy) == SIGKILL);
@@ -177,7 +203,11 @@ static int use_both()
     command("loss 0");
 
     expect_success(syncing);
+    expect_success(revoking);
+    CHECK(munmap(const_cast<char *>(revoked), 1) == 0);
     for (const pid_t pid : waiting)
+        expect_success(pid);
+    for (const pid_t pid : closing)
         expect_success(pid);
     for (const pid_t pid : readers)
         expect_success(pid);
@@ -186,7 +216,8 @@ static int use_both()
         close(fd);
     CHECK(unlink("file") == 0 && unlink("mapped") == 0 && unlink("lost") == 0 &&
           unlink("owed") == 0 && unlink("program") == 0 && unlink("unread") == 0 &&
-          unlink("/disk/file") == 0 && unlink("/disk/urgent") == 0 && unmount("/disk", 0) == 0);
+          unlink("closed") == 0 && unlink("revoked") == 0 && unlink("/disk/file") == 0 &&
+          unlink("/disk/urgent") == 0 && unmount("/disk", 0) == 0);
     return failed_checks;
 }
 

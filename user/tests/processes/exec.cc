@@ -2,6 +2,7 @@
  * Running programs. This one runs itself, with a first argument that says what to look at then, and
  * ends with 0 when all is as it should be.
  */
+#include "abi/elf.h"
 #include "check.h"
 #include "settings.h"
 #include "threads.h"
@@ -106,6 +107,17 @@ static int count_bytes(strings arguments, strings environment)
     return size == ARG_MAX ? 0 : 1;
 }
 
+/* It is told where it was found, behind the environment. */
+static int look_at_path(const char *path, strings environment)
+{
+    while (*environment)
+        environment++;
+    auto *entry = reinterpret_cast<const elf32_auxiliary *>(environment + 1);
+    while (entry->a_type != AT_NULL && entry->a_type != AT_EXECPATH)
+        entry++;
+    return entry->a_type == AT_EXECPATH && strcmp((const char *)entry->a_v, path) == 0 ? 0 : 1;
+}
+
 static volatile int in_data = 1234, in_bss;
 
 static int look_at_state()
@@ -163,6 +175,9 @@ static void pass_arguments()
     CHECK(in_child([] { execve((const char *)8, sent_arguments, no_environment); }) == -EFAULT);
     const char *const bad[] = {self, (const char *)0x80000000, nullptr};
     CHECK(run(self, bad) == -EFAULT);
+
+    copy_self("/tmp/another");
+    CHECK(run("/tmp/another", "path") == 0 && unlink("/tmp/another") == 0);
 }
 
 /* All strings together may take that many bytes, and not one more. */
@@ -654,6 +669,8 @@ int main(int, char **argv, char **environment)
         return look_at_arguments(argv, environment);
     if (is("count"))
         return count_bytes(argv, environment);
+    if (is("path"))
+        return look_at_path(argv[0], environment);
     if (is("state"))
         return look_at_state();
     if (is("rights"))

@@ -1,6 +1,7 @@
 /* What programs can set and learn about TCP connections. */
 #include "abi/pcbinfo.h"
 #include "connection.h"
+#include "measure.h"
 #include <errno.h>
 #include <initializer_list>
 #include <netinet/tcp.h>
@@ -94,6 +95,19 @@ static void checksums_at_home()
         CHECK(set(name, 0) == 0);
 }
 
+/* A large piece does not wait until somebody has acknowledged the little one before it. */
+static void header_and_body()
+{
+    static char data[8000];
+    const connection c;
+    const int start = milliseconds();
+
+    CHECK(write(c.near, data, 200) == 200 && write(c.near, data, sizeof(data)) == sizeof(data));
+    CHECK(recv(c.far, data, 200, MSG_WAITALL) == 200);
+    CHECK(recv(c.far, data, sizeof(data), MSG_WAITALL) == sizeof(data));
+    CHECK(milliseconds() - start < 100);
+}
+
 /* The record of a socket, by its port. */
 static pcbinfo find_listed(unsigned port)
 {
@@ -149,6 +163,7 @@ int main()
     options();
     settings();
     checksums_at_home();
+    header_and_body();
     listed_and_dropped();
     forget_connections();
     return failed_checks != 0;

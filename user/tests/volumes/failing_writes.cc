@@ -138,6 +138,22 @@ static void change_names(int write)
         CHECK(unlink(name) == 0 || (errno == EIO && unlink(name) == 0));
 }
 
+/* Nobody has the file any more when the disk refuses its data once too often. */
+static void lose()
+{
+    constexpr int most = 4, size = 4096;
+    const timespec disk_time = {0, 500000000};
+    const int fd = make_file("lost", size);
+    void *page = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
+    for (int write = 1; write <= most; write++)
+        fail_write(write);
+    memset(page, 'x', size);
+    CHECK(msync(page, size, MS_ASYNC) == 0 && munmap(page, size) == 0 && close(fd) == 0);
+    nanosleep(&disk_time, nullptr);
+    CHECK(revoke("lost") == 0 && unlink("lost") == 0);
+    CHECK(chdir("/") == 0 && unmount("/mnt", 0) == -1 && errno == EIO && chdir("/mnt") == 0);
+}
+
 static int refuse()
 {
     cut();
@@ -146,7 +162,24 @@ static int refuse()
     change_mode();
     for (int write : {1, 2, 3})
         change_names(write);
+    lose();
     return 0;
+}
+
+/* The last who closes a disk is the last who could write what was refused. */
+static int close_disk()
+{
+    constexpr off_t before_volume = 4096;
+    char block[512];
+    int disk = open("/dev/sd0a", O_RDWR);
+    CHECK(pread(disk, block, sizeof(block), before_volume) == sizeof(block));
+    fail_write(1);
+    memset(block, 'x', sizeof(block));
+    CHECK(pwrite(disk, block, sizeof(block), before_volume) == sizeof(block) && close(disk) == 0);
+    disk = open("/dev/sd0a", O_RDONLY);
+    CHECK(pread(disk, data, sizeof(block), before_volume) == sizeof(block) && close(disk) == 0);
+    CHECK(memcmp(data, block, sizeof(block)) == 0);
+    return failed_checks;
 }
 
 static int look()
@@ -161,5 +194,6 @@ static int look()
 int main()
 {
     /* A journal would have none of this: it ends with the first write that fails. */
-    return run_on_disk(refuse, 0, "/mnt", false) || run_on_disk(look, 0, "/mnt", false);
+    return run_on_disk(refuse, 0, "/mnt", false) || close_disk() ||
+           run_on_disk(look, 0, "/mnt", false);
 }
