@@ -97,7 +97,7 @@ struct nfsnode {
     int n_dircount;
 };
 
-enum class removal { QUEUED, READY, GOING };
+enum class removal { QUEUED, READY, GOING }; /* READY: the thread of its server may take it */
 
 /* A file that was removed while it was in use: once it is not, its hidden name goes. */
 struct nfssillyrec {

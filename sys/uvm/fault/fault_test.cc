@@ -1,12 +1,16 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/process/proc.h"
+#include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
+#include "kern/test/pages.h"
 #include "kern/test/threads.h"
 #include "kern/test/user_memory.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/clock/ticks.h"
 #include "uvm/amap/anon.h"
 #include "uvm/fault/fault.h"
+#include "uvm/map/km.h"
 #include "uvm/object/aobj.h"
 #include "uvm/object/voaddr.h"
 #include "uvm/uio.h"
@@ -350,6 +354,37 @@ KTEST(faults_on_a_busy_page)
         uvmspace_free(vm);
     }
     KCHECK_EQ(count_anon_pages(), before);
+}
+
+static volatile vaddr_t kernel_page;
+
+static void store_to_kernel_page(void *)
+{
+    kpause("test", false, 2, nullptr);
+    *reinterpret_cast<volatile int *>(kernel_page) = 7;
+    kernel_page = 0;
+    kthread_exit(0);
+}
+
+/* However long it takes until there is one again. */
+KTEST(the_kernel_waits_for_a_page_that_it_needs)
+{
+    const vaddr_t va = uvm_km_alloc(kernel_map, PAGE_SIZE, 0, UVM_KMF_PAGEABLE);
+    test_threads threads;
+
+    kernel_page = va;
+    threads.start(store_to_kernel_page, nullptr);
+    settled_free_pages();
+    pglist all;
+    while (vm_page *pg = uvm_pagealloc(nullptr, 0, nullptr, PGA_USE_RESERVE))
+        all.push_back(pg);
+    kpause("test", false, 8 * hz, nullptr);
+    KCHECK_EQ(kernel_page, va);
+    uvm_pglistfree(&all);
+    threads.join();
+    KCHECK_EQ(kernel_page, 0);
+    KCHECK_EQ(*reinterpret_cast<volatile int *>(va), 7);
+    uvm_km_free(kernel_map, va, PAGE_SIZE, UVM_KMF_PAGEABLE);
 }
 
 /* Who gives up a page that he shares since a fork must not see what the other writes there. */

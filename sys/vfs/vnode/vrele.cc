@@ -5,6 +5,7 @@
  */
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
+#include "kern/auth/cred.h"
 #include "kern/base/printf.h"
 #include "kern/cpu/count.h"
 #include "kern/cpu/cpu.h"
@@ -406,10 +407,23 @@ static void revoke_device(vtype type, dev_t dev, mount **suspended, mount *curre
     }
 }
 
+/*
+ * A server may be silent: what it has to get is sent before the suspension, which others wait for.
+ * Where somebody has the vnode locked and waits himself, the suspension finds that out.
+ */
+static void send_changes(vnode *vp)
+{
+    if (vp->v_type != VREG || !is_on_server(vp) || vn_lock(vp, LK_EXCLUSIVE | LK_NOWAIT) != 0)
+        return;
+    VOP_FSYNC(vp, cred_of(curlwp), FSYNC_WAIT, 0, 0);
+    VOP_UNLOCK(vp);
+}
+
 /* The mount may go before it is suspended, but then so has the file. */
 int vrevoke(vnode *vp)
 {
     KASSERT(vrefcnt(vp) > 0);
+    send_changes(vp);
     mount *mp = vp->v_mount, *suspended;
     if (vp->v_type == VBLK || vp->v_type == VCHR)
         suspended = suspend_for_device(mp);

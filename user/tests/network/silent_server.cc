@@ -7,6 +7,7 @@
 #include "on_server.h"
 #include "settings.h"
 #include "sockets/rights.h"
+#include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
 #include <span>
@@ -169,7 +170,14 @@ static int use_both()
     for (pid_t &pid : closing)
         pid = start_and_close();
     poll(nullptr, 0, 1000);
+    volatile char *const revoked = owe_memory("revoked", 1);
+    mkdir("/memory", 0755);
     command("loss 1");
+    const pid_t revoking = in_child([] { CHECK(revoke("revoked") == 0 || errno == EBUSY); });
+    poll(nullptr, 0, 500);
+    const pid_t mounting = in_child(
+        [] { CHECK(mount("memfs", "/memory", 0, nullptr, 0) == 0 && unmount("/memory", 0) == 0); });
+    CHECK(end_of(mounting, 5) == 0);
     for (pid_t &pid : waiting)
         pid = start_as_user("/other/program");
     poll(nullptr, 0, 3000);
@@ -195,6 +203,8 @@ static int use_both()
     command("loss 0");
 
     expect_success(syncing);
+    expect_success(revoking);
+    CHECK(munmap(const_cast<char *>(revoked), 1) == 0);
     for (const pid_t pid : waiting)
         expect_success(pid);
     for (const pid_t pid : closing)
@@ -206,8 +216,8 @@ static int use_both()
         close(fd);
     CHECK(unlink("file") == 0 && unlink("mapped") == 0 && unlink("lost") == 0 &&
           unlink("owed") == 0 && unlink("program") == 0 && unlink("unread") == 0 &&
-          unlink("closed") == 0 && unlink("/disk/file") == 0 && unlink("/disk/urgent") == 0 &&
-          unmount("/disk", 0) == 0);
+          unlink("closed") == 0 && unlink("revoked") == 0 && unlink("/disk/file") == 0 &&
+          unlink("/disk/urgent") == 0 && unmount("/disk", 0) == 0);
     return failed_checks;
 }
 

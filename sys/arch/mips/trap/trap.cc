@@ -13,6 +13,7 @@
 #include "machine/ipl.h"
 #include "uvm/fault/fault.h"
 #include "uvm/map/map.h"
+#include "uvm/page/pdaemon.h"
 
 const char *const trap_names[32] = {
     "external interrupt",
@@ -119,6 +120,17 @@ static bool recover_from_fault(trapframe *tf, int error)
     return true;
 }
 
+/* Code that expects no fault cannot go on without the page: it waits until others give one back. */
+static int kernel_memory_fault(vaddr_t vaddr, vm_prot_t access, bool may_fail)
+{
+    for (;;) {
+        const int error = uvm_fault_internal(kernel_map, trunc_page(vaddr), access, 0);
+        if (error != ENOMEM || may_fail)
+            return error;
+        uvm_wait("kernelpg");
+    }
+}
+
 /* A page that was not there, or not writable. The fault may sleep and copy on its own. */
 static int kernel_page_fault(vaddr_t vaddr, vm_prot_t access)
 {
@@ -134,7 +146,7 @@ static int kernel_page_fault(vaddr_t vaddr, vm_prot_t access)
     if (vaddr < VM_MAXUSER_ADDRESS)
         error = user_page_fault(vaddr, access);
     else
-        error = uvm_fault_internal(kernel_map, trunc_page(vaddr), access, 0);
+        error = kernel_memory_fault(vaddr, access, onfault);
     pcb->pcb_onfault = onfault;
     return error;
 }
