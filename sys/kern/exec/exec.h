@@ -5,7 +5,7 @@
  * In between the process's `p_reflock` is held for writing, which keeps debuggers out, and
  * `exec_lock` for reading, which keeps the formats as they are. Lock order: `p_reflock`,
  * `exec_lock`. The program may come from a file server that is silent, so nobody waits for either:
- * see exec_lock_alone().
+ * see `exec_lock_alone`.
  */
 #pragma once
 

@@ -155,8 +155,11 @@ static bool is_registered(const execsw &format)
     return false;
 }
 
-static int add_formats(const execsw *formats, int count) REQUIRES(exec_lock)
+int exec_add(const execsw *formats, int count)
 {
+    if (count == 0)
+        return 0;
+    const exec_lock_alone guard;
     for (int i = 0; i < count; i++)
         if (is_registered(formats[i]))
             return EEXIST;
@@ -167,16 +170,6 @@ static int add_formats(const execsw *formats, int count) REQUIRES(exec_lock)
     }
     exec_init(0);
     return 0;
-}
-
-int exec_add(const execsw *formats, int count)
-{
-    if (count == 0)
-        return 0;
-    exec_lock_alone();
-    const int error = add_formats(formats, count);
-    rw_exit(&exec_lock);
-    return error;
 }
 
 static bool is_used(const execsw *formats, int count)
@@ -190,8 +183,11 @@ static bool is_used(const execsw *formats, int count)
     return false;
 }
 
-static int remove_formats(const execsw *formats, int count) REQUIRES(exec_lock)
+int exec_remove(const execsw *formats, int count)
 {
+    if (count == 0)
+        return 0;
+    const exec_lock_alone guard;
     if (is_used(formats, count))
         return EBUSY;
     for (exec_entry *entry = ex_head.first(), *next; entry; entry = next) {
@@ -203,16 +199,6 @@ static int remove_formats(const execsw *formats, int count) REQUIRES(exec_lock)
     }
     exec_init(0);
     return 0;
-}
-
-int exec_remove(const execsw *formats, int count)
-{
-    if (count == 0)
-        return 0;
-    exec_lock_alone();
-    const int error = remove_formats(formats, count);
-    rw_exit(&exec_lock);
-    return error;
 }
 
 static int control_format(modcmd_t command, const execsw *format)

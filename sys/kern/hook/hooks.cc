@@ -90,10 +90,15 @@ void mountroothook_destroy()
         kern_free(hook);
 }
 
-void exec_lock_alone()
+exec_lock_alone::exec_lock_alone()
 {
     while (!rw_tryenter(&exec_lock, RW_WRITER))
         kpause("execlock", false, 1, nullptr);
+}
+
+exec_lock_alone::~exec_lock_alone()
+{
+    rw_exit(&exec_lock);
 }
 
 hook_entry *exechook_establish(void (*function)(proc *, void *), void *argument)
@@ -114,17 +119,14 @@ void doexechooks(proc *p)
 
 hook_entry *exithook_establish(void (*function)(proc *, void *), void *argument)
 {
-    exec_lock_alone();
-    hook_entry *hook = hook_list_establish(exithook_list, function, argument);
-    rw_exit(&exec_lock);
-    return hook;
+    const exec_lock_alone guard;
+    return hook_list_establish(exithook_list, function, argument);
 }
 
 void exithook_disestablish(hook_entry *hook)
 {
-    exec_lock_alone();
+    const exec_lock_alone guard;
     hook_list_disestablish(exithook_list, hook);
-    rw_exit(&exec_lock);
 }
 
 void doexithooks(proc *p)

@@ -34,7 +34,14 @@ void mountroothook_destroy();
  * line, but comes back until nobody is there.
  */
 extern krwlock exec_lock;
-void exec_lock_alone() ACQUIRES(exec_lock);
+class SCOPED_GUARD exec_lock_alone
+{
+public:
+    exec_lock_alone() ACQUIRES(exec_lock);
+    ~exec_lock_alone() RELEASES_ANY();
+    exec_lock_alone(const exec_lock_alone &) = delete;
+    exec_lock_alone &operator=(const exec_lock_alone &) = delete;
+};
 
 /* In every exec, exit and fork. */
 hook_entry *exechook_establish(void (*)(proc *, void *), void *);

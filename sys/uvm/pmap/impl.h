@@ -93,6 +93,7 @@ inline void pmap_page_set_attributes(vm_page_md *md, unsigned attributes)
 {
     md->mdpg_attrs |= attributes;
 }
+
 inline pt_entry_t *pmap_pte_find(pmap *map, vaddr_t va)
 {
     pt_entry_t *table = map->pm_segtab->seg_tab[va >> SEGSHIFT & 127];
