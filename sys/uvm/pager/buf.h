@@ -160,10 +160,10 @@ void vwakeup(buf *);         /* one write to the buffer's vnode less is on its w
 }
 
 /* For who has made the buffer, which nobody else knows. */
-inline void buf_set_flags(buf *bp, unsigned cflags, unsigned oflags = 0) HAS_IT_ALONE
+inline void buf_set_flags(buf *bp, unsigned cflags) HAS_IT_ALONE
 {
     bp->b_cflags = cflags;
-    bp->b_oflags = oflags;
+    bp->b_oflags = 0;
 }
 
 /*
