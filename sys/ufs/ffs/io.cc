@@ -497,18 +497,21 @@ static int ufs_gop_alloc(vnode *vp, off_t offset, off_t length, int flags, kauth
     /* Whoever wants whole pages gets no more than the file has, or is about to have. */
     const off_t end = min(offset + length, vp->v_writesize);
     const std::uint64_t blocks = ip->i_din.blocks;
+    int error = 0;
     for (off_t at = offset - before; at < end; at += block) {
         const int count = int(min(off_t{block}, end - at));
-        if (int error = ffs_balloc(vp, at, count, cred, flags, nullptr))
-            return error;
+        if ((error = ffs_balloc(vp, at, count, cred, flags, nullptr)))
+            break;
         if (ip->i_din.size < std::uint64_t(at + count)) {
             ip->i_din.size = at + count;
             ip->i_state |= IN_CHANGED; /* what moved fragments wrote has the old size */
         }
     }
+    /* Also of a request that failed: the file keeps what it got before that. */
     if (vp->v_mount->mnt_wapbl && ip->i_din.blocks != blocks)
         ffs_add_fresh(ip);
-    return ffs_log_update(vp, 0);
+    const int failed = ffs_log_update(vp, 0);
+    return error ? error : failed;
 }
 
 static void ufs_gop_markupdate(vnode *vp, int what)
