@@ -33,6 +33,7 @@ int ffs_release(inode *, std::int64_t address, int size);
  * to the transaction that gives the blocks up, and nobody may begin another before that is written.
  */
 void ffs_free_released(mount *, daddr_t block, std::int64_t length);
+bool ffs_may_use_reserve(kauth_cred *);
 /* Nearly full: a transaction may find no space, though others have just given some up. */
 bool ffs_is_short_of_space(const fs *);
 

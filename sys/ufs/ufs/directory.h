@@ -81,5 +81,10 @@ int ufs_each_entry(inode *dp, off_t from, Visit visit)
     return 0;
 }
 
+/*
+ * With a journal, ENOSPC if the last name of a file would go that others than the caller use: there
+ * is a limit to files without a name.
+ */
+int ufs_may_lose_name(const vnode *, kauth_cred *);
 /* A file gets or loses names. The record is written before an entry can name it. */
 int ufs_change_links(inode *, int by, int update_flags);
