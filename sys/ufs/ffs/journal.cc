@@ -260,8 +260,10 @@ int ffs_wapbl_start(mount *mp)
     }
     vnode_walk walk(mp);
     while (vnode *vp = walk.next()) {
-        if (vp->v_data)
+        if (vp->v_data) {
+            VTOI(vp)->i_state &= ~IN_UNNAMED; /* an earlier journal knew that */
             ffs_list_unnamed(VTOI(vp));
+        }
         vrele(vp);
     }
     return 0;

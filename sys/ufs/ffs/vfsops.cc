@@ -503,8 +503,13 @@ int ffs_become_read_only(mount *mp)
         begin_discarding(ump);
         return error;
     }
-    ump->um_fs->fs_fmod = 0;
-    ump->um_fs->fs_ronly = 1;
+    fs *fs = ump->um_fs;
+    fs->fs_fmod = 0;
+    fs->fs_ronly = 1;
+    /* Forced, something is left in the log, such as which files have no name. */
+    if (fs->fs_flags & FS_DOWAPBL && ffs_wapbl_replay_start(mp, fs, ump->um_devvp) == 0 &&
+        fs->fs_clean & FS_WASCLEAN)
+        fs->fs_clean = FS_ISCLEAN;
     return 0;
 }
 
