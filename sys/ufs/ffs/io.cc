@@ -247,23 +247,10 @@ static bool has_storage(vnode *vp, off_t from, off_t to)
     return !ffs_gop_is_shown(vp, from, to - from);
 }
 
-/* The same for a part below 4 GiB. Mostly that is in blocks that the inode names. */
-static inline bool part_has_storage(vnode *vp, std::uint32_t from, std::uint32_t end)
-{
-    const inode *ip = VTOI(vp);
-    const fs *fs = ip->fs();
-    const std::uint32_t last = (end - 1) >> fs->fs_bshift;
-    if (ffs_has_snapshots(ip->i_ump) || last >= UFS_NDADDR || fs->fs_bsize < int(PAGE_SIZE)) {
-        const off_t step = step_of(fs);
-        return has_storage(vp, from & -step, min((end + step - 1) & -step, vp->v_size));
-    }
-    for (std::uint32_t lbn = from >> fs->fs_bshift; lbn <= last; lbn++)
-        if (ip->i_din.db[lbn] == 0)
-            return false;
-    return true;
-}
-
-/* Nothing but pages and times change, and no part is complete that should go to the disk. */
+/*
+ * Nothing but pages and times change, and no part is complete that should go to the disk. Pages that
+ * miss some of their storage can only be read.
+ */
 static bool may_overwrite(vnode *vp, std::uint32_t from, std::uint32_t end)
 {
     const inode *ip = VTOI(vp);
@@ -271,7 +258,7 @@ static bool may_overwrite(vnode *vp, std::uint32_t from, std::uint32_t end)
     if (ip->i_din.flags & APPEND || ip->i_din.mode & (S_ISUID | S_ISGID) ||
         mp->mnt_flag & MNT_SYNCHRONOUS ||
         (!(mp->mnt_flag & MNT_ASYNC) && (from ^ end) >= MAXPHYS) ||
-        !part_has_storage(vp, from, end))
+        (ffs_has_snapshots(ip->i_ump) && ffs_gop_is_shown(vp, from, end - from)))
         return false;
     mark_written(vp);
     return true;

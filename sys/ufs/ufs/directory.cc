@@ -39,14 +39,12 @@ void ufs_makedirentry(const inode *ip, const componentname *cnp, direct *entry)
     memcpy(entry->name, cnp->cn_nameptr, length);
 }
 
-int ufs_may_lose_name(const vnode *vp, kauth_cred *cred)
+int ufs_check_unnamed(const vnode *vp, kauth_cred *cred)
 {
     const mount *mp = vp->v_mount;
-    const bool is_last = VTOI(vp)->i_din.nlink <= (vp->v_type == VDIR ? 2 : 1);
-    if (!mp->mnt_wapbl || !is_last || vrefcnt(vp) <= 1)
-        return 0;
     const auto has_room = mp->mnt_wapbl_op->wo_wapbl_has_room_for_inode;
-    return has_room(mp->mnt_wapbl, false) ||
+    const bool keeps_others = VTOI(vp)->i_din.nlink > (vp->v_type == VDIR ? 2 : 1);
+    return keeps_others || has_room(mp->mnt_wapbl, false) ||
                    (ffs_may_use_reserve(cred) && has_room(mp->mnt_wapbl, true))
                ? 0
                : ENOSPC;
