@@ -2,6 +2,7 @@
 #include "shell.h"
 #include <err.h>
 #include <errno.h>
+#include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <sys/wait.h>
@@ -20,10 +21,12 @@ class expansion
 public:
     expansion(growing<char *> &fields, bool whole) : fields_(fields), whole_(whole) {}
 
-    void add(const char *word)
+    /* False: it could not be expanded, which a complaint has told. */
+    bool add(const char *word)
     {
         while (*word)
             word = part(word, false);
+        return !failed_;
     }
     void finish_field();
     char *text() { return text_.terminated(); }
@@ -56,6 +59,7 @@ private:
     growing<char> text_;
     bool started_ = false; /* there is a field, even if nothing is in it */
     bool pattern_ = false;
+    bool failed_ = false;
 };
 
 void expansion::finish_field()
@@ -142,13 +146,20 @@ void expansion::substitute(const char *commands, bool quoted)
     int ends[2];
     if (pipe(ends) != 0) {
         warn("pipe");
+        failed_ = true;
         return;
     }
     const pid_t child = fork();
-    if (child == -1)
+    if (child == -1) {
         warn("fork");
+        failed_ = true;
+    }
     if (child == 0) {
+        /* This is no job: nobody could continue it after ^Z. */
+        const bool at_terminal = interactive;
         become_child();
+        if (at_terminal)
+            signal(SIGTSTP, SIG_IGN);
         dup2(ends[1], 1);
         close(ends[0]);
         close(ends[1]);
@@ -176,6 +187,7 @@ void expansion::substitute(const char *commands, bool quoted)
         if (terminal_is_lost())
             interrupted = true;
     take_terminal();
+    failed_ = failed_ || interrupted;
     substituted_status = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
 
     while (output.count() != 0 && output[output.count() - 1] == '\n')
@@ -197,11 +209,14 @@ const char *expansion::dollar(const char *at, bool quoted)
         if (next == '{') {
             if (const char *found = get_variable(inner))
                 value(found, quoted);
-            else if (inner[name_length(inner)] != '\0')
-                warnx("${%s}: no such expansion", inner);
         } else if (inner[0] == '(' && part[length - 2] == ')') {
             part[length - 2] = '\0';
-            number(calculate(expand_whole(inner + 1)), quoted);
+            const char *text = expand_whole(inner + 1);
+            long long result;
+            if (text && calculate(text, &result))
+                number(result, quoted);
+            else
+                failed_ = true;
         } else {
             substitute(inner, quoted);
         }
@@ -244,17 +259,18 @@ const char *expansion::dollar(const char *at, bool quoted)
 
 } // namespace
 
-void expand(const char *word, growing<char *> &fields)
+bool expand(const char *word, growing<char *> &fields)
 {
     expansion all(fields, false);
-    all.add(word);
+    if (!all.add(word))
+        return false;
     all.finish_field();
+    return true;
 }
 
 char *expand_whole(const char *word)
 {
     growing<char *> none;
     expansion all(none, true);
-    all.add(word);
-    return all.text();
+    return all.add(word) ? all.text() : nullptr;
 }

@@ -31,35 +31,43 @@ static const char *match_set(const char *set, char c, bool *matches)
     return set + 1;
 }
 
+/* Past the pattern's next sign; null: it does not stand for this character. */
+static const char *match_one(const char *pattern, char c)
+{
+    bool in_set;
+    const char *behind = *pattern == '[' ? match_set(pattern + 1, c, &in_set) : nullptr;
+
+    if (behind)
+        return in_set ? behind : nullptr;
+    if (*pattern == '?')
+        return pattern + 1;
+    if (*pattern == '\\')
+        pattern++;
+    return *pattern == c ? pattern + 1 : nullptr;
+}
+
 static bool matches(const char *pattern, const char *name)
 {
-    for (; *pattern; name++) {
+    /* Behind the last star, and where what it does not stand for began. */
+    const char *star = nullptr, *rest = nullptr;
+
+    while (*name) {
         if (*pattern == '*') {
-            for (pattern++;; name++) {
-                if (matches(pattern, name))
-                    return true;
-                if (!*name)
-                    return false;
-            }
-        }
-        if (!*name)
-            return false;
-        bool in_set;
-        const char *behind = *pattern == '[' ? match_set(pattern + 1, *name, &in_set) : nullptr;
-        if (behind) {
-            if (!in_set)
-                return false;
+            star = ++pattern;
+            rest = name;
+        } else if (const char *behind = match_one(pattern, *name)) {
             pattern = behind;
-        } else if (*pattern == '?') {
-            pattern++;
+            name++;
+        } else if (star) {
+            pattern = star;
+            name = ++rest;
         } else {
-            if (*pattern == '\\')
-                pattern++;
-            if (*pattern++ != *name)
-                return false;
+            return false;
         }
     }
-    return !*name;
+    while (*pattern == '*')
+        pattern++;
+    return !*pattern;
 }
 
 static bool has_signs(const char *pattern)
