@@ -1,5 +1,7 @@
 /* sysctl [NAME[=VALUE]]...: settings of the kernel, all of them or all below a name */
+#include "numbers.h"
 #include "options.h"
+#include <climits>
 #include <errno.h>
 #include <stdio.h>
 #include <sys/sysctl.h>
@@ -54,22 +56,32 @@ static void print_all(int *path, unsigned length, const char *name)
 
 static int set(const int *path, unsigned length, const sysctlnode &node, const char *text)
 {
-    const long long number = strtoll(text, nullptr, 0);
-    const int word = number;
-    const bool truth = number;
+    const unsigned type = node.sysctl_flags & SYSCTL_TYPEMASK;
+    long long least = LLONG_MIN, most = LLONG_MAX, number;
 
-    switch (node.sysctl_flags & SYSCTL_TYPEMASK) {
-    case CTLTYPE_INT:
-        return sysctl(path, length, nullptr, nullptr, &word, sizeof(word));
-    case CTLTYPE_QUAD:
-        return sysctl(path, length, nullptr, nullptr, &number, sizeof(number));
-    case CTLTYPE_BOOL:
-        return sysctl(path, length, nullptr, nullptr, &truth, sizeof(truth));
-    case CTLTYPE_STRING:
+    if (type == CTLTYPE_STRING)
         return sysctl(path, length, nullptr, nullptr, text, strlen(text) + 1);
+    if (type == CTLTYPE_INT) {
+        least = INT_MIN;
+        most = node.sysctl_flags & CTLFLAG_HEX ? UINT_MAX : INT_MAX;
+    } else if (type == CTLTYPE_BOOL) {
+        least = 0;
+        most = 1;
+    } else if (type != CTLTYPE_QUAD) {
+        errno = EINVAL;
+        return -1;
     }
-    errno = EINVAL;
-    return -1;
+    if (!read_number(text, least, most, &number, 0)) {
+        errno = ERANGE;
+        return -1;
+    }
+    const int word = int(number);
+    const bool truth = number != 0;
+    if (type == CTLTYPE_INT)
+        return sysctl(path, length, nullptr, nullptr, &word, sizeof(word));
+    if (type == CTLTYPE_BOOL)
+        return sysctl(path, length, nullptr, nullptr, &truth, sizeof(truth));
+    return sysctl(path, length, nullptr, nullptr, &number, sizeof(number));
 }
 
 int main(int, char **names)

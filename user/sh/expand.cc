@@ -21,15 +21,14 @@ class expansion
 public:
     expansion(growing<char *> &fields, bool whole) : fields_(fields), whole_(whole) {}
 
-    /* False: it could not be expanded, which a complaint has told. */
-    bool add(const char *word)
+    void add(const char *word)
     {
         while (*word)
             word = part(word, false);
-        return !failed_;
     }
     void finish_field();
     char *text() { return text_.terminated(); }
+    bool failed() const { return failed_; } /* which a complaint has told */
 
 private:
     const char *part(const char *, bool quoted);
@@ -67,7 +66,7 @@ void expansion::finish_field()
     if (!started_)
         return;
     char *text = text_.terminated();
-    if (!pattern_ || !find_files(text, fields_)) {
+    if (!pattern_ || !find_files(text, fields_, &failed_)) {
         char *to = text;
         for (const char *from = text; *from; *to++ = *from++)
             if (*from == '\\')
@@ -262,15 +261,15 @@ const char *expansion::dollar(const char *at, bool quoted)
 bool expand(const char *word, growing<char *> &fields)
 {
     expansion all(fields, false);
-    if (!all.add(word))
-        return false;
+    all.add(word);
     all.finish_field();
-    return true;
+    return !all.failed();
 }
 
 char *expand_whole(const char *word)
 {
     growing<char *> none;
     expansion all(none, true);
-    return all.add(word) ? all.text() : nullptr;
+    all.add(word);
+    return all.failed() ? nullptr : all.text();
 }

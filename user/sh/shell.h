@@ -42,8 +42,11 @@ char *expand_whole(const char *word);
 /* `text` has no more variables with a $ in it; names alone are variables, too. */
 bool calculate(const char *text, long long *result);
 
-/* Adds the files that match, in order. In a pattern, a backslash stands before what is no sign. */
-bool find_files(const char *pattern, growing<char *> &fields);
+/*
+ * Adds the files that match, in order. In a pattern, a backslash stands before what is no sign. A
+ * folder that cannot be read is a failure.
+ */
+bool find_files(const char *pattern, growing<char *> &fields, bool *failed);
 
 /* --- Running. --- */
 
