@@ -3,7 +3,6 @@
 #include "numbers.h"
 #include <climits>
 #include <err.h>
-#include <stdio.h>
 #include <time.h>
 
 int main(int, char **words)
@@ -26,9 +25,6 @@ int main(int, char **words)
         return 0;
     }
 
-    const calendar_day day(unsigned(now.tv_sec / DAY));
-    const auto second = unsigned(now.tv_sec % DAY);
-    printf("%u-%02u-%02u %02u:%02u:%02u\n", day.year, day.month, day.day, second / 3600,
-           second / 60 % 60, second % 60);
+    printf("%s\n", time_text(now.tv_sec));
     return 0;
 }

@@ -2,7 +2,6 @@
 #include "calendar.h"
 #include "folder.h"
 #include "options.h"
-#include <stdio.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -46,10 +45,7 @@ static bool print(const char *path, const char *name)
         printf("%4u, %4u", unsigned(status.st_rdev >> 8 & 0xfff), unsigned(status.st_rdev & 0xff));
     else
         printf("%10lld", static_cast<long long>(status.st_size));
-    const long long changed = status.st_mtim.tv_sec;
-    const calendar_day day(unsigned(changed / DAY));
-    printf(" %u-%02u-%02u %02u:%02u", day.year, day.month, day.day, unsigned(changed % DAY / 3600),
-           unsigned(changed / 60 % 60));
+    printf(" %.16s", time_text(status.st_mtim.tv_sec)); /* without seconds */
     printf(" %s", name);
     if (type == S_IFLNK) {
         char target[1024];
