@@ -113,12 +113,12 @@ static bool parse_address(const char *word, sockaddr_in *sin)
     return inet_pton(AF_INET, word, &sin->sin_addr) == 1;
 }
 
-static int parse_number(const char *word, int most)
+static int parse_number(const char *word, int least, int most)
 {
     long long number;
 
-    if (!read_number(word, 0, most, &number))
-        errx(2, "%s: not a number up to %d", word, most);
+    if (!read_number(word, least, most, &number))
+        errx(2, "%s: not a number from %d to %d", word, least, most);
     return int(number);
 }
 
@@ -126,7 +126,7 @@ static int parse_number(const char *word, int most)
 static void parse_own_address(char *word, in_alias_request *alias)
 {
     if (char *slash = strchr(word, '/')) {
-        const int bits = parse_number(slash + 1, 32);
+        const int bits = parse_number(slash + 1, 0, 32);
         *slash = '\0';
         parse_address("0.0.0.0", &alias->ifra_mask);
         alias->ifra_mask.sin_addr.s_addr = bits ? ~0u << (32 - bits) : 0;
@@ -224,7 +224,7 @@ static void change(const char *name, char **words)
             wanted.flags = 0;
             wanted.no_flags = IFF_UP;
         } else if (strcmp(*words, "mtu") == 0) {
-            wanted.mtu = parse_number(argument_of(words), 65535);
+            wanted.mtu = parse_number(argument_of(words), 68, 65535);
         } else if (strcmp(*words, "alias") == 0) {
             wanted.add = true;
         } else if (strcmp(*words, "delete") == 0) {
