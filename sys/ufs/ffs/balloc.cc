@@ -78,12 +78,12 @@ static int move_fragments(inode *ip, daddr_t lbn, std::int64_t to, int old_size)
     }
     ip->i_din.db[lbn] = to;
     ip->i_state |= IN_CHANGED;
-    if (is_careful && (ffs_update(vp, nullptr, nullptr, UPD_WAIT) != 0 ||
-                       wapbl_cache_sync(ump->um_devvp) != 0))
+    if (is_careful &&
+        (ffs_update(vp, nullptr, nullptr, UPD_WAIT) != 0 || wapbl_cache_sync(ump->um_devvp) != 0))
         return 0; /* the old ones are lost until the volume is checked */
     if (mp->mnt_wapbl) {
         if (vp->v_type == VREG)
-            ffs_add_fresh(ip);
+            ffs_add_fresh(ip, std::uint64_t(old_size));
         ffs_log_update(vp, 0); /* whatever fails after this */
     }
     ffs_release(ip, from, old_size);
@@ -103,7 +103,7 @@ static int find_other_place(inode *ip, std::int64_t address, int size, kauth_cre
         return error;
     ip->i_din.blocks -= ffs_btodb(size);
     if (ump->um_mountp->mnt_wapbl) {
-        ffs_add_fresh(ip);
+        ffs_add_fresh(ip, std::uint64_t(size));
         return 0;
     }
     const int error = copy_fragments(ump, address, *other, size);

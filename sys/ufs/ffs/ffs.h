@@ -38,8 +38,13 @@ bool ffs_may_use_reserve(kauth_cred *);
 bool ffs_is_short_of_space(const fs *);
 
 /* The file's new blocks have old data in them, until ffs_write_fresh() has written its own. */
-void ffs_add_fresh(inode *);
+void ffs_add_fresh(inode *, std::uint64_t bytes);
 void ffs_write_fresh(ufsmount *);
+/*
+ * Outside of transactions, whoever writes much sees to it that a commit, for which all others wait,
+ * finds little of it.
+ */
+void ffs_limit_fresh(ufsmount *);
 void ffs_forget_fresh(inode *);
 
 int ffs_valloc(vnode *directory, mode_t, kauth_cred *, ino_t *);

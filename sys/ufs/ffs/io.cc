@@ -248,8 +248,8 @@ static bool has_storage(vnode *vp, off_t from, off_t to)
 }
 
 /*
- * Nothing but pages and times change, and no part is complete that should go to the disk. Pages that
- * miss some of their storage can only be read.
+ * Nothing but pages and times change, and no part is complete that should go to the disk. Pages
+ * that miss some of their storage can only be read.
  */
 static bool may_overwrite(vnode *vp, std::uint32_t from, std::uint32_t end)
 {
@@ -331,7 +331,9 @@ static int write_pages(const begun_write &write, journal_transaction &transactio
         if (!(vp->v_mount->mnt_flag & MNT_ASYNC))
             if (int failed = ffs_write_pages(vp, from & ~off_t{MAXPHYS - 1}, complete, PGO_LAZY))
                 return failed;
-        if (int failed = transaction.begin_next())
+        transaction.end();
+        ffs_limit_fresh(VTOI(vp)->i_ump);
+        if (int failed = transaction.begin(vp->v_mount))
             return failed;
     }
     if (ioflag & IO_SYNC)
@@ -381,6 +383,7 @@ int ffs_write(vop_write_args *ap)
         return EFBIG;
     if (uio->uio_resid == 0)
         return 0;
+    ffs_limit_fresh(ip->i_ump);
     const begun_write write = {vp, uio, ap->a_ioflag, ap->a_cred};
     const int error = write_in_transaction(write);
     return error || !write.is_synchronous() ? error : ffs_settle(vp);
@@ -496,7 +499,7 @@ static int ufs_gop_alloc(vnode *vp, off_t offset, off_t length, int flags, kauth
     }
     /* Also of a request that failed: the file keeps what it got before that. */
     if (vp->v_mount->mnt_wapbl && ip->i_din.blocks != blocks)
-        ffs_add_fresh(ip);
+        ffs_add_fresh(ip, (ip->i_din.blocks - blocks) * DEV_BSIZE);
     const int failed = ffs_log_update(vp, 0);
     return error ? error : failed;
 }

@@ -168,7 +168,8 @@ int ufs_remove(vop_remove_args *ap)
     if (vp->v_type == VDIR || (ip->i_din.flags & (IMMUTABLE | APPEND)) ||
         VTOI(dvp)->i_din.flags & APPEND) {
         error = EPERM;
-    } else if ((error = ufs_may_lose_name(vp, ap->a_cnp->cn_cred)) == 0) {
+    } else if ((error = ufs_may_lose_name(vp, ap->a_cnp->cn_cred, takes_long_to_go(vp) ? 2 : 1)) ==
+               0) {
         journal_transaction transaction(dvp->v_mount);
         error = transaction.error();
         if (error == 0)

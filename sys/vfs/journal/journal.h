@@ -101,7 +101,6 @@ public:
         return mp ? begin(mp, file, line) : error_;
     }
 
-private:
     void end()
     {
         if (mount_)
@@ -109,6 +108,7 @@ private:
         mount_ = nullptr;
     }
 
+private:
     mount *mount_ = nullptr;
     int error_ = 0;
 };
