@@ -137,7 +137,7 @@ static int tcp_connect(socket *so, const sockaddr *to, lwp *l) REQUIRES(softnet_
 
     if (!tp)
         return EINVAL;
-    if (inp->inp_lport == 0) {
+    if (inp->inp_lport == 0 && !inp->inp_bind_on_send) {
         if (int error = inpcb_bind(inp, nullptr, l))
             return error;
     }
@@ -166,7 +166,7 @@ static int tcp_listen(socket *so, lwp *l) REQUIRES(softnet_lock)
     if (!tp)
         return EINVAL;
     if (inp->inp_lport == 0) {
-        if (int error = inpcb_bind(inp, nullptr, l))
+        if (int error = inpcb_choose_port(inp, l))
             return error;
     }
     tp->t_state = TCPS_LISTEN;
