@@ -118,3 +118,21 @@ KTEST(timeouts_follow_the_way_there_and_back)
         tcp_xmit_timer(tp, 20);
     KCHECK(tp->t_rexmt_cur >= 22 && tp->t_rexmt_cur <= 24);
 }
+
+/* Half of what was on its way when something got lost, however long the silence lasts after that.
+ */
+KTEST(several_timeouts_in_a_row)
+{
+    for (const char *algorithm : {"reno", "newreno", "cubic"}) {
+        tcp_peer peer;
+        tcpcb *tp = with_window(peer, algorithm, 10 * SEGMENT);
+        const int after = strcmp(algorithm, "cubic") == 0 ? 8 * SEGMENT : 5 * SEGMENT;
+
+        peer.write(10 * SEGMENT);
+        for (int i = 0; i < 3; i++) {
+            peer.run_out(TCPT_REXMT);
+            KCHECK_EQ(tp->snd_ssthresh, after);
+            KCHECK_EQ(tp->snd_cwnd, SEGMENT);
+        }
+    }
+}
