@@ -101,3 +101,32 @@ KTEST(closed_connections_end)
         }
     }
 }
+
+/* The last connection is remembered here, but what comes later, by number or by time, is a new one.
+ */
+KTEST(peer_connects_again)
+{
+    static constexpr struct {
+        int seq;
+        std::uint32_t time;
+        bool successor;
+    } cases[] = {{10, 1000, true}, {-5000, 1001, true}, {-5000, 1000, false}, {10, 999, false}};
+
+    for (const auto &one : cases) {
+        tcp_peer peer;
+        peer.begin_connect();
+        peer.say_at(1000, {.flags = TH_SYN | TH_ACK});
+        peer.next += 1;
+        peer.leave();
+        peer.say_at(1000, {.flags = TH_FIN | TH_ACK, .ack = 1});
+        peer.next += 1;
+        KREQUIRE(peer.tp() && peer.tp()->t_state == TCPS_TIME_WAIT);
+        peer.say_at(one.time, {.flags = TH_SYN, .seq = one.seq});
+        KCHECK(peer.link.last().is(one.successor ? TH_RST | TH_ACK : TH_ACK)); /* nobody listens */
+        KCHECK_EQ(!peer.tp(), one.successor);
+        if (tcpcb *tp = peer.tp()) {
+            const mutex_guard guard(*softnet_lock);
+            tcp_drop(tp, 0);
+        }
+    }
+}

@@ -364,7 +364,7 @@ KTEST(time_stamps_go_on)
         tcp_peer peer;
         peer.begin_connect();
         KCHECK_EQ(peer.tp()->t_rexmt_cur, 2);
-        KCHECK(connection == 0 || told(peer) - last < 10);
+        KCHECK(connection == 0 || told(peer) - last - 1 < 10);
         peer.say_at(1000, {.flags = TH_SYN | TH_ACK});
         tcp_now += 5;
         peer.link.forget();

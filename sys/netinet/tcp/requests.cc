@@ -130,13 +130,15 @@ static int tcp_accept(socket *so, sockaddr *peer)
 
 static void choose_numbers(tcpcb *tp)
 {
+    static constinit std::uint32_t connects = 0;
     const inpcb *inp = tp->t_inpcb;
 
     tp->iss =
         tcp_new_iss(inp->inp_local_addr(), inp->inp_foreign_addr(), inp->inp_lport, inp->inp_fport);
     tp->snd_una = tp->snd_nxt = tp->snd_max = tp->snd_up = tp->iss;
     tp->snd_recover = tp->snd_high = tp->snd_fack = tp->iss;
-    tp->ts_timebase = tcp_timebase(inp->inp_local_addr(), inp->inp_foreign_addr());
+    /* The peer may remember a connection from this port that has ended within this slow tick. */
+    tp->ts_timebase = tcp_timebase(inp->inp_local_addr(), inp->inp_foreign_addr()) - ++connects;
 }
 
 static int tcp_connect(socket *so, const sockaddr *to, lwp *l) REQUIRES(softnet_lock)

@@ -40,6 +40,10 @@ KTEST(refused_segments_change_nothing)
         peer.say_at(CLOCK, {.length = 10});
         KCHECK_EQ(peer.readable(), 10);
         KCHECK(tcp_now - tp->t_rcvtime < 100);
+        /* The answer to this gets lost, and the peer wants to know how long the next one takes. */
+        peer.say_at(CLOCK, {.seq = 10, .length = 10});
+        peer.say_at(CLOCK + 1, {.seq = 10, .length = 10});
+        KCHECK_EQ(tp->ts_recent.number, CLOCK + 1);
     }
 }
 

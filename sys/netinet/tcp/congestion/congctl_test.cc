@@ -1,10 +1,12 @@
 /* Windows of connections that lose something, and of those that do not. */
 #include "abi/errno.h"
 #include "kern/sched/switch.h"
+#include "kern/sysctl/sysctl.h"
 #include "kern/test/ktest.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/string.h"
 #include "netinet/tcp/congestion/congctl.h"
+#include "netinet/tcp/settings.h"
 #include "netinet/tcp/test_peer.h"
 #include "netinet/tcp/timer.h"
 
@@ -134,5 +136,17 @@ KTEST(several_timeouts_in_a_row)
             KCHECK_EQ(tp->snd_ssthresh, after);
             KCHECK_EQ(tp->snd_cwnd, SEGMENT);
         }
+    }
+}
+
+/* With no segment at all, nothing would ever be sent. */
+KTEST(first_windows)
+{
+    constexpr int path[] = {CTL_NET, AF_INET, IPPROTO_TCP, 8};
+
+    for (const int segments : {0, 11, 10, tcp_init_win}) {
+        const int error =
+            old_sysctl(path, 4, nullptr, nullptr, &segments, sizeof(segments), nullptr);
+        KCHECK_EQ(error, segments == 0 || segments == 11 ? EINVAL : 0);
     }
 }

@@ -154,10 +154,16 @@ static disposition believe_reset(tcpcb **place, const tcp_segment &seg) REQUIRES
     return DROP;
 }
 
-/* A connection that only waits for its last segments to die out, and the peer begins another. */
+/*
+ * A connection that only waits for its last segments to die out, and the peer begins another. These
+ * will be told from its own by their numbers or by their time, RFC 6191.
+ */
 static bool has_successor(const tcpcb *tp, const tcp_segment &seg)
 {
-    return tp->t_state == TCPS_TIME_WAIT && seg.seq > tp->rcv_nxt &&
+    const bool later = seg.options.ts_present && tp->ts_recent.number != 0 &&
+                       seg.options.ts_val > tp->ts_recent;
+
+    return tp->t_state == TCPS_TIME_WAIT && (seg.seq > tp->rcv_nxt || later) &&
            (seg.flags & (TH_SYN | TH_RST | TH_ACK)) == TH_SYN;
 }
 

@@ -61,8 +61,11 @@ static void take_timestamp(tcpcb *tp, const tcp_segment &seg)
 
 void tcp_believe(tcpcb *tp, const tcp_segment &seg)
 {
-    /* Half of all numbers are old ones, which makes them easy to guess. */
-    if (seg.duplicate)
+    /*
+     * Half of all numbers are old ones, which makes them easy to guess. But who repeats his last
+     * word, or asks whether this side lives, knows where that ended.
+     */
+    if (seg.seq + 1u < tp->rcv_nxt)
         return tcp_del_sackholes(tp, seg.ack);
     if (seg.options.sack)
         tcp_sack_option(tp, seg.ack, seg.options.sack, seg.options.sack_count);
