@@ -73,7 +73,7 @@ int tcp_send_bare(tcp_headers headers, const option_list &options, const tcp_ans
     return ip_output(m, how);
 }
 
-void tcp_respond(mbuf *m, const tcp_answer &answer)
+void tcp_respond(mbuf *m, const tcp_answer &answer, const option_list &options)
 {
     const auto *ip = mtod<ip_header>(m);
     const auto *th = reinterpret_cast<const tcp_header *>(m->m_data + ip->header_length());
@@ -81,7 +81,7 @@ void tcp_respond(mbuf *m, const tcp_answer &answer)
         tcp_headers_between(ip->ip_dst, th->th_dport, ip->ip_src, th->th_sport);
 
     m_freem(m);
-    tcp_send_bare(headers, {}, answer, {});
+    tcp_send_bare(headers, options, answer, {});
 }
 
 /* On a connection's own way. */

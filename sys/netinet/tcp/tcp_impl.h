@@ -14,6 +14,8 @@ void tcp_iss_advance(); /* with every slow tick */
 /* An empty one with room in front for a link's header, and so much behind. Null: no memory. */
 mbuf *tcp_header_mbuf(int length);
 void tcp_send_reset(tcpcb *) REQUIRES(softnet_lock);
+/* A segment without data, in answer to a received packet, which this consumes. */
+void tcp_respond(mbuf *, const tcp_answer &, const option_list &);
 int tcp_send_bare(tcp_headers, const option_list &, const tcp_answer &, const ip_sending &);
 
 /* What the time stamps for a peer are behind `tcp_now`: always the same, which nobody can guess. */

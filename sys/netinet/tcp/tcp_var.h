@@ -251,9 +251,7 @@ bool tcp_usrclosed(tcpcb *) REQUIRES(softnet_lock);
 
 /* Sending. */
 int tcp_output(tcpcb *);
-void tcp_template(tcpcb *); /* once both addresses are known */
-/* A segment without data, in answer to a received packet, which this consumes. */
-void tcp_respond(mbuf *, const tcp_answer &);
+void tcp_template(tcpcb *);                    /* once both addresses are known */
 int tcp_probe(tcpcb *) REQUIRES(softnet_lock); /* something that the peer has to answer */
 
 /* Segment sizes, and what a route knows. */

@@ -154,17 +154,11 @@ static disposition believe_reset(tcpcb **place, const tcp_segment &seg) REQUIRES
     return DROP;
 }
 
-/*
- * A connection that only waits for its last segments to die out, and the peer begins another. These
- * will be told from its own by their numbers or by their time, RFC 6191.
- */
-static bool has_successor(const tcpcb *tp, const tcp_segment &seg)
+bool tcp_begins_another(const tcp_segment &seg, tcp_seq rcv_nxt, tcp_seq recent)
 {
-    const bool later = seg.options.ts_present && tp->ts_recent.number != 0 &&
-                       seg.options.ts_val > tp->ts_recent;
+    const bool later = seg.options.ts_present && recent.number != 0 && seg.options.ts_val > recent;
 
-    return tp->t_state == TCPS_TIME_WAIT && (seg.seq > tp->rcv_nxt || later) &&
-           (seg.flags & (TH_SYN | TH_RST | TH_ACK)) == TH_SYN;
+    return (seg.seq > rcv_nxt || later) && (seg.flags & (TH_SYN | TH_RST | TH_ACK)) == TH_SYN;
 }
 
 /* Of what was never sent, or older than anything that may still be on its way: somebody guesses. */
@@ -183,7 +177,7 @@ disposition tcp_accept_segment(tcpcb **place, tcp_segment *seg)
 
     if (disposition d = check_timestamp(tp, *seg))
         return d;
-    if (has_successor(tp, *seg)) {
+    if (tp->t_state == TCPS_TIME_WAIT && tcp_begins_another(*seg, tp->rcv_nxt, tp->ts_recent)) {
         *place = nullptr;
         tcp_close(tp);
         return AGAIN;

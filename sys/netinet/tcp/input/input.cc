@@ -8,6 +8,7 @@
 #include "netinet/ip/in.h"
 #include "netinet/ip/reception.h"
 #include "netinet/tcp/input/segment.h"
+#include "netinet/tcp/option_list.h"
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/timewait/vtw.h"
 #include <utility>
@@ -192,9 +193,9 @@ static void reset(const tcp_segment &seg)
     if (seg.is(TH_RST))
         m_freem(seg.m);
     else if (seg.is(TH_ACK))
-        tcp_respond(seg.m, {.seq = seg.ack, .ack = tcp_seq(0), .flags = TH_RST});
+        tcp_respond(seg.m, {.seq = seg.ack, .ack = tcp_seq(0), .flags = TH_RST}, {});
     else
-        tcp_respond(seg.m, {.seq = tcp_seq(0), .ack = end, .flags = TH_RST | TH_ACK});
+        tcp_respond(seg.m, {.seq = tcp_seq(0), .ack = end, .flags = TH_RST | TH_ACK}, {});
 }
 
 static void dispose(const tcp_segment &seg, tcpcb *tp, disposition what)

@@ -78,6 +78,11 @@ void tcp_append(tcpcb *, mbuf *, tcp_seq, int length) REQUIRES(softnet_lock);
 bool tcp_deserves_answer(tcpcb *, const tcp_segment &); /* though it was not expected */
 /* Does the sender's clock say that this is an old one? RFC 7323 */
 bool tcp_from_the_past(const tcp_segment &, tcp_seq recent);
+/*
+ * A connection only waits for its last segments to die out. Does the peer begin another, whose own
+ * will be told from these by their numbers or by their time? RFC 6191
+ */
+bool tcp_begins_another(const tcp_segment &, tcp_seq rcv_nxt, tcp_seq recent);
 disposition tcp_trim_front(tcp_seq rcv_nxt, tcp_segment *);
 void tcp_setup_ack(tcpcb *, const tcp_segment &);
 void tcp_believe(tcpcb *, const tcp_segment &); /* once it is known to be the peer's */

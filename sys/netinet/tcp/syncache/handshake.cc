@@ -191,7 +191,7 @@ static void take_over(tcpcb *tp, const syn_cache *sc, const tcpcb *listener) REQ
 /* There can be no connection. */
 static syn_cache_result refuse(syn_cache *sc, tcp_segment *seg)
 {
-    tcp_respond(seg->m, {.seq = seg->ack, .ack = tcp_seq(0), .flags = TH_RST});
+    tcp_respond(seg->m, {.seq = seg->ack, .ack = tcp_seq(0), .flags = TH_RST}, {});
     tcp_statinc(TCP_STAT_SC_ABORTED);
     syn_cache_discard(sc);
     return syn_cache_result::consumed;
