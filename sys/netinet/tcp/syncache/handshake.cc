@@ -93,7 +93,8 @@ static void describe(syn_cache *sc, const tcp_segment &seg)
     sc->sc_irs = seg.seq;
     sc->sc_iss = tcp_new_iss(ends.local, ends.foreign, ends.lport, ends.fport);
     sc->sc_peer_ts = seg.options.ts_val;
-    sc->sc_timebase = tcp_timebase(ends.local, ends.foreign);
+    if (sc->sc_flags & SCF_TIMESTAMP)
+        sc->sc_timebase = tcp_timebase(ends.local, ends.foreign);
     sc->sc_peer_mss = seg.options.maxseg;
     sc->sc_our_mss = mss_for(seg.m);
     if (sc->sc_flags & SCF_WSCALE) {
