@@ -132,7 +132,7 @@ static int limit_of(tcpcb *tp, int offset, int buffered, int resent, tcp_departu
     return min(tp->snd_wnd, offset + max(tp->snd_cwnd - new_data - resent, 0));
 }
 
-/* The window closed over what is on its way. Ask from time to time, from its edge on. */
+/* The window is closed, maybe over what is on its way. Ask from time to time, from its edge on. */
 static void stop_at_closed_window(tcpcb *tp)
 {
     tp->snd_nxt = tp->snd_una;
@@ -148,7 +148,8 @@ static void plan_data(tcpcb *tp, int buffered, int resent, tcp_departure *out)
 {
     const int offset = out->offset = tp->snd_nxt - tp->snd_una;
     const int limit = limit_of(tp, offset, buffered, resent, out);
-    const bool closed = limit == 0 && tp->snd_wnd == 0 && tp->snd_max > tp->snd_una;
+    const bool closed =
+        limit == 0 && tp->snd_wnd == 0 && (buffered > 0 || tp->snd_max > tp->snd_una);
 
     out->length = min(buffered, limit) - offset;
     /* The end goes with the last data, once. */
