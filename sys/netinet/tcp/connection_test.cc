@@ -379,6 +379,25 @@ KTEST(time_stamps_go_on)
     KCHECK(last > 1000); /* which would tell how long the system has run */
 }
 
+/* That SYNs got lost says that answers may be slow, but nothing of windows or sizes. */
+KTEST(answer_after_several_syns)
+{
+    tcp_peer peer;
+
+    peer.begin_connect();
+    const int threshold = peer.tp()->snd_ssthresh;
+    for (int i = 0; i < 4; i++) {
+        peer.run_out(TCPT_REXMT);
+        KCHECK(peer.link.count == 1 && peer.link.last().is(TH_SYN));
+        KCHECK_EQ(peer.tp()->t_rexmt_cur, 4 << i);
+    }
+    peer.say({.flags = TH_SYN | TH_ACK});
+    KCHECK_EQ(peer.tp()->t_rexmt_cur, 6);
+    KCHECK_EQ(peer.tp()->snd_cwnd, peer.tp()->t_peer_mss);
+    KCHECK_EQ(peer.tp()->snd_ssthresh, threshold);
+    KCHECK(peer.tp()->t_mtudisc);
+}
+
 /* Nobody answers: each time it takes twice as long, and in the end that is an error. */
 KTEST(no_answer)
 {
