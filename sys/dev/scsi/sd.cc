@@ -364,6 +364,8 @@ static int sd_dumpblocks(device *dev, void *address, daddr_t block, int count) S
     static constinit scsipi_xfer dump = {};
     sd_softc *sd = softc_of(dev);
     scsipi_channel *chan = sd->sc_periph->periph_channel;
+    if (count == 0)
+        return sd_flush(sd, XS_CTL_NOSLEEP | XS_CTL_POLL);
     if (block + count > std::int64_t{0x100000000})
         return EINVAL;
 
