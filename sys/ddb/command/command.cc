@@ -1,5 +1,6 @@
 #include "ddb/command/command.h"
 #include "abi/errno.h"
+#include "arch/mips/ddb/plant.h"
 #include "ddb/command/basic.h"
 #include "ddb/input.h"
 #include "ddb/output.h"
@@ -284,6 +285,7 @@ void db_command_loop()
 
     setjmp(&here);
     while (!db_cmd_loop_done) {
+        db_lift_breakpoints(); /* which a called function may have left where it was stopped */
         if (db_print_position() != 0)
             db_printf("\n");
         db_new_page();
