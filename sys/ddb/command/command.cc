@@ -236,7 +236,7 @@ static void db_command(const db_cmd_entry **last)
         if (!db_expression(&count))
             return db_reject("Count missing\n");
         db_skip_to_eol();
-        return repeat_command(*last, std::uint32_t(count));
+        return repeat_command(*last, db_last_count = std::uint32_t(count));
     case TK_EXCL:
         return db_fncall(0, false, 0, nullptr);
     case TK_IDENT:
