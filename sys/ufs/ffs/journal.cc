@@ -127,7 +127,8 @@ static std::uint64_t wanted_size(const fs *fs, const wapbl_user &user)
 static int make_log_inside(ufsmount *ump, const wapbl_user &user, log_file *file)
 {
     const fs *fs = ump->um_fs;
-    const std::uint64_t asked_for = fs->fs_journallocs[1], least = least_size(user);
+    const std::uint64_t asked_for = fs->fs_journallocs[1];
+    const std::uint64_t least = min(least_size(user), least_size(describe_use(ump, 0)));
     if (fs->fs_journal_flags & UFS_WAPBL_FLAGS_CREATE_LOG &&
         fs->fs_journal_location == UFS_WAPBL_JOURNALLOC_IN_FILESYSTEM && asked_for >= least &&
         asked_for < size_of_volume(fs))
