@@ -516,6 +516,7 @@ static void ufs_gop_markupdate(vnode *vp, int what)
 constinit const genfs_ops ffs_genfsops = {
     .gop_size = ffs_gop_size,
     .gop_alloc = ufs_gop_alloc,
+    .gop_before_alloc = [](vnode *vp) { ffs_limit_fresh(VTOI(vp)->i_ump); },
     .gop_write = genfs_gop_write,
     .gop_markupdate = ufs_gop_markupdate,
     .gop_putrange = genfs_gop_putrange,

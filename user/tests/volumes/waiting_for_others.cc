@@ -6,7 +6,9 @@
 #include "measure.h"
 #include "on_disk.h"
 #include <fcntl.h>
+#include <initializer_list>
 #include <stdio.h>
+#include <sys/mman.h>
 
 static constexpr int LONGEST = 300, ROUNDS = 120;
 static char data[65536];
@@ -18,6 +20,19 @@ static void write_long_file()
         for (int i = 0; i < 320; i++)
             CHECK(write(fd, data, sizeof(data)) == sizeof(data));
         CHECK(close(fd) == 0 && unlink("long") == 0);
+    }
+}
+
+static void write_by_way_of_memory()
+{
+    constexpr int size = 20 << 20, page = 8192;
+    for (;;) {
+        const int fd = open("long", O_CREAT | O_RDWR | O_TRUNC, 0644);
+        CHECK(ftruncate(fd, size) == 0);
+        void *pages = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
+        for (int at = 0; at < size; at += page)
+            static_cast<char *>(pages)[at] = 1;
+        CHECK(munmap(pages, size) == 0 && close(fd) == 0 && unlink("long") == 0);
     }
 }
 
@@ -51,8 +66,8 @@ static void work_beside(void (*others)())
 
 static int work()
 {
-    work_beside(write_long_file);
-    work_beside(make_many_files);
+    for (auto others : {write_long_file, write_by_way_of_memory, make_many_files})
+        work_beside(others);
     return 0;
 }
 
