@@ -11,6 +11,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
 #include "kern/process/proc.h"
+#include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/member.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
@@ -51,8 +52,11 @@ static int run(scsi_ioctl *si)
     buf *bp = &si->si_bp;
 
     if (std::uint32_t(bp->b_bcount) != request.datalen) {
-        scsipi_printaddr(si->si_periph);
-        printf("physio split the request.. cannot proceed\n");
+        static constinit message_limit limit = {};
+        if (limit.allows()) {
+            scsipi_printaddr(si->si_periph);
+            printf("physio split the request.. cannot proceed\n");
+        }
         return EIO;
     }
     if (request.timeout == 0)
