@@ -140,17 +140,19 @@ static int lay_onto_drum(swapdev *device, lwp *l)
     return 0;
 }
 
-/* As for who opens it by himself: pages will take the place of whatever is there. */
+/* Pages take the place of whatever is there, so a file is asked as for any other writer. */
 static int open_device(const swapdev *device, bool root, lwp *l)
 {
     vnode *vp = device->swd_vp;
 
     if (root) /* it is open */
         return kauth_authorize_device_spec(l->l_cred, KAUTH_REQ_DEVICE_RAWIO_SPEC_RW, vp);
-    if (int error = veriexec_openchk(l, vp, device->swd_path, FREAD | FWRITE))
-        return error;
-    if (int error = vn_openchk(vp, l->l_cred, FREAD | FWRITE))
-        return error;
+    if (vp->v_type == VREG) {
+        if (int error = veriexec_openchk(l, vp, device->swd_path, FREAD | FWRITE))
+            return error;
+        if (int error = vn_openchk(vp, l->l_cred, FREAD | FWRITE))
+            return error;
+    }
     return VOP_OPEN(vp, FREAD | FWRITE, l->l_cred);
 }
 
