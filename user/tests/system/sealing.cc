@@ -224,6 +224,7 @@ static constexpr attempt forbidden_by_securelevel[] = {
      EPERM},
     {"read it", [] { return opened("/dev/rsd0a", O_RDONLY); }, NEVER, 0},
     {"write to the whole disk", [] { return opened("/dev/rsd0c", O_RDWR); }, 1, EPERM},
+    {"write to it by a node of one's own", [] { return opened("/dev/own", O_RDWR); }, 1, EPERM},
     {"write to another part", [] { return opened("/dev/rsd0b", O_RDWR); }, 2, EPERM},
     {"write to it by a command", [] { return send_command(0x2a, O_RDWR); }, 1, EPERM},
     {"ask it by a command", [] { return send_command(0x00, O_RDONLY); }, NEVER, 0},
@@ -237,7 +238,9 @@ static constexpr attempt forbidden_by_securelevel[] = {
     {"dump to the mounted part", [] { return dump_to("/dev/sd0a"); }, 1, EPERM},
     {"dump to another one", [] { return dump_to("/dev/sd0b"); }, 2, EPERM},
     {"write to memory", [] { return opened("/dev/mem", O_RDWR); }, 1, EPERM},
-    {"map it to write there", [] { return map_memory(PROT_WRITE, PROT_WRITE); }, ALWAYS, EACCES},
+    {"write to what was swapped out", [] { return opened("/dev/drum", O_RDWR); }, 1, EPERM},
+    {"map memory to write there", [] { return map_memory(PROT_WRITE, PROT_WRITE); }, ALWAYS,
+     EACCES},
     {"map it and write later", [] { return map_memory(PROT_READ, PROT_WRITE); }, ALWAYS, EACCES},
     {"have a device write there", write_configuration, 1, EPERM},
     {"have the debugger write there", have_debugger_write, 1, EPERM},
@@ -268,6 +271,12 @@ static constexpr attempt forbidden_by_securelevel[] = {
     {"change its times", [] { return utimensat(AT_FDCWD, "/immutable", nullptr, 0); }, ALWAYS,
      EPERM},
     {"set an attribute of it", [] { return set_attribute("/immutable"); }, ALWAYS, EPERM},
+    {"cut it", [] { return truncate("/immutable", 0); }, ALWAYS, EPERM},
+    {"write accounts to it", [] { return acct("/immutable"); }, ALWAYS, EPERM},
+    {"give it a second name", [] { return link("/immutable", "/second"); }, ALWAYS, EPERM},
+    {"rename it", [] { return rename("/immutable", "/moved"); }, ALWAYS, EPERM},
+    {"replace it", [] { return rename("/plain", "/immutable"); }, ALWAYS, EPERM},
+    {"remove it", [] { return unlink("/immutable"); }, ALWAYS, EPERM},
     {"delete one", [] { return delete_attribute("/immutable"); }, ALWAYS, EPERM},
     {"cut one that only grows", [] { return truncate("/growing", 0); }, ALWAYS, EPERM},
     {"append to it", [] { return opened("/growing", O_WRONLY | O_APPEND); }, NEVER, 0},
@@ -500,6 +509,8 @@ static void seal()
 {
     for (const char *path : {"/immutable", "/growing", "/plain"})
         fill(path);
+    CHECK(mknod("/dev/own", S_IFCHR | 0600, 8 << 8) == 0 &&
+          mknod("/dev/drum", S_IFCHR | 0600, 3 << 8) == 0);
     CHECK(chflags("/immutable", SF_IMMUTABLE) == 0 && chflags("/growing", SF_APPEND) == 0);
     for (const int level : {0, -1, 0, 1, 2, 0}) {
         CHECK(set("kern.securelevel", level) == 0);
