@@ -21,7 +21,7 @@
 #include <unistd.h>
 #include <utility>
 
-constexpr int PEOPLE = 6, TERMINALS = 2, ROUNDS = 6, STEPS = 150, STORM = 100;
+constexpr int PEOPLE = 6, TERMINALS = 2, ROUNDS = 6, STEPS = 400, STORM = 100;
 static constexpr const char *master_paths[] = {"/dev/ptyp0", "/dev/ptyp1"};
 static constexpr const char *slave_paths[] = {"/dev/ttyp0", "/dev/ttyp1"};
 
@@ -412,25 +412,42 @@ static void hang_up(int which)
     open_master(which);
 }
 
+/* Mostly one of the same session, for with others most requests come to nothing. */
+static const person &choose_other(const person &p)
+{
+    int i = random_below(PEOPLE);
+    for (int tries = random_below(2 * PEOPLE); tries > 0 && people[i].session != p.session; tries--)
+        i = (i + 1) % PEOPLE;
+    return people[i];
+}
+
 static void take_step()
 {
     const int slot = random_below(PEOPLE), which = random_below(TERMINALS);
-    const auto what = deed(random_below(DEEDS));
+    auto what = deed(random_below(DEEDS));
     person &p = people[slot];
-    const person &other = people[random_below(PEOPLE)];
+    const person &other = choose_other(p);
     terminal &t = terminals[which];
     if (!p.pid) {
         const int parent = random_below(PEOPLE);
-        people[parent].pid ? bear(parent, slot) : begin(slot);
+        if (people[parent].pid)
+            bear(parent, slot);
+        else
+            begin(slot);
         return;
     }
+    if (what == NEW_SESSION && random_below(4) != 0)
+        what = SET_OWNER; /* too many sessions would have one process each */
     switch (what) {
     case FORK:
     case COLLECT:
         return;
     case EXIT:
         end(slot);
-        break;
+        forget_what_ended();
+        for (const terminal &each : terminals)
+            press_interrupt(each); /* nobody is called who is gone */
+        return;
     case TYPE:
         press_interrupt(t);
         return;
@@ -442,7 +459,8 @@ static void take_step()
         hang_up(which);
         break;
     default: {
-        order o = {what, which, other.pid ? other.group : p.pid};
+        const bool makes_group = !other.pid || (what == JOIN_GROUP && random_below(2));
+        order o = {what, which, makes_group ? p.pid : other.group};
         if (what < NEW_SESSION) {
             if (p.descriptors[which] == NONE)
                 o.what = OPEN;
