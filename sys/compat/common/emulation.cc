@@ -25,9 +25,8 @@ std::uint32_t emul_flags_translate(const emul_flags_xtab *table, std::uint32_t f
 
 void compat_offseterr(vnode *vp, const char *caller)
 {
-    const statvfs &where = vp->v_mount->mnt_stat;
-
     static constinit message_limit limit = {};
+    const statvfs &where = vp->v_mount->mnt_stat;
 
     if (limit.allows())
         log(LOG_ERR, "%s: dir offset too large on fs %s (mounted from %s)\n", caller,

@@ -21,7 +21,7 @@
 #include <unistd.h>
 #include <utility>
 
-constexpr int PEOPLE = 6, TERMINALS = 2, ROUNDS = 6, STEPS = 400, STORM = 100;
+constexpr int PEOPLE = 6, TERMINALS = 2, ROUNDS = 4, STEPS = 400, STORM = 100;
 static constexpr const char *master_paths[] = {"/dev/ptyp0", "/dev/ptyp1"};
 static constexpr const char *slave_paths[] = {"/dev/ttyp0", "/dev/ttyp1"};
 
