@@ -94,9 +94,9 @@ in_ifaddr *in_get_ia_from_ifp(const ifnet *);
 /* The ioctls for addresses, of every Internet socket. */
 int in_control(socket *, unsigned long command, void *data, ifnet *);
 
-/* Null for `local` or `dest` keeps what is there. */
+/* Null keeps what is there. What an interface refuses, with its error, changes nothing. */
 int in_ifinit(ifnet *, in_ifaddr *, const sockaddr_in *local, const sockaddr_in *dest,
-              bool dest_changed);
+              const in_addr *mask);
 void in_purgeaddr(ifaddr *);
 void in_purgeif(ifnet *); /* which nobody configures any more */
 
