@@ -58,6 +58,7 @@ struct in_ifaddr : ifaddr {
     void (*ia_dad_start)(ifaddr *); /* ask the link whether somebody else has the address */
     void (*ia_dad_stop)(ifaddr *);
     std::int64_t ia_dad_defended; /* uptime of the last answer to somebody who claimed it */
+    bool ia_kept;                 /* nobody else gets it, because the root hangs on it */
 
     std::array<in_everybody, 4> ia_everybody;
     pslist_link<in_ifaddr> ia_hash_entry;

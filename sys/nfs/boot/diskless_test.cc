@@ -10,11 +10,16 @@
 #include "io/socket/socket.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
+#include "kern/sched/switch.h"
 #include "kern/sysctl/base.h"
 #include "kern/test/ktest.h"
 #include "kern/test/nfs_mount.h"
+#include "kern/test/threads.h"
+#include "kern/thread/bound.h"
 #include "lib/libkern/string.h"
+#include "net/ethernet/arp_impl.h"
 #include "net/interface/if.h"
+#include "netinet/address/in_var.h"
 #include "nfs/boot/boot.h"
 #include "nfs/mount.h"
 #include "uvm/uio.h"
@@ -133,14 +138,41 @@ static mount *find_mount(const char *from)
     return nullptr;
 }
 
+/* Somebody claims the machine's new address once, while it is being tested. */
+static void claim_address(void *)
+{
+    static constexpr std::uint8_t somebody[] = {2, 0, 0, 0, 0, 99};
+
+    for (bool claimed = false; !claimed; kpause("claim", false, 1, nullptr)) {
+        const mutex_guard guard(*softnet_lock);
+        const bound_guard bound;
+        psref reference;
+        in_ifaddr *ia;
+        {
+            const pserialize_read_guard reading;
+            ia = in_get_ia({0x0a000001});
+            if (ia)
+                ifa_acquire(ia, &reference);
+        }
+        claimed = ia && ia->ia_addrflags & IN_ADDRF_TENTATIVE;
+        if (claimed)
+            arp_dad_conflict(ia, somebody);
+        ifa_release(ia, &reference);
+    }
+    kthread_exit(0);
+}
+
 /* As its root would be, beside the one that the test image has. */
 KTEST(a_diskless_machine_mounts_its_root)
 {
     diskless_machine machine;
+    test_threads threads;
     vnode *root, *data;
     vattr va;
 
+    threads.start(claim_address, nullptr);
     KREQUIRE(nfs_mountroot() == 0);
+    threads.join();
     mount *mp = find_mount("server:/run/root");
     KREQUIRE(mp);
     KCHECK_EQ(mp->mnt_flag & MNT_RDONLY, 0u);
