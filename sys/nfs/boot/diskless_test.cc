@@ -7,6 +7,7 @@
 #include "abi/sockio.h"
 #include "dev/root/root.h"
 #include "dev/tree/device_impl.h"
+#include "io/mbuf/mbuf.h"
 #include "io/socket/socket.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
@@ -112,6 +113,25 @@ static void use_server(const nfs_bootmount &root, int socket_type)
     KCHECK_EQ(memcmp(sent, received, sizeof(sent)), 0);
 }
 
+/* All clusters are in packets that nobody reads. */
+class hoard_of_clusters
+{
+public:
+    hoard_of_clusters()
+    {
+        while (mbuf *m = m_getcl(M_NOSLEEP, MT_DATA, 0)) {
+            m->m_next = first_;
+            first_ = m;
+        }
+    }
+    ~hoard_of_clusters() { m_freem(first_); }
+    hoard_of_clusters(const hoard_of_clusters &) = delete;
+    hoard_of_clusters &operator=(const hoard_of_clusters &) = delete;
+
+private:
+    mbuf *first_ = nullptr;
+};
+
 KTEST(a_diskless_machine_finds_its_root)
 {
     diskless_machine machine;
@@ -126,6 +146,11 @@ KTEST(a_diskless_machine_finds_its_root)
     KCHECK_EQ(info->bi_root.bm_args.sotype, SOCK_STREAM);
     use_server(info->bi_root, SOCK_STREAM);
     use_server(info->bi_root, SOCK_DGRAM);
+    {
+        const hoard_of_clusters hoard;
+        use_server(info->bi_root, SOCK_STREAM);
+        use_server(info->bi_root, SOCK_DGRAM);
+    }
     nfs_boot_cleanup(info, curlwp);
     kmem_delete(info);
 }
