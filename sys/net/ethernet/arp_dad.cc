@@ -256,7 +256,8 @@ void arp_dad_conflict(in_ifaddr *ia, const std::uint8_t *lladdr)
     arp_dad_stop(ia);
     ia->ia_addrflags &= ~IN_ADDRF_TENTATIVE;
     ia->ia_addrflags |= IN_ADDRF_DUPLICATED;
-    arp_dad_begin(ia, true, lost_seconds * hz);
+    if (ia->ia_dad_start) /* those of virtual hosts are never tested */
+        arp_dad_begin(ia, true, lost_seconds * hz);
     sockaddr_dl source;
     sockaddr_dl_init(&source, sizeof(source),
                      {.index = ifp->if_index,
