@@ -47,12 +47,9 @@ in_target in_network_target(const in_ifaddr &ia)
 }
 
 /* A virtual host does not have its address while another machine stands for it. */
-static bool can_have_routes(const in_ifaddr &ia)
+static bool is_elsewhere(const in_ifaddr &ia)
 {
-    const ifnet *ifp = ia.ifa_ifp;
-
-    return !if_is_deactivated(ifp) &&
-           !(ifp->if_type == IFT_CARP && ia.ia_addrflags & IN_ADDRF_DETACHED);
+    return ia.ifa_ifp->if_type == IFT_CARP && ia.ia_addrflags & IN_ADDRF_DETACHED;
 }
 
 /* The first other address for which the question holds, with a reference; or null. */
@@ -96,7 +93,7 @@ static void pass_on(const in_target &target, const in_ifaddr *ia)
     psref ref;
 
     in_ifaddr *heir = find_other(ia, &ref, [&](const in_ifaddr &other) {
-        return in_network_target(other) == target && can_have_routes(other);
+        return in_network_target(other) == target && !if_is_deactivated(other.ifa_ifp);
     });
     if (heir)
         in_take_network_route(heir);
@@ -141,7 +138,8 @@ void in_leave_own_route(in_ifaddr *ia)
         return;
     }
     in_ifaddr *twin = find_other(ia, &ref, [&](const in_ifaddr &other) {
-        return in_own_target(other) == target && can_have_routes(other);
+        return in_own_target(other) == target && !is_elsewhere(other) &&
+               !if_is_deactivated(other.ifa_ifp);
     });
     rt_ifa_remlocal(ia, twin);
     ifa_release(twin, &ref);
