@@ -163,27 +163,33 @@ static mount *find_mount(const char *from)
     return nullptr;
 }
 
-/* Somebody claims the machine's new address once, while it is being tested. */
-static void claim_address(void *)
+/* Somebody claims the machine's address, if it has one that is in this state. */
+static bool claim_address(std::uint32_t state)
 {
     static constexpr std::uint8_t somebody[] = {2, 0, 0, 0, 0, 99};
-
-    for (bool claimed = false; !claimed; kpause("claim", false, 1, nullptr)) {
-        const mutex_guard guard(*softnet_lock);
-        const bound_guard bound;
-        psref reference;
-        in_ifaddr *ia;
-        {
-            const pserialize_read_guard reading;
-            ia = in_get_ia({0x0a000001});
-            if (ia)
-                ifa_acquire(ia, &reference);
-        }
-        claimed = ia && ia->ia_addrflags & IN_ADDRF_TENTATIVE;
-        if (claimed)
-            arp_dad_conflict(ia, somebody);
-        ifa_release(ia, &reference);
+    const mutex_guard guard(*softnet_lock);
+    const bound_guard bound;
+    psref reference;
+    in_ifaddr *ia;
+    {
+        const pserialize_read_guard reading;
+        ia = in_get_ia({0x0a000001});
+        if (ia && ia->ia_addrflags != state)
+            ia = nullptr;
+        if (ia)
+            ifa_acquire(ia, &reference);
     }
+    if (ia)
+        arp_dad_conflict(ia, somebody);
+    ifa_release(ia, &reference);
+    return ia;
+}
+
+/* Once, while it is being tested. */
+static void claim_new_address(void *)
+{
+    while (!claim_address(IN_ADDRF_TENTATIVE))
+        kpause("claim", false, 1, nullptr);
     kthread_exit(0);
 }
 
@@ -195,9 +201,11 @@ KTEST(a_diskless_machine_mounts_its_root)
     vnode *root, *data;
     vattr va;
 
-    threads.start(claim_address, nullptr);
+    threads.start(claim_new_address, nullptr);
     KREQUIRE(nfs_mountroot() == 0);
     threads.join();
+    for (int i = 0; i < 3; i++)
+        KCHECK(claim_address(0)); /* which is in vain as long as the root is there */
     mount *mp = find_mount("server:/run/root");
     KREQUIRE(mp);
     KCHECK_EQ(mp->mnt_flag & MNT_RDONLY, 0u);
