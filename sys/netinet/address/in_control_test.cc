@@ -97,6 +97,21 @@ KTEST(the_route_to_a_network_passes_from_address_to_address)
     KCHECK_EQ(way_to(0x0a010003), nullptr);
 }
 
+/* From then on its addresses get no routes, but those that there are still go with them. */
+KTEST(an_interface_becomes_unnumbered)
+{
+    for (unsigned flags : {lan, unsigned{IFF_PTP}}) {
+        test_link link(0, flags);
+        KCHECK_EQ(link.add(0x0a010001, 0xffffff00, 0x0a010002), 0);
+        link->if_flags |= IFF_UNNUMBERED;
+        KCHECK_EQ(link.add(0x0a010007, 0xffffff00, 0x0a010008), 0);
+        KCHECK(!is_own(0x0a010007));
+        KCHECK_EQ(link.remove(0x0a010001), 0);
+        KCHECK_EQ(way_to(0x0a010001), nullptr);
+        KCHECK_EQ(way_to(0x0a010002), nullptr);
+    }
+}
+
 /* The router stays where it is, and so it is reached through whoever still is on its network. */
 KTEST(a_router_is_found_again_when_an_address_becomes_another_one)
 {

@@ -20,10 +20,9 @@ bool in_has_other_end(const in_ifaddr &ia)
     return !(ia.ifa_ifp->if_flags & IFF_PTP) || ia.ia_dest.sin_family == AF_INET;
 }
 
-static bool has_routes(const in_ifaddr &ia)
+static bool is_complete(const in_ifaddr &ia)
 {
-    return ia.ia_local.sin_family == AF_INET && !(ia.ifa_ifp->if_flags & IFF_UNNUMBERED) &&
-           in_has_other_end(ia);
+    return ia.ia_local.sin_family == AF_INET && in_has_other_end(ia);
 }
 
 in_target in_own_target(const in_ifaddr &ia)
@@ -31,19 +30,26 @@ in_target in_own_target(const in_ifaddr &ia)
     const in_addr addr = ia.ia_local.sin_addr;
     const bool own_peer = ia.ifa_ifp->if_flags & IFF_PTP && addr == ia.ia_dest.sin_addr;
 
-    if (!has_routes(ia) || addr == zeroin_addr || own_peer)
+    if (!is_complete(ia) || addr == zeroin_addr || own_peer)
         return {};
     return {.wanted = true, .host = true, .net = addr};
 }
 
 in_target in_network_target(const in_ifaddr &ia)
 {
-    if (!has_routes(ia) || ia.ifa_ifp->if_flags & IFF_LOOPBACK)
+    if (!is_complete(ia) || ia.ifa_ifp->if_flags & IFF_LOOPBACK)
         return {};
     if (ia.ifa_ifp->if_flags & IFF_PTP)
         return {.wanted = true, .host = true, .net = ia.ia_dest.sin_addr};
     return {
         .wanted = true, .net = ia.ia_local.sin_addr & ia.ia_subnet_mask, .mask = ia.ia_subnet_mask};
+}
+
+/* An interface may go, or be one whose addresses get no routes. Those that it has it can give up.
+ */
+static bool takes_routes(const ifnet *ifp)
+{
+    return !if_is_deactivated(ifp) && !(ifp->if_flags & IFF_UNNUMBERED);
 }
 
 /* A virtual host does not have its address while another machine stands for it. */
@@ -77,7 +83,7 @@ int in_take_network_route(in_ifaddr *ia)
 {
     const in_target target = in_network_target(*ia);
 
-    if (!target.wanted || ia->ifa_flags & IFA_ROUTE)
+    if (!target.wanted || !takes_routes(ia->ifa_ifp) || ia->ifa_flags & IFA_ROUTE)
         return 0;
     int error = rtinit(ia, RTM_ADD, target.host ? RTF_UP | RTF_HOST : RTF_UP);
     if (error == 0)
@@ -93,7 +99,7 @@ static void pass_on(const in_target &target, const in_ifaddr *ia)
     psref ref;
 
     in_ifaddr *heir = find_other(ia, &ref, [&](const in_ifaddr &other) {
-        return in_network_target(other) == target && !if_is_deactivated(other.ifa_ifp);
+        return in_network_target(other) == target && takes_routes(other.ifa_ifp);
     });
     if (heir)
         in_take_network_route(heir);
@@ -114,7 +120,7 @@ void in_take_own_route(in_ifaddr *ia)
     const bound_guard bound;
     psref ref;
 
-    if (!target.wanted) {
+    if (!target.wanted || !takes_routes(ia->ifa_ifp)) {
         rt_addrmsg(RTM_NEWADDR, ia);
         return;
     }
@@ -139,7 +145,7 @@ void in_leave_own_route(in_ifaddr *ia)
     }
     in_ifaddr *twin = find_other(ia, &ref, [&](const in_ifaddr &other) {
         return in_own_target(other) == target && !is_elsewhere(other) &&
-               !if_is_deactivated(other.ifa_ifp);
+               takes_routes(other.ifa_ifp);
     });
     rt_ifa_remlocal(ia, twin);
     ifa_release(twin, &ref);
