@@ -75,6 +75,10 @@ static int leave_ifa(rtentry *rt, void *argument)
 
     if (rt->rt_ifa != routes->ifa || (rt->rt_flags & RTF_GATEWAY) != routes->gateway)
         return 0;
+    /* An interface stays the same, whatever address it has. */
+    if (!ifa_is_destroying(rt->rt_ifa) &&
+        (!routes->gateway || ifa_reaches(rt->rt_ifa, rt->rt_gateway)))
+        return 0;
     rt_ref(rt);
     find_other_ifa(rt);
     if (rt->rt_ifa == routes->ifa && ifa_is_destroying(rt->rt_ifa))

@@ -155,9 +155,9 @@ int rt_check_reject_route(const rtentry *, const ifnet *);
 void rt_delete_matched_entries(int family, int (*)(rtentry *, void *), void *argument, bool notify);
 
 /*
- * An address goes, or has become another one, and its own routes are gone already. Those that
- * others made with it find another address, as new ones would. Where there is none, they go with
- * an address that goes.
+ * An address goes, or has changed, and its own routes are gone already. Those that others made with
+ * it find another address, as new ones would, unless it still leads to their router. Where there is
+ * none, they go with an address that goes.
  */
 void rt_leave_ifa(ifaddr *);
 

@@ -73,12 +73,13 @@ static void leave_old_routes(in_ifaddr *ia, const in_settings &old, bool host_ch
     old.restore(ia);
     if (host_changed && ia->ia_dad_stop)
         ia->ia_dad_stop(ia);
-    if (host_changed || in_network_target(*ia) != network)
+    const bool moved = host_changed || in_network_target(*ia) != network;
+    if (moved)
         in_leave_network_route(ia);
     if (host_changed || (in_own_target(*ia).wanted && in_own_target(*ia) != own))
         in_leave_own_route(ia);
     now.restore(ia);
-    if (host_changed)
+    if (moved)
         rt_leave_ifa(ia);
 }
 

@@ -92,6 +92,14 @@ ifaddr *ifa_ifwithnet(const sockaddr *sa)
     return best;
 }
 
+bool ifa_reaches(const ifaddr *ifa, const sockaddr *sa)
+{
+    if (ifa->ifa_addr->sa_family != sa->sa_family)
+        return false;
+    return (ifa->ifa_ifp->if_flags & IFF_PTP && is_peer(*ifa, sa)) ||
+           (ifa->ifa_netmask && on_network(*ifa, sa));
+}
+
 ifaddr *ifa_ifwithladdr(const sockaddr *sa)
 {
     if (ifaddr *ifa = ifa_ifwithaddr(sa))
