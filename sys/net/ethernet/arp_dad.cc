@@ -189,9 +189,15 @@ static bool is_under_test(const dadq_entry *dp)
 static bool arp_dad_step(dadq_entry *dp)
 {
     if (dp->dad_waits) {
+        in_ifaddr *ia = dp->dad_ifa;
+
         dp->dad_waits = false;
-        dp->dad_ifa->ia_addrflags &= ~IN_ADDRF_DUPLICATED;
-        dp->dad_ifa->ia_addrflags |= IN_ADDRF_TENTATIVE;
+        ia->ia_addrflags &= ~IN_ADDRF_DUPLICATED;
+        if (!ia->ia_dad_start) { /* a virtual host's, which is never tested */
+            arp_dad_accept(ia);
+            return false;
+        }
+        ia->ia_addrflags |= IN_ADDRF_TENTATIVE;
     }
     if (!is_under_test(dp))
         return false;
@@ -256,8 +262,8 @@ void arp_dad_conflict(in_ifaddr *ia, const std::uint8_t *lladdr)
     arp_dad_stop(ia);
     ia->ia_addrflags &= ~IN_ADDRF_TENTATIVE;
     ia->ia_addrflags |= IN_ADDRF_DUPLICATED;
-    if (ia->ia_dad_start) /* those of virtual hosts are never tested */
-        arp_dad_begin(ia, true, lost_seconds * hz);
+    ia->ia_dad_stop = arp_dad_stop; /* which a virtual host's address has no other use for */
+    arp_dad_begin(ia, true, lost_seconds * hz);
     sockaddr_dl source;
     sockaddr_dl_init(&source, sizeof(source),
                      {.index = ifp->if_index,
