@@ -41,6 +41,20 @@ void restore_settings()
         tcsetattr(terminal, TCSANOW, &settings);
 }
 
+static void set_watch(bool on)
+{
+    const itimerval each_second = {{on, 0}, {on, 0}};
+    setitimer(ITIMER_REAL, &each_second, nullptr);
+}
+
+static volatile bool lent = false;
+
+static void watch_from_now(int)
+{
+    if (lent)
+        set_watch(true);
+}
+
 void enter_terminal()
 {
     interactive = true;
@@ -61,9 +75,14 @@ void enter_terminal()
     sigaction(SIGINT, &action, nullptr);
     action.sa_handler = [](int) {};
     sigaction(SIGALRM, &action, nullptr);
+    action.sa_handler = watch_from_now;
+    action.sa_flags = SA_RESTART;
+    sigaction(SIGCONT, &action, nullptr);
 
     setpgid(0, 0);
     tcsetpgrp(terminal, getpgrp());
+    if (const pid_t first = tcgetsid(terminal); first > 0 && first != shell_pid)
+        kill(first, SIGCONT);
 }
 
 bool regain_terminal()
@@ -139,18 +158,13 @@ static bool foreground_lives()
     return false;
 }
 
-static void set_watch(bool on)
-{
-    const itimerval each_second = {{on, 0}, {on, 0}};
-    setitimer(ITIMER_REAL, &each_second, nullptr);
-}
-
 static int silent_seconds;
 
-void lend_terminal()
+void lend_terminal(bool to_shells)
 {
     silent_seconds = 0;
-    if (interactive)
+    lent = interactive;
+    if (interactive && to_shells)
         set_watch(true);
 }
 
@@ -166,6 +180,7 @@ pid_t take_terminal()
     if (!interactive)
         return getpgrp();
     const pid_t owner = tcgetpgrp(terminal);
+    lent = false;
     set_watch(false);
     give_terminal(getpgrp());
     return owner;
