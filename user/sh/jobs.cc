@@ -86,6 +86,8 @@ static void signal_job(const job *j, int number)
 {
     if (j->group != 0)
         kill(-j->group, number);
+    else if (number == SIGCONT)
+        kill(0, number); /* whom ^Z has stopped, too */
     else
         signal_members(j, number);
 }
@@ -161,7 +163,7 @@ const char *state_of(const job *j)
 
 int wait_for(job *j)
 {
-    lend_terminal(j->front != 0 && j->front != j->group);
+    lend_terminal(j);
     while (j->live != 0 && !j->stopped) {
         int status;
         const pid_t child = waitpid(-1, &status, WUNTRACED);

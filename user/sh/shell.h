@@ -98,11 +98,11 @@ void read_terminal_again(); /* instead of what `exec` has put in its place */
 /*
  * While others have the terminal, a program stays in the job's group, whose end the shell hears of.
  * But other shells give it on to groups of their own, and they and their jobs may be killed or
- * stopped in any order. So a new shell tells the session's first one by a SIGCONT. From then on
- * that one asks each second whether anybody would hear ^C; when nobody
- * has for two seconds, the terminal is lost.
+ * stopped in any order. So a new shell tells the session's first one by a SIGCONT. From then on that
+ * one asks each second whether anybody would hear ^C; when nobody has for two seconds, the terminal
+ * is lost.
  */
-void lend_terminal(bool to_shells);
+void lend_terminal(const struct job *); /* null: to commands that are no job */
 bool terminal_is_lost();
 pid_t take_terminal(); /* gives the group that had it */
 bool give_terminal(pid_t group);
