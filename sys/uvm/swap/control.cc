@@ -430,23 +430,30 @@ int uvm_swap_stats(user_ptr<char> to, int misc, void (*convert)(void *, const sw
     if (misc < 0)
         return EINVAL;
     KASSERT(length <= sizeof(swapent));
-    auto *record = kmem_new<swapent>();
-    for (const swapprio &priority : swap_priority) {
-        for (const swapdev &device : priority.sp_swapdev) {
-            if (count == misc || error)
-                break;
-            describe(device, record);
-            if (convert)
-                convert(record, record);
-            error = copyout(record, to, length);
-            to += length;
-            count++;
-        }
+    const int room = min(misc, uvmexp.nswapdev);
+    auto *records = kmem_alloc_array<swapent>(room + 1);
+    {
+        rw_read_guard guard(swap_syscall_lock);
+        for (const swapprio &priority : swap_priority)
+            for (const swapdev &device : priority.sp_swapdev)
+                if (count < room)
+                    describe(device, &records[count++]);
     }
-    kmem_delete(record);
+    for (int i = 0; i < count && error == 0; i++) {
+        if (convert)
+            convert(&records[i], &records[i]);
+        error = copyout(&records[i], to + i * length, length);
+    }
+    kmem_free_array(records, room + 1);
     if (error == 0)
         *retval = count;
     return error;
+}
+
+static dev_t dump_device()
+{
+    rw_read_guard guard(swap_syscall_lock);
+    return dumpdev;
 }
 
 int sys_swapctl(lwp *l, const sys_swapctl_args *uap, register_t *retval)
@@ -455,10 +462,11 @@ int sys_swapctl(lwp *l, const sys_swapctl_args *uap, register_t *retval)
         *retval = uvmexp.nswapdev;
         return 0;
     }
-    rw_write_guard guard(swap_syscall_lock);
     switch (uap->cmd) {
-    case SWAPCTL_GETDUMPDEV:
-        return copyout(&dumpdev, uap->arg, sizeof(dumpdev));
+    case SWAPCTL_GETDUMPDEV: {
+        const dev_t device = dump_device();
+        return copyout(&device, uap->arg, sizeof(device));
+    }
     case SWAPCTL_STATS:
         return uvm_swap_stats(uap->arg.as<char>(), uap->misc, nullptr, sizeof(swapent), retval);
     case SWAPCTL_STATS13:
@@ -466,6 +474,7 @@ int sys_swapctl(lwp *l, const sys_swapctl_args *uap, register_t *retval)
     case SWAPCTL_STATS50:
         return uvm_swap_stats50.call(ENOSYS, uap, retval);
     }
+    rw_write_guard guard(swap_syscall_lock);
     if (int error = kauth_authorize_system(l->l_cred, KAUTH_SYSTEM_SWAPCTL))
         return error;
     if (uap->cmd != SWAPCTL_DUMPOFF)
