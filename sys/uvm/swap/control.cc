@@ -229,10 +229,8 @@ static int swap_off(swapdev *device, lwp *l) RELEASES(uvm_swap_data_lock)
 class named_device
 {
 public:
-    explicit named_device(user_ptr<const char> path)
-    {
-        error_ = path ? look_up(path) : find_root();
-    }
+    /* Null: the root. */
+    explicit named_device(const path_guard *path) { error_ = path ? look_up(*path) : find_root(); }
     ~named_device()
     {
         if (vp_)
@@ -260,10 +258,9 @@ private:
         return 0;
     }
 
-    int look_up(user_ptr<const char> name)
+    int look_up(const path_guard &path)
     {
         path_[0] = '\0';
-        path_guard path(name);
         if (path.error())
             return path.error();
         pathbuf_copystring(path, path_, MAXPATHLEN);
@@ -384,7 +381,9 @@ static swapdev *find_gone(const char *path) REQUIRES(uvm_swap_data_lock)
 
 static int change_swap(lwp *l, const sys_swapctl_args *uap)
 {
-    const named_device named(uap->arg.as<const char>());
+    const path_guard path(uap->arg.as<const char>()); /* copied in before the lock is taken */
+    rw_write_guard guard(swap_syscall_lock);
+    const named_device named(uap->arg ? &path : nullptr);
 
     if (uap->cmd == SWAPCTL_OFF) {
         mutex_enter(&uvm_swap_data_lock);
@@ -474,11 +473,11 @@ int sys_swapctl(lwp *l, const sys_swapctl_args *uap, register_t *retval)
     case SWAPCTL_STATS50:
         return uvm_swap_stats50.call(ENOSYS, uap, retval);
     }
-    rw_write_guard guard(swap_syscall_lock);
     if (int error = kauth_authorize_system(l->l_cred, KAUTH_SYSTEM_SWAPCTL))
         return error;
     if (uap->cmd != SWAPCTL_DUMPOFF)
         return change_swap(l, uap);
+    rw_write_guard guard(swap_syscall_lock);
     dumpdev = dumpcdev = NODEV;
     cpu_dumpconf();
     return 0;
