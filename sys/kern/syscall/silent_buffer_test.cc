@@ -1,7 +1,4 @@
-/*
- * Programs whose buffers are files of a server that does not answer: whatever they ask for,
- * everybody else goes on.
- */
+/* Who touches a program's page has nothing in hand that others need. */
 #include "abi/event.h"
 #include "abi/swap.h"
 #include "abi/wdog.h"
@@ -12,20 +9,15 @@
 #include "kern/exec/exec.h"
 #include "kern/exec/exec_image.h"
 #include "kern/exec/syscalls.h"
-#include "kern/sched/switch.h"
 #include "kern/sysctl/base.h"
 #include "kern/sysctl/syscalls.h"
 #include "kern/sysctl/tree.h"
-#include "kern/test/model_file.h"
-#include "kern/test/processes.h"
+#include "kern/test/silent_buffer.h"
 #include "kern/thread/lwp.h"
 #include "machine/copy.h"
-#include "uvm/map/map.h"
 #include "uvm/mman/mmap.h"
 #include "uvm/swap/device.h"
 #include "uvm/swap/syscalls.h"
-
-static constexpr vaddr_t BUFFER = 4 * PAGE_SIZE;
 
 /* Something that lies in the program's own memory. */
 template <class T>
@@ -53,9 +45,9 @@ static int ask_sysctl(bool sets)
     constexpr int KERN_MAXPROC = 6;
     const sys___sysctl_args args = {.name = own(path{CTL_KERN, KERN_MAXPROC}).as<const int>(),
                                     .namelen = 2,
-                                    .oldv = user_ptr<void>(sets ? 0 : BUFFER),
+                                    .oldv = user_ptr<void>(sets ? 0 : SILENT_BUFFER),
                                     .oldlenp = own(std::uint32_t{sizeof(int)}),
-                                    .newv = user_ptr<void>(sets ? BUFFER : 0),
+                                    .newv = user_ptr<void>(sets ? SILENT_BUFFER : 0),
                                     .newlen = sets ? std::uint32_t{sizeof(int)} : 0};
     return sys___sysctl(curlwp, &args, nullptr);
 }
@@ -68,7 +60,7 @@ static int list_watchdogs(std::uint32_t names)
 
 static int name_filter()
 {
-    kfilter_mapping mapping = {BUFFER, 100, 0};
+    kfilter_mapping mapping = {SILENT_BUFFER, 100, 0};
     register_t fd;
     KCHECK_EQ(kqueue1(curlwp, 0, &fd), 0);
     file *fp = fd_getfile(unsigned(fd));
@@ -87,7 +79,7 @@ static int start_program()
     struct vector {
         user_ptr<const char> strings[3];
     };
-    const auto argv = own(vector{{user_ptr<const char>(BUFFER), argument, nullptr}});
+    const auto argv = own(vector{{user_ptr<const char>(SILENT_BUFFER), argument, nullptr}});
     const sys_execve_args args = {path, argv.as<const user_ptr<const char>>(), nullptr};
     return sys_execve(curlwp, &args, nullptr);
 }
@@ -111,46 +103,22 @@ static constexpr struct {
     {[] { return ask_sysctl(false); }, [] { return can_be_had(&sysctl_treelock); }},
     {[] { return ask_sysctl(true); }, [] { return can_be_had(&sysctl_treelock); }},
     {[] {
-         const sys_swapctl_args args = {SWAPCTL_GETDUMPDEV, user_ptr<void>(BUFFER), 0};
+         const sys_swapctl_args args = {SWAPCTL_GETDUMPDEV, user_ptr<void>(SILENT_BUFFER), 0};
          return sys_swapctl(curlwp, &args, nullptr);
      },
      [] { return can_be_had(&swap_syscall_lock); }},
-    {[] { return list_watchdogs(BUFFER); }, [] { return list_watchdogs(0) == 0; }},
+    {[] { return list_watchdogs(SILENT_BUFFER); }, [] { return list_watchdogs(0) == 0; }},
     {name_filter, [] { return can_be_had(&kqueue_filter_lock); }},
     {start_program, programs_can_start},
 };
-
-/* Returns into the new program, if there is one. */
-static void make_call(void *which)
-{
-    const auto &[number, object] = *static_cast<std::pair<int, uvm_object *> *>(which);
-    constexpr vm_prot_t rw = VM_PROT_READ | VM_PROT_WRITE;
-    vaddr_t buffer = BUFFER;
-    KREQUIRE(uvm_map(&curproc()->p_vmspace->vm_map_, &buffer, PAGE_SIZE, object, 0, 0,
-                     UVM_MAPFLAG(rw, rw, UVM_INHERIT_SHARE, UVM_ADVICE_NORMAL, UVM_FLAG_FIXED)) ==
-             0);
-    const int error = cases[number].call();
-    if (error == EJUSTRETURN)
-        return;
-    KCHECK_EQ(error, 0);
-    end_process(0);
-}
 
 KTEST(nobody_waits_for_a_programs_pages_with_what_others_need)
 {
     run_process([] {
         const int most_processes = maxproc;
         bool was_set = false;
-        for (int i = 0; i < int(std::size(cases)); i++) {
-            model_file file(1);
-            file.silent = true;
-            std::pair which(i, file.reference());
-            const pid_t pid = start_process(make_call, &which);
-            while (file.gets == 0)
-                kpause("test", false, 1, nullptr);
-            KCHECK(cases[i].others_go_on());
-            file.silent = false;
-            KCHECK_EQ(wait_for(P_PID, pid).status, 0);
+        for (const auto &[call, others_go_on] : cases) {
+            check_silent_buffer(call, others_go_on);
             was_set |= std::exchange(maxproc, most_processes) != most_processes;
         }
         KCHECK(was_set);
