@@ -1,5 +1,5 @@
-"""What the tool knows of the kernel: who takes locks and gives them back, who waits, and who must not
-be kept waiting. All that stands between is found by reading."""
+"""What the tool knows of the kernel: who takes locks and gives them back, who waits, and who must
+not be kept waiting. All that stands between is found by reading."""
 
 import re
 
@@ -34,21 +34,23 @@ SAME = {"so_lock": "softnet_lock"}
 # Who touches pages of a program.
 TOUCHES = {
     "copyin", "copyout", "copyinstr", "copyoutstr", "copyin_vmspace", "copyout_vmspace",
-    "copyin_proc", "copyout_proc", "ufetch_8", "ufetch_16", "ufetch_32", "ustore_8", "ustore_16",
-    "ustore_32", "ucas_32", "uiomove", "uvm_fault_internal", "uvm_fault_wire", "uvm_vslock",
+    "copyin_proc", "ufetch_32", "ustore_32", "ucas_32", "uiomove", "uvm_fault_internal",
+    "uvm_fault_wire", "uvm_vslock",
 }
-# Who waits for memory: always, or if a bit of an argument is set, or is not: (argument, bit, value).
+# Who waits for memory: always, or if a bit of an argument is 1, or 0: (argument, bit, value).
 WAITS = {
     **dict.fromkeys(["uvm_wait", "kmem_asprintf", "percpu_alloc", "kthread_create"]),
-    **dict.fromkeys(["kmem_alloc", "kmem_zalloc", "kmem_intr_alloc", "kmem_intr_zalloc", "pool_get",
-                     "pool_cache_get_paddr"], (1, 1, 1)),
-    **dict.fromkeys(["vmem_alloc", "uvm_km_kmem_alloc", "kmem_strdupsize", "kmem_strndup"], (2, 1, 1)),
+    **dict.fromkeys(["kmem_alloc", "kmem_zalloc", "kmem_intr_alloc", "kmem_intr_zalloc",
+                     "pool_get", "pool_cache_get_paddr"], (1, 1, 1)),
+    **dict.fromkeys(["vmem_alloc", "uvm_km_kmem_alloc", "kmem_strdupsize", "kmem_strndup"],
+                    (2, 1, 1)),
     **dict.fromkeys(["vmem_xalloc", "kmem_tmpbuf_alloc"], (3, 1, 1)),
     **dict.fromkeys(["m_get", "m_gethdr", "m_getcl"], (0, 1, 0)),
-    **dict.fromkeys(["m_clget", "m_copypacket", "m_defrag", "kern_malloc", "sockaddr_dup"], (1, 1, 0)),
-    **dict.fromkeys(["m_extmalloc", "m_split", "m_prepend", "m_tag_get", "sockaddr_alloc"], (2, 1, 0)),
+    **dict.fromkeys(["m_clget", "m_copypacket", "kern_malloc", "sockaddr_dup"], (1, 1, 0)),
+    **dict.fromkeys(["m_extmalloc", "m_split", "m_prepend", "m_tag_get", "sockaddr_alloc"],
+                    (2, 1, 0)),
     **dict.fromkeys(["m_copym", "m_dup", "m_makewritable"], (3, 1, 0)),
-    "m_copyback_cow": (4, 1, 0), "pmap_enter": (4, 0x20, 0), "amap_copy": (2, 0x2, 0),
+    "pmap_enter": (4, 0x20, 0), "amap_copy": (2, 0x2, 0),
 }
 
 # What these are given is called later, by somebody else.

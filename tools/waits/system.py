@@ -7,9 +7,9 @@ from dump import split
 from kernel import (GIVES, LEFT_OUT, NEEDED, NEEDED_LATER, REGISTERS, SAME, TAKES, TOUCHES, TRIES,
                     TRUE_IF_TAKEN, WAITS, ZERO_IF_TAKEN)
 
-# A lock that is held, by a guard if that has a name here. As long as nobody has looked at the result
-# of taking it, it is held only if that was 0 (`zero`), or was not. `again`: it is the caller's, and had
-# been given back for a while.
+# A lock that is held, by a guard if that has a name here. As long as nobody has looked at the
+# result of taking it, it is held only if that was 0 (`zero`), or was not. `again`: it is the
+# caller's, and had been given back for a while.
 Held = collections.namedtuple("Held", "lock guard result zero again",
                               defaults=("", None, None, False))
 # What a function holds at some point, and what it has given back of its callers' locks.
@@ -272,7 +272,9 @@ class System:
 
     def asked(self, f, call, number, bit, value):
         """MEMORY, if a bit of an argument is so; or which parameter of the caller decides that."""
-        found = self.bits(f, call.arguments[number], bit) if number < len(call.arguments) else {value}
+        found = {bit * value}
+        if number < len(call.arguments):
+            found = self.bits(f, call.arguments[number], bit)
         parameters = [p.number for p in found if isinstance(p, Parameter)]
         return "MEMORY" if bit * value in found else (min(parameters), bit, value) if parameters \
             else None
@@ -335,14 +337,21 @@ class System:
                 yield call, state
                 state = self.step(f, call, state)
 
+    def missing(self):
+        """Names that this tool relies on, and that the kernel does not have any more."""
+        known = {self.title(f, call) for f in self.functions.values()
+                 for call in sum(f.blocks.values(), [])}
+        return sorted({*TAKES, *GIVES, *LEAVES, *NEEDED_LATER} - known | NEEDED.keys() -
+                      self.by_title.keys())
+
     def spin_locks(self):
         """Nobody can sleep with these, and the kernel checks that."""
         levels = collections.defaultdict(set)
         for key, f in self.functions.items():
             for call, _ in self.calls(key):
                 if self.title(f, call) == "mutex_init":
-                    level = f.origin(call.arguments[2])
-                    levels[self.lock(f, call.arguments[0])].add(int(level) if level.isdigit() else 0)
+                    lock, level = self.lock(f, call.arguments[0]), f.origin(call.arguments[2])
+                    levels[lock].add(int(level) if level.isdigit() else 0)
         return {lock for lock, known in levels.items() if min(known) >= LEAST_SPIN_LEVEL}
 
     def needed(self):
