@@ -398,8 +398,13 @@ static void let_go(mount *mp) REQUIRES(mp->mnt_updating)
     const bool read_only = ump->um_fs->fs_ronly;
     ffs_wapbl_replay_finish(mp);
     vnode *devvp = ump->um_devvp;
-    if (devvp->v_type != VBAD)
+    if (devvp->v_type != VBAD) {
+        /* While the driver knows whose blocks these are, and whether they are worth waiting for. */
+        vn_lock(devvp, LK_EXCLUSIVE | LK_RETRY);
+        vflush_and_forget(devvp);
+        VOP_UNLOCK(devvp);
         spec_node_setmountedfs(devvp, nullptr);
+    }
     close_device(devvp, read_only);
     free_ufsmount(ump);
     mp->mnt_data = nullptr;
