@@ -5,6 +5,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/exec/exec_image.h"
+#include "kern/process/life/found.h"
 #include "kern/process/life/hold.h"
 #include "kern/process/life/pidtable.h"
 #include "kern/sched/switch.h"
@@ -183,29 +184,23 @@ static int show_path(const sysctl_request *r, const char *path)
     return room < length ? ENOSPC : 0;
 }
 
-/* With its p_lock held, as proc_find_locked() returns it. */
-template <class Look>
-static int look_at_process(pid_t pid, Look look) UNCHECKED_LOCKS
+static int copy_program_path(pid_t pid, char **path)
 {
-    proc *p;
+    found_process p;
 
-    if (int error = proc_find_locked(curlwp, &p, pid == -1 ? curproc()->p_pid : pid))
+    if (int error = p.find_visible(pid))
         return error;
-    const int error = look(p);
-    mutex_exit(p->p_lock);
-    return error;
+    if (!p->p_path)
+        return ENOENT;
+    *path = kmem_strdupsize(p->p_path, nullptr, KM_NOSLEEP);
+    return *path ? 0 : ENOMEM;
 }
 
 static int show_program(const sysctl_request *r)
 {
-    char *path = nullptr;
+    char *path;
 
-    if (int error = look_at_process(r->name[0], [&](const proc *p) {
-            if (!p->p_path)
-                return ENOENT;
-            path = kmem_strdupsize(p->p_path, nullptr, KM_NOSLEEP);
-            return path ? 0 : ENOMEM;
-        }))
+    if (int error = copy_program_path(r->name[0], &path))
         return error;
     const int error = show_path(r, path);
     kmem_strfree(path);
@@ -216,9 +211,13 @@ static int show_program(const sysctl_request *r)
 static int find_directory(pid_t pid, vnode **directory)
 {
     process_hold held;
-
-    if (int error = look_at_process(pid, [&](proc *p) { return held.take(p) ? 0 : EBUSY; }))
-        return error;
+    {
+        found_process p;
+        if (int error = p.find_visible(pid))
+            return error;
+        if (!held.take(p))
+            return EBUSY;
+    }
     cwdinfo *cwdi = held->p_cwdi;
     rw_read_guard guard(cwdi->cwdi_lock);
     *directory = cwdi->cwdi_cdir;

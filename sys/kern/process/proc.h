@@ -260,11 +260,6 @@ int pgid_in_session(proc *, pid_t); /* EPERM, EINVAL; a negative number: that pr
 void proc_crmod_enter() ACQUIRES(curproc()->p_lock);
 void proc_crmod_leave(kauth_cred *wanted, kauth_cred *old, bool setid) RELEASES(curproc()->p_lock);
 
-/*
- * A process that the thread may see; -1: its own. Any other one is returned with its p_lock
- * held. ESRCH, or why it may not.
- */
-int proc_find_locked(lwp *, proc **, pid_t);
 /* Another process's `p_lock` or `p_reflock` is held. EFAULT: its space comes or goes just now. */
 int proc_vmspace_getref(proc *, vmspace **);
 int get_expose_address(proc *); /* may the caller see kernel addresses in it? */

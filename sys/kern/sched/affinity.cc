@@ -3,8 +3,8 @@
 #include "kern/auth/kauth.h"
 #include "kern/cpu/cpu.h"
 #include "kern/cpu/cpuset.h"
+#include "kern/process/life/found.h"
 #include "kern/sched/syscalls.h"
-#include "kern/sched/target.h"
 #include "kern/thread/life.h"
 
 /* With cpu_lock held: the first CPU in service. Those that belong to a processor set are taken. */
@@ -42,12 +42,12 @@ static void set_affinity(lwp *l, kcpuset *cpus, cpu_info *ci, kcpuset **unused)
 static int set_affinities(const sys__sched_setaffinity_args *uap, kcpuset *cpus, kcpuset **unused)
 {
     mutex_guard guard(cpu_lock);
-    sched_target target;
+    found_process target;
     cpu_info *ci;
 
     if (int error = choose_cpu(cpus, &ci))
         return error;
-    if (int error = target.find(uap->pid))
+    if (int error = target.find_program(uap->pid))
         return error;
     if (int error = kauth_authorize_process(kauth_cred_get(), KAUTH_PROCESS_SETAFFINITY, target))
         return error;
@@ -71,23 +71,22 @@ int sys__sched_setaffinity(lwp *, const sys__sched_setaffinity_args *uap, regist
     return error;
 }
 
-/* The tool has no name for the lock that lwp_find2() takes. */
-static int get_affinity(pid_t pid, lwpid_t lid, kcpuset *cpus) UNCHECKED_LOCKS
+static int get_affinity(pid_t pid, lwpid_t lid, kcpuset *cpus)
 {
-    lwp *l = lwp_find2(pid, lid);
+    found_process p;
+
+    if (int error = p.find(pid))
+        return error;
+    lwp *l = p.find_lwp(lid);
     if (!l)
         return ESRCH;
-
-    proc *p = l->l_proc;
-    const int error = kauth_authorize_process(kauth_cred_get(), KAUTH_PROCESS_GETAFFINITY, p);
-    if (error == 0) {
-        lwp_lock(l);
-        if (l->l_affinity)
-            *cpus = *l->l_affinity;
-        lwp_unlock(l);
-    }
-    mutex_exit(p->p_lock);
-    return error ? EPERM : 0;
+    if (kauth_authorize_process(kauth_cred_get(), KAUTH_PROCESS_GETAFFINITY, p))
+        return EPERM;
+    lwp_lock(l);
+    if (l->l_affinity)
+        *cpus = *l->l_affinity;
+    lwp_unlock(l);
+    return 0;
 }
 
 int sys__sched_getaffinity(lwp *, const sys__sched_getaffinity_args *uap, register_t *)

@@ -1,11 +1,11 @@
 /* Class, priority and ceilings of threads, as programs set and read them. */
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
+#include "kern/process/life/found.h"
 #include "kern/sched/priorities.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/sched/syscalls.h"
-#include "kern/sched/target.h"
 #include "kern/thread/life.h"
 #include "machine/copy.h"
 
@@ -50,36 +50,35 @@ static int set_params(proc *p, lwp *l, int policy, int priority)
 int do_sched_setparam(pid_t pid, lwpid_t lid, int policy, const sched_param *params)
 {
     const int priority = params->sched_priority;
-    sched_target target;
+    found_process target;
 
     if (priority == SCHED_PRI_NONE && policy == SCHED_NONE)
         return 0;
     if (policy < SCHED_NONE || policy > SCHED_RR || priority < SCHED_PRI_NONE ||
         priority > SCHED_PRI_MAX)
         return EINVAL;
-    if (int error = target.find(pid))
+    if (int error = target.find_program(pid))
         return error;
     return target.for_each_lwp(lid,
                                [&](lwp *l) { return set_params(target, l, policy, priority); });
 }
 
-/* The tool has no name for the lock that lwp_find2() takes. */
-int do_sched_getparam(pid_t pid, lwpid_t lid, int *policy, sched_param *params) UNCHECKED_LOCKS
+int do_sched_getparam(pid_t pid, lwpid_t lid, int *policy, sched_param *params)
 {
+    found_process p;
+
     if (pid < 0 || lid < 0)
         return EINVAL;
-    lwp *l = lwp_find2(pid, lid); /* takes p_lock */
+    if (int error = p.find(pid))
+        return error;
+    lwp *l = p.find_lwp(lid);
     if (!l)
         return ESRCH;
-
-    proc *p = l->l_proc;
-    int error = kauth_authorize_process(kauth_cred_get(), KAUTH_PROCESS_GETSCHED, p);
+    if (int error = kauth_authorize_process(kauth_cred_get(), KAUTH_PROCESS_GETSCHED, p))
+        return error;
     lwp_lock(l);
     const int sched_class = l->l_class, priority = l->l_priority;
     lwp_unlock(l);
-    mutex_exit(p->p_lock);
-    if (error)
-        return error;
     if (policy)
         *policy = sched_class;
     if (params)

@@ -6,11 +6,12 @@
 #include "kern/base/printf.h"
 #include "kern/cpu/cpu.h"
 #include "kern/cpu/cpuset.h"
+#include "kern/process/life/found.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/syscalls.h"
-#include "kern/sched/target.h"
 #include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
+#include "kern/thread/life.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include <utility>
@@ -225,8 +226,8 @@ int sys__pset_bind(lwp *l, const sys__pset_bind_args *uap, register_t *)
             return error;
         if (int error = find_bind_target(l, uap, &whom))
             return error;
-        sched_target target;
-        if (int error = target.find(whom.pid))
+        found_process target;
+        if (int error = target.find_program(whom.pid))
             return error;
         int error = target.for_each_lwp(whom.lid, [&](lwp *member) {
             bind_lwp(member, psid, &old);

@@ -108,7 +108,7 @@
 #include "kern/test/runner.h"
 #endif
 #ifdef PACKET_PORTS
-#include "kern/test/wire.h"
+#include "arch/mips/atheros/wire.h"
 #endif
 
 static void set_limits()

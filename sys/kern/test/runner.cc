@@ -1,4 +1,5 @@
 #include "kern/test/runner.h"
+#include "arch/mips/atheros/wire.h"
 #include "dev/switch/cons.h"
 #include "kern/base/assert.h"
 #include "kern/base/debugger.h"
@@ -9,7 +10,6 @@
 #include "kern/test/processes.h"
 #include "kern/test/programs.h"
 #include "kern/test/usage.h"
-#include "kern/test/wire.h"
 #include "kern/thread/head.h"
 #include "kern/thread/kthread.h"
 #include "lib/libkern/string.h"

@@ -51,7 +51,6 @@ void lwp_unstop(lwp *l) REQUIRES(proc_lock) EXCLUDES(l);
 lwp *lwp_find(proc *p, lwpid_t) REQUIRES(p->p_lock);
 lwp *lwp_find_first(proc *p) REQUIRES(p->p_lock);
 bool lwp_alive(const lwp *);
-lwp *lwp_find2(pid_t, lwpid_t); /* takes p_lock of the thread it returns */
 
 void lwp_addref(lwp *); /* with p_lock held */
 void lwp_delref(lwp *);

@@ -36,42 +36,6 @@ lwp *lwp_find(proc *p, lwpid_t lid)
     return l && l->l_stat != LSIDL && l->l_stat != LSZOMB ? l : nullptr;
 }
 
-/*
- * The first thread of the process; -1: nobody, 0: the caller's process. A thread that is found
- * comes with its process locked, here and in the next one.
- */
-static lwp *find_in_process(pid_t pid) UNCHECKED_LOCKS
-{
-    if (pid < 0)
-        return nullptr;
-    mutex_guard guard(proc_lock);
-    proc *p = pid == 0 ? curlwp->l_proc : proc_find(pid);
-    if (!p)
-        return nullptr;
-    mutex_enter(p->p_lock);
-    lwp *l = lwp_find_first(p);
-    if (!l)
-        mutex_exit(p->p_lock);
-    return l;
-}
-
-lwp *lwp_find2(pid_t pid, lwpid_t lid) UNCHECKED_LOCKS
-{
-    proc *p;
-
-    if (lid == 0)
-        return find_in_process(pid);
-    lwp *l = proc_find_lwp_acquire_proc(lid, &p);
-    if (!l)
-        return nullptr;
-
-    const bool wanted = pid == -1 || (pid == 0 ? p == curlwp->l_proc : pid == p->p_pid);
-    if (wanted && l->l_stat != LSIDL && l->l_stat != LSZOMB)
-        return l;
-    mutex_exit(p->p_lock);
-    return nullptr;
-}
-
 /* What a look over the threads that could be waited for found. */
 enum class look {
     collected, /* and p_lock is held again */

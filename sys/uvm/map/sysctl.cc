@@ -6,7 +6,7 @@
 #include "kern/auth/actions.h"
 #include "kern/auth/cred.h"
 #include "kern/auth/kauth.h"
-#include "kern/process/proc.h"
+#include "kern/process/life/found.h"
 #include "kern/signal/in_sleep.h"
 #include "kern/sysctl/functions.h"
 #include "kern/thread/lwp.h"
@@ -155,17 +155,13 @@ static int report_entries(const sysctl_request *r, vm_map *map, unsigned element
     return error;
 }
 
-/* Only another process than the caller's comes locked. */
-static int find_space(pid_t pid, vmspace_guard *vm) UNCHECKED_LOCKS
+static int find_space(pid_t pid, vmspace_guard *vm)
 {
-    proc *p;
+    found_process p;
 
-    if (int error = proc_find_locked(curlwp, &p, pid))
+    if (int error = p.find_visible(pid))
         return error;
-    int error = proc_vmspace_getref(p, vm->place());
-    if (pid != -1)
-        mutex_exit(p->p_lock);
-    return error;
+    return proc_vmspace_getref(p, vm->place());
 }
 
 static int report_vmmap(const sysctl_request *r, pid_t pid, int element)

@@ -339,23 +339,6 @@ lwp *proc_find_lwp_unlocked(proc *p, lwpid_t lid) UNCHECKED_LOCKS
     return nullptr;
 }
 
-/* Nor for that of its process. */
-lwp *proc_find_lwp_acquire_proc(lwpid_t lid, proc **owner) UNCHECKED_LOCKS
-{
-    mutex_guard guard(proc_lock);
-    lwp *l = find_thread(lid);
-
-    if (!l || l->l_lid != lid)
-        return nullptr;
-    mutex_enter(l->l_proc->p_lock);
-    if (l->l_stat == LSIDL) {
-        mutex_exit(l->l_proc->p_lock);
-        return nullptr;
-    }
-    *owner = l->l_proc;
-    return l;
-}
-
 pgrp *pid_table_group(pid_t id)
 {
     KASSERT(mutex_owned(&proc_lock));

@@ -38,9 +38,8 @@ proc *proc_find(pid_t);     /* that lives */
 proc *proc_find_lwpid(lwpid_t);
 pgrp *pgrp_find(pid_t id) REQUIRES(proc_lock); /* that has members */
 
-lwp *proc_find_lwp(proc *, lwpid_t);               /* with p_lock held */
-lwp *proc_find_lwp_unlocked(proc *, lwpid_t);      /* in a read section; returns it locked */
-lwp *proc_find_lwp_acquire_proc(lwpid_t, proc **); /* with its process's p_lock taken */
+lwp *proc_find_lwp(proc *, lwpid_t);          /* with p_lock held */
+lwp *proc_find_lwp_unlocked(proc *, lwpid_t); /* in a read section; returns it locked */
 
 void pidtbl_dump();
 }

@@ -197,24 +197,3 @@ int sysctl_doeproc(const sysctl_request *r, const sysctlnode *node)
     *r->oldlenp = size - ls.room;
     return *r->oldlenp < ls.needed ? ENOMEM : 0;
 }
-
-/* The tool has no name for the lock of a process that is found. */
-int proc_find_locked(lwp *l, proc **result, pid_t pid) UNCHECKED_LOCKS
-{
-    proc *p = l->l_proc;
-
-    if (pid != -1) {
-        mutex_guard guard(proc_lock);
-        if (!(p = proc_find(pid)))
-            return ESRCH;
-        mutex_enter(p->p_lock);
-    }
-    if (int error = kauth_authorize_process(l->l_cred, KAUTH_PROCESS_SEE, p,
-                                            KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_ENTRY))) {
-        if (pid != -1)
-            mutex_exit(p->p_lock);
-        return error;
-    }
-    *result = p;
-    return 0;
-}

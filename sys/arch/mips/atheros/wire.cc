@@ -1,4 +1,4 @@
-#include "kern/test/wire.h"
+#include "arch/mips/atheros/wire.h"
 #include "abi/errno.h"
 #include "abi/sockio.h"
 #include "arch/mips/atheros/arbus.h"
