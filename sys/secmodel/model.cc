@@ -44,47 +44,24 @@ int secmodel_modcmd(secmodel_module *model, modcmd_t command)
     }
 }
 
-static const sysctlnode *model_node(const char *node)
+static void create_in_model(const char *node, const sysctl_item &item)
 {
-    const sysctlnode *parent = nullptr;
+    const sysctlnode *models;
 
-    sysctl_createv({.created = &parent,
-                    .path = {CTL_SECURITY, CTL_CREATE},
-                    .name = "models",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    sysctl_createv({.parent = &parent,
-                    .created = &parent,
-                    .path = {CTL_CREATE},
-                    .name = node,
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    return parent;
+    sysctl_create_group({.created = &models, .path = {CTL_SECURITY, CTL_CREATE}, .name = "models"});
+    sysctl_create_group({.parent = &models, .path = {CTL_CREATE}, .name = node}, {&item, 1});
 }
 
 void secmodel_create_node(const char *node, const char *name)
 {
-    const sysctlnode *parent = model_node(node);
-
-    sysctl_createv({.parent = &parent,
-                    .path = {CTL_CREATE},
-                    .name = "name",
-                    .type = CTLTYPE_STRING,
-                    .flags = CTLFLAG_PERMANENT,
-                    .data = const_cast<char *>(name)});
+    create_in_model(node, {.number = CTL_CREATE,
+                           .name = "name",
+                           .type = CTLTYPE_STRING,
+                           .data = const_cast<char *>(name)});
 }
 
 void secmodel_create_setting(const char *node, const char *setting, int *value,
                              sysctl_handler *handler)
 {
-    const sysctlnode *parent = model_node(node);
-
-    sysctl_createv({.parent = &parent,
-                    .path = {CTL_CREATE},
-                    .name = setting,
-                    .type = CTLTYPE_INT,
-                    .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
-                    .data = value,
-                    .size = sizeof(int),
-                    .handler = handler});
+    create_in_model(node, sysctl_setting(CTL_CREATE, setting, value, handler));
 }

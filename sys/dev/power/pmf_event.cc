@@ -234,37 +234,17 @@ void pmf_init()
     callout_setfunc(&global_idle_counter, input_idle, nullptr);
 }
 
-void sysctl_pmf_setup(sysctllog **log)
+void sysctl_pmf_setup(sysctllog **)
 {
-    static constexpr struct {
-        const char *name;
-        int *value;
-    } switches[] = {
-        {"event", &pmf_debug_event},           {"suspend", &pmf_debug_suspend},
-        {"suspensor", &pmf_debug_suspensor},   {"idle", &pmf_debug_idle},
-        {"transition", &pmf_debug_transition},
+    static constexpr sysctl_item switches[] = {
+        sysctl_setting(CTL_CREATE, "event", &pmf_debug_event),
+        sysctl_setting(CTL_CREATE, "suspend", &pmf_debug_suspend),
+        sysctl_setting(CTL_CREATE, "suspensor", &pmf_debug_suspensor),
+        sysctl_setting(CTL_CREATE, "idle", &pmf_debug_idle),
+        sysctl_setting(CTL_CREATE, "transition", &pmf_debug_transition),
     };
-    const sysctlnode *node = nullptr;
-    sysctl_createv({.log = log,
-                    .created = &node,
-                    .path = {CTL_KERN, CTL_CREATE},
-                    .name = "pmf",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    sysctl_createv({.log = log,
-                    .parent = &node,
-                    .created = &node,
-                    .path = {CTL_CREATE},
-                    .name = "debug",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    for (const auto &s : switches)
-        sysctl_createv({.log = log,
-                        .parent = &node,
-                        .path = {CTL_CREATE},
-                        .name = s.name,
-                        .type = CTLTYPE_INT,
-                        .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
-                        .data = s.value,
-                        .size = sizeof(int)});
+    const sysctlnode *pmf;
+
+    sysctl_create_group({.created = &pmf, .path = {CTL_KERN, CTL_CREATE}, .name = "pmf"});
+    sysctl_create_group({.parent = &pmf, .path = {CTL_CREATE}, .name = "debug"}, switches);
 }

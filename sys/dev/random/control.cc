@@ -291,38 +291,44 @@ static void gather()
     entropy_request(ENTROPY_BATCH, PATIENTLY);
 }
 
+static sysctl_item action(const char *name, sysctl_handler *handler)
+{
+    return sysctl_setting(CTL_CREATE, name, nullptr, handler);
+}
+
+static sysctl_item entropy_switch(const char *name, bool *value)
+{
+    return {.number = CTL_CREATE,
+            .name = name,
+            .type = CTLTYPE_BOOL,
+            .flags = CTLFLAG_READWRITE,
+            .data = value};
+}
+
+static sysctl_item private_number(const char *name, volatile std::uint32_t *number)
+{
+    return {.number = CTL_CREATE,
+            .name = name,
+            .type = CTLTYPE_INT,
+            .flags = CTLFLAG_PRIVATE,
+            .data = const_cast<std::uint32_t *>(number)};
+}
+
 static void create_settings()
 {
-    const sysctlnode *parent = nullptr;
-    sysctl_createv({.created = &parent,
-                    .path = {CTL_KERN, CTL_CREATE},
-                    .name = "entropy",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    auto create = [&parent](const char *name, std::uint32_t type, std::uint32_t flags, void *data,
-                            sysctl_handler *handler = nullptr) {
-        sysctl_createv({.parent = &parent,
-                        .path = {CTL_CREATE},
-                        .name = name,
-                        .type = type,
-                        .flags = CTLFLAG_PERMANENT | flags,
-                        .data = data,
-                        .handler = handler});
-    };
     entropy_state &e = entropy_global;
-    create("collection", CTLTYPE_BOOL, CTLFLAG_READWRITE, &entropy_collection);
-    create("depletion", CTLTYPE_BOOL, CTLFLAG_READWRITE, &entropy_depletion);
-    create("consolidate", CTLTYPE_INT, CTLFLAG_READWRITE, nullptr,
-           act_when_set<entropy_consolidate>);
-    create("gather", CTLTYPE_INT, CTLFLAG_READWRITE, nullptr, act_when_set<gather>);
-    auto show = [&create](const char *name, volatile std::uint32_t *number) {
-        create(name, CTLTYPE_INT, CTLFLAG_PRIVATE, const_cast<std::uint32_t *>(number));
+    const sysctl_item items[] = {
+        entropy_switch("collection", &entropy_collection),
+        entropy_switch("depletion", &entropy_depletion),
+        action("consolidate", act_when_set<entropy_consolidate>),
+        action("gather", act_when_set<gather>),
+        private_number("needed", &e.bitsneeded),
+        private_number("pending", &e.bitspending),
+        private_number("samplesneeded", &e.samplesneeded),
+        private_number("samplespending", &e.samplespending),
+        private_number("epoch", &e.epoch),
     };
-    show("needed", &e.bitsneeded);
-    show("pending", &e.bitspending);
-    show("samplesneeded", &e.samplesneeded);
-    show("samplespending", &e.samplespending);
-    show("epoch", &e.epoch);
+    sysctl_create_group({.path = {CTL_KERN, CTL_CREATE}, .name = "entropy"}, items);
 }
 
 void entropy_control_init()

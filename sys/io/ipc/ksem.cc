@@ -546,26 +546,17 @@ static constexpr syscall_patch ksem_syscalls[] = {
 
 static void ksem_create_nodes()
 {
-    const sysctlnode *posix = nullptr;
+    static constexpr sysctl_item items[] = {
+        {.number = CTL_CREATE,
+         .name = "semmax",
+         .type = CTLTYPE_INT,
+         .flags = CTLFLAG_READWRITE,
+         .data = &ksem_max},
+        {.number = CTL_CREATE, .name = "semcnt", .type = CTLTYPE_INT, .data = &nsems},
+    };
 
-    sysctl_createv({.log = &ksem_clog,
-                    .created = &posix,
-                    .path = {CTL_KERN, CTL_CREATE},
-                    .name = "posix",
-                    .type = CTLTYPE_NODE});
-    sysctl_createv({.log = &ksem_clog,
-                    .parent = &posix,
-                    .path = {CTL_CREATE},
-                    .name = "semmax",
-                    .type = CTLTYPE_INT,
-                    .flags = CTLFLAG_READWRITE,
-                    .data = &ksem_max});
-    sysctl_createv({.log = &ksem_clog,
-                    .parent = &posix,
-                    .path = {CTL_CREATE},
-                    .name = "semcnt",
-                    .type = CTLTYPE_INT,
-                    .data = &nsems});
+    sysctl_create_group({.log = &ksem_clog, .path = {CTL_KERN, CTL_CREATE}, .name = "posix"},
+                        items);
 }
 
 static void ksem_tear_down()

@@ -460,31 +460,18 @@ void mqueue_print_list(void (*print)(const char *, ...)) SYSTEM_STANDS_STILL
 
 void mqueue_sysctl_init(sysctllog **)
 {
-    const sysctlnode *queues = nullptr;
-    const struct {
-        const char *name;
-        int *limit;
-    } limits[] = {{"mq_open_max", &mq_open_max},
-                  {"mq_prio_max", &mq_prio_max},
-                  {"mq_max_msgsize", &mq_max_msgsize},
-                  {"mq_def_maxmsg", &mq_def_maxmsg},
-                  {"mq_max_maxmsg", &mq_max_maxmsg}};
+    static constexpr sysctl_item limits[] = {
+        sysctl_setting(CTL_CREATE, "mq_open_max", &mq_open_max),
+        sysctl_setting(CTL_CREATE, "mq_prio_max", &mq_prio_max),
+        sysctl_setting(CTL_CREATE, "mq_max_msgsize", &mq_max_msgsize),
+        sysctl_setting(CTL_CREATE, "mq_def_maxmsg", &mq_def_maxmsg),
+        sysctl_setting(CTL_CREATE, "mq_max_maxmsg", &mq_max_maxmsg),
+    };
 
     sysctl_create_item(
         {CTL_KERN, CTL_CREATE},
         {.name = "posix_msg", .type = CTLTYPE_INT, .flags = CTLFLAG_IMMEDIATE, .value = 200112});
-    sysctl_createv({.created = &queues,
-                    .path = {CTL_KERN, CTL_CREATE},
-                    .name = "mqueue",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    for (auto &each : limits)
-        sysctl_createv({.parent = &queues,
-                        .path = {CTL_CREATE},
-                        .name = each.name,
-                        .type = CTLTYPE_INT,
-                        .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
-                        .data = each.limit});
+    sysctl_create_group({.path = {CTL_KERN, CTL_CREATE}, .name = "mqueue"}, limits);
 }
 
 static constexpr syscall_patch mqueue_syscalls[] = {

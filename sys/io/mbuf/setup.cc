@@ -170,9 +170,7 @@ static void create_nodes()
          .type = CTLTYPE_INT,
          .handler = sysctl_kern_mbuf},
     };
-    sysctl_create_item({CTL_KERN, KERN_MBUF}, {.name = "mbuf", .type = CTLTYPE_NODE});
-    for (const sysctl_item &item : items)
-        sysctl_create_item({CTL_KERN, KERN_MBUF, item.number}, item);
+    sysctl_create_group({.path = {CTL_KERN, KERN_MBUF}, .name = "mbuf"}, items);
 }
 
 void mbinit()

@@ -262,25 +262,21 @@ int pipe1(lwp *, int *fildes, int flags) HAS_IT_ALONE
 void sysctl_kern_pipe_setup(sysctllog **)
 {
     static constexpr int KERN_PIPE = 56;
-    static const struct {
-        int number;
-        const char *name;
-        std::uint32_t flags;
-        volatile unsigned *value;
-    } items[] = {
-        {3, "maxbigpipes", CTLFLAG_READWRITE, &maxbigpipes},
-        {4, "nbigpipes", 0, &nbigpipe},
-        {5, "kvasize", 0, &amountpipekva},
+    static const sysctl_item items[] = {
+        {.number = 3,
+         .name = "maxbigpipes",
+         .type = CTLTYPE_INT,
+         .flags = CTLFLAG_READWRITE,
+         .data = const_cast<unsigned *>(&maxbigpipes)},
+        {.number = 4,
+         .name = "nbigpipes",
+         .type = CTLTYPE_INT,
+         .data = const_cast<unsigned *>(&nbigpipe)},
+        {.number = 5,
+         .name = "kvasize",
+         .type = CTLTYPE_INT,
+         .data = const_cast<unsigned *>(&amountpipekva)},
     };
 
-    sysctl_createv({.path = {CTL_KERN, KERN_PIPE},
-                    .name = "pipe",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    for (auto &item : items)
-        sysctl_createv({.path = {CTL_KERN, KERN_PIPE, item.number},
-                        .name = item.name,
-                        .type = CTLTYPE_INT,
-                        .flags = CTLFLAG_PERMANENT | item.flags,
-                        .data = const_cast<unsigned *>(item.value)});
+    sysctl_create_group({.path = {CTL_KERN, KERN_PIPE}, .name = "pipe"}, items);
 }

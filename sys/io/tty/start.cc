@@ -39,36 +39,17 @@ static int sysctl_kern_tty_qsize(const sysctl_request *request, const sysctlnode
 
 static void create_nodes()
 {
-    const sysctlnode *parent;
+    static constexpr sysctl_item counts[] = {
+        {.number = 1, .name = "nin", .type = CTLTYPE_QUAD, .data = &tk_nin},
+        {.number = 2, .name = "nout", .type = CTLTYPE_QUAD, .data = &tk_nout},
+        {.number = 3, .name = "cancc", .type = CTLTYPE_QUAD, .data = &tk_cancc},
+        {.number = 4, .name = "rawcc", .type = CTLTYPE_QUAD, .data = &tk_rawcc},
+    };
+    static constexpr sysctl_item settings[] = {
+        sysctl_setting(CTL_CREATE, "qsize", nullptr, sysctl_kern_tty_qsize)};
 
-    sysctl_createv({.created = &parent,
-                    .path = {CTL_KERN, KERN_TKSTAT},
-                    .name = "tkstat",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    static constexpr struct {
-        const char *name;
-        std::uint64_t *count;
-    } counts[] = {{"nin", &tk_nin}, {"nout", &tk_nout}, {"cancc", &tk_cancc}, {"rawcc", &tk_rawcc}};
-    int number = 1;
-    for (const auto &count : counts)
-        sysctl_createv({.path = {CTL_KERN, KERN_TKSTAT, number++},
-                        .name = count.name,
-                        .type = CTLTYPE_QUAD,
-                        .flags = CTLFLAG_PERMANENT,
-                        .data = count.count});
-
-    sysctl_createv({.created = &parent,
-                    .path = {CTL_KERN, CTL_CREATE},
-                    .name = "tty",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    sysctl_createv({.parent = &parent,
-                    .path = {CTL_CREATE},
-                    .name = "qsize",
-                    .type = CTLTYPE_INT,
-                    .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
-                    .handler = sysctl_kern_tty_qsize});
+    sysctl_create_group({.path = {CTL_KERN, KERN_TKSTAT}, .name = "tkstat"}, counts);
+    sysctl_create_group({.path = {CTL_KERN, CTL_CREATE}, .name = "tty"}, settings);
 }
 
 void tty_init()

@@ -224,38 +224,28 @@ static int interrupt_nointr_sysctl(const sysctl_request *r, const sysctlnode *no
     return change_shield(r, node, true);
 }
 
+static constexpr sysctl_item changing(const char *name, sysctl_handler *handler)
+{
+    return {.number = CTL_CREATE,
+            .name = name,
+            .type = CTLTYPE_STRUCT,
+            .flags = CTLFLAG_READWRITE,
+            .data = &kintrio_set,
+            .size = sizeof(kintrio_set),
+            .handler = handler};
+}
+
 void sysctl_interrupt_setup(sysctllog **)
 {
-    static constexpr struct {
-        const char *name;
-        sysctl_handler *handler;
-    } writable[] = {
-        {"affinity", interrupt_set_affinity_sysctl},
-        {"intr", interrupt_intr_sysctl},
-        {"nointr", interrupt_nointr_sysctl},
+    static constexpr sysctl_item items[] = {
+        {.number = CTL_CREATE,
+         .name = "list",
+         .type = CTLTYPE_STRUCT,
+         .handler = interrupt_intrio_list_sysctl},
+        changing("affinity", interrupt_set_affinity_sysctl),
+        changing("intr", interrupt_intr_sysctl),
+        changing("nointr", interrupt_nointr_sysctl),
     };
-    const sysctlnode *parent = nullptr;
 
-    sysctl_createv({.created = &parent,
-                    .path = {CTL_KERN, CTL_CREATE},
-                    .name = "intr",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    if (!parent)
-        return;
-    sysctl_createv({.parent = &parent,
-                    .path = {CTL_CREATE},
-                    .name = "list",
-                    .type = CTLTYPE_STRUCT,
-                    .flags = CTLFLAG_PERMANENT,
-                    .handler = interrupt_intrio_list_sysctl});
-    for (auto &node : writable)
-        sysctl_createv({.parent = &parent,
-                        .path = {CTL_CREATE},
-                        .name = node.name,
-                        .type = CTLTYPE_STRUCT,
-                        .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
-                        .data = &kintrio_set,
-                        .size = sizeof(kintrio_set),
-                        .handler = node.handler});
+    sysctl_create_group({.path = {CTL_KERN, CTL_CREATE}, .name = "intr"}, items);
 }

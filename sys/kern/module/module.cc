@@ -419,46 +419,30 @@ static int sysctl_module_autotime(const sysctl_request *r, const sysctlnode *nod
     return 0;
 }
 
+static constexpr sysctl_item module_switch(const char *name, bool *value)
+{
+    return {.number = CTL_CREATE,
+            .name = name,
+            .type = CTLTYPE_BOOL,
+            .flags = CTLFLAG_READWRITE,
+            .data = value};
+}
+
 static void create_module_nodes()
 {
-    constexpr std::uint32_t RW = CTLFLAG_PERMANENT | CTLFLAG_READWRITE;
-    const sysctlnode *node = nullptr;
-    sysctl_createv({.created = &node,
-                    .path = {CTL_KERN, CTL_CREATE},
-                    .name = "module",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    const struct {
-        const char *name;
-        bool *value;
-    } switches[] = {
-        {"autoload", &module_autoload_on},
-        {"autounload_unsafe", &module_autounload_unsafe},
-        {"verbose", &module_verbose_on},
+    static constexpr sysctl_item items[] = {
+        module_switch("autoload", &module_autoload_on),
+        module_switch("autounload_unsafe", &module_autounload_unsafe),
+        module_switch("verbose", &module_verbose_on),
+        {.number = CTL_CREATE,
+         .name = "path",
+         .type = CTLTYPE_STRING,
+         .data = module_base,
+         .size = sizeof(module_base)},
+        sysctl_setting(CTL_CREATE, "autotime", &module_autotime, sysctl_module_autotime),
     };
-    for (const auto &s : switches)
-        sysctl_createv({.parent = &node,
-                        .path = {CTL_CREATE},
-                        .name = s.name,
-                        .type = CTLTYPE_BOOL,
-                        .flags = RW,
-                        .data = s.value,
-                        .size = sizeof(bool)});
-    sysctl_createv({.parent = &node,
-                    .path = {CTL_CREATE},
-                    .name = "path",
-                    .type = CTLTYPE_STRING,
-                    .flags = CTLFLAG_PERMANENT,
-                    .data = module_base,
-                    .size = sizeof(module_base)});
-    sysctl_createv({.parent = &node,
-                    .path = {CTL_CREATE},
-                    .name = "autotime",
-                    .type = CTLTYPE_INT,
-                    .flags = RW,
-                    .data = &module_autotime,
-                    .size = sizeof(module_autotime),
-                    .handler = sysctl_module_autotime});
+
+    sysctl_create_group({.path = {CTL_KERN, CTL_CREATE}, .name = "module"}, items);
 }
 
 void module_init()

@@ -327,30 +327,15 @@ static int sysctl_psets_list(const sysctl_request *r, const sysctlnode *)
     return error;
 }
 
-void sysctl_pset_setup(sysctllog **log)
+void sysctl_pset_setup(sysctllog **)
 {
-    const sysctlnode *node = nullptr;
+    static constexpr sysctl_item items[] = {
+        sysctl_setting(CTL_CREATE, "psets_max", nullptr, sysctl_psets_max),
+        {.number = CTL_CREATE,
+         .name = "list",
+         .type = CTLTYPE_STRING,
+         .handler = sysctl_psets_list},
+    };
 
-    sysctl_createv({.log = log,
-                    .created = &node,
-                    .path = {CTL_KERN, CTL_CREATE},
-                    .name = "pset",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    if (!node)
-        return;
-    sysctl_createv({.log = log,
-                    .parent = &node,
-                    .path = {CTL_CREATE},
-                    .name = "psets_max",
-                    .type = CTLTYPE_INT,
-                    .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
-                    .handler = sysctl_psets_max});
-    sysctl_createv({.log = log,
-                    .parent = &node,
-                    .path = {CTL_CREATE},
-                    .name = "list",
-                    .type = CTLTYPE_STRING,
-                    .flags = CTLFLAG_PERMANENT,
-                    .handler = sysctl_psets_list});
+    sysctl_create_group({.path = {CTL_KERN, CTL_CREATE}, .name = "pset"}, items);
 }

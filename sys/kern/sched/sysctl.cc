@@ -5,70 +5,29 @@
 #include "kern/sysctl/tree.h"
 #include "kern/time/clock/ticks.h"
 
-static constexpr std::uint32_t PERMANENT = CTLFLAG_PERMANENT;
-static constexpr std::uint32_t TUNABLE = CTLFLAG_PERMANENT | CTLFLAG_READWRITE;
-
-static const sysctlnode *create_sched_node(sysctllog **log)
+static constexpr sysctl_item constant(const char *name, int value)
 {
-    const sysctlnode *node = nullptr;
-
-    sysctl_createv({.log = log,
-                    .created = &node,
-                    .path = {CTL_KERN, CTL_CREATE},
-                    .name = "sched",
-                    .type = CTLTYPE_NODE,
-                    .flags = PERMANENT});
-    return node;
+    return {.number = CTL_CREATE,
+            .name = name,
+            .type = CTLTYPE_INT,
+            .flags = CTLFLAG_IMMEDIATE,
+            .value = std::uint64_t(value)};
 }
 
-void sysctl_sched_setup(sysctllog **log)
+void sysctl_sched_setup(sysctllog **)
 {
-    static constinit const struct {
-        const char *name;
-        int *value;
-    } tunables[] = {
-        {"cacheht_time", &cacheht_time},
-        {"skim_interval", &skim_interval},
-        {"min_catch", &min_catch},
-        {"timesoftints", &softint_timing},
-        {"kpreempt_pri", &sched_kpreempt_pri},
+    static constexpr sysctl_item items[] = {
+        sysctl_setting(CTL_CREATE, "cacheht_time", &cacheht_time),
+        sysctl_setting(CTL_CREATE, "skim_interval", &skim_interval),
+        sysctl_setting(CTL_CREATE, "min_catch", &min_catch),
+        sysctl_setting(CTL_CREATE, "timesoftints", &softint_timing),
+        sysctl_setting(CTL_CREATE, "kpreempt_pri", &sched_kpreempt_pri),
+        constant("pri_min", SCHED_PRI_MIN),
+        constant("pri_max", SCHED_PRI_MAX),
     };
-    const sysctlnode *node = create_sched_node(log);
 
-    if (!node)
-        return;
-    for (const auto &tunable : tunables)
-        sysctl_createv({.log = log,
-                        .parent = &node,
-                        .path = {CTL_CREATE},
-                        .name = tunable.name,
-                        .type = CTLTYPE_INT,
-                        .flags = TUNABLE,
-                        .data = tunable.value,
-                        .size = sizeof(int)});
-
-    /* Constants of the standard. */
-    static constinit const struct {
-        const char *name;
-        int value;
-    } constants[] = {
-        {"pri_min", SCHED_PRI_MIN},
-        {"pri_max", SCHED_PRI_MAX},
-    };
-    for (const auto &constant : constants)
-        sysctl_createv({.log = log,
-                        .parent = &node,
-                        .path = {CTL_CREATE},
-                        .name = constant.name,
-                        .type = CTLTYPE_INT,
-                        .flags = PERMANENT | CTLFLAG_IMMEDIATE,
-                        .value = std::uint64_t(constant.value)});
-    sysctl_createv({.log = log,
-                    .path = {CTL_KERN, CTL_CREATE},
-                    .name = "posix_sched",
-                    .type = CTLTYPE_INT,
-                    .flags = PERMANENT | CTLFLAG_IMMEDIATE,
-                    .value = 200112});
+    sysctl_create_group({.path = {CTL_KERN, CTL_CREATE}, .name = "sched"}, items);
+    sysctl_create_item({CTL_KERN, CTL_CREATE}, constant("posix_sched", 200112));
 }
 
 /* The time slice in milliseconds. */
@@ -82,27 +41,18 @@ static int sysctl_sched_rtts(const sysctl_request *r, const sysctlnode *node)
     return sysctl_lookup(r, &copy);
 }
 
-void sysctl_sched_4orq_setup(sysctllog **log)
+void sysctl_sched_4orq_setup(sysctllog **)
 {
     static char name[] = "4.4ORQ";
-    const sysctlnode *node = create_sched_node(log);
+    static constexpr sysctl_item items[] = {
+        {.number = CTL_CREATE,
+         .name = "name",
+         .type = CTLTYPE_STRING,
+         .data = name,
+         .size = sizeof(name)},
+        {.number = CTL_CREATE, .name = "rtts", .type = CTLTYPE_INT, .handler = sysctl_sched_rtts},
+    };
 
-    if (!node)
-        return;
     sched_rrticks = hz / 10;
-    sysctl_createv({.log = log,
-                    .parent = &node,
-                    .path = {CTL_CREATE},
-                    .name = "name",
-                    .type = CTLTYPE_STRING,
-                    .flags = PERMANENT,
-                    .data = name,
-                    .size = sizeof(name)});
-    sysctl_createv({.log = log,
-                    .parent = &node,
-                    .path = {CTL_CREATE},
-                    .name = "rtts",
-                    .type = CTLTYPE_INT,
-                    .flags = PERMANENT,
-                    .handler = sysctl_sched_rtts});
+    sysctl_create_group({.path = {CTL_KERN, CTL_CREATE}, .name = "sched"}, items);
 }

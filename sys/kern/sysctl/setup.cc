@@ -333,22 +333,46 @@ void sysctl_log_print(const sysctllog *log)
     printf(" end\n");
 }
 
+static int create_item(sysctllog **log, const sysctlnode **parent, std::initializer_list<int> path,
+                       const sysctl_item &item)
+{
+    return sysctl_createv({.log = log,
+                           .parent = parent,
+                           .path = path,
+                           .name = item.name,
+                           .description = item.description,
+                           .type = item.type,
+                           .flags = CTLFLAG_PERMANENT | item.flags,
+                           .value = item.value,
+                           .data = item.data,
+                           .size = item.size,
+                           .handler = item.handler});
+}
+
 void sysctl_create_item(std::initializer_list<int> path, const sysctl_item &item)
 {
-    sysctl_createv({.path = path,
-                    .name = item.name,
-                    .type = item.type,
-                    .flags = CTLFLAG_PERMANENT | item.flags,
-                    .value = item.value,
-                    .data = item.data,
-                    .size = item.size,
-                    .handler = item.handler});
+    create_item(nullptr, nullptr, path, item);
 }
 
 void sysctl_create_items(int top, std::span<const sysctl_item> items)
 {
     for (const sysctl_item &item : items)
         sysctl_create_item({top, item.number}, item);
+}
+
+int sysctl_create_group(const sysctl_node_setup &setup, std::span<const sysctl_item> items)
+{
+    const sysctlnode *node;
+    sysctl_node_setup group = setup;
+
+    group.type = CTLTYPE_NODE;
+    group.flags |= CTLFLAG_PERMANENT;
+    group.created = setup.created ? setup.created : &node;
+    int error = sysctl_createv(group);
+    for (const sysctl_item &item : items)
+        if (!error)
+            error = create_item(setup.log, group.created, {item.number}, item);
+    return error;
 }
 
 void sysctl_init()

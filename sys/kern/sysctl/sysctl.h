@@ -125,12 +125,31 @@ struct sysctl_item {
     void *data = nullptr;
     std::size_t size = 0;
     sysctl_handler *handler = nullptr;
+    const char *description = nullptr;
 };
+
+/* An int that programs may change. */
+constexpr sysctl_item sysctl_setting(int number, const char *name, int *variable,
+                                     sysctl_handler *handler = nullptr)
+{
+    return {.number = number,
+            .name = name,
+            .type = CTLTYPE_INT,
+            .flags = CTLFLAG_READWRITE,
+            .data = variable,
+            .handler = handler};
+}
 
 void sysctl_create_item(std::initializer_list<int> path, const sysctl_item &);
 
 /* Create them all, in this order, below one of the tree's top nodes. */
 void sysctl_create_items(int top, std::span<const sysctl_item>);
+
+/*
+ * Create a node that holds others, or find it, and the items in it, in this order, until one fails.
+ * All are permanent, unless there is a log, which then has them all.
+ */
+int sysctl_create_group(const sysctl_node_setup &, std::span<const sysctl_item> = {});
 
 inline std::uint32_t SYSCTL_TYPE(std::uint32_t flags)
 {

@@ -222,19 +222,8 @@ static int sysctl_kern_threadpool_idle_ms(const sysctl_request *r, const sysctln
 
 void sysctl_threadpool_setup(sysctllog **)
 {
-    const sysctlnode *parent = nullptr;
+    static constexpr sysctl_item items[] = {
+        sysctl_setting(CTL_CREATE, "idle_ms", nullptr, sysctl_kern_threadpool_idle_ms)};
 
-    sysctl_createv({.created = &parent,
-                    .path = {CTL_KERN, CTL_CREATE},
-                    .name = "threadpool",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    if (!parent)
-        return;
-    sysctl_createv({.parent = &parent,
-                    .path = {CTL_CREATE},
-                    .name = "idle_ms",
-                    .type = CTLTYPE_INT,
-                    .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
-                    .handler = sysctl_kern_threadpool_idle_ms});
+    sysctl_create_group({.path = {CTL_KERN, CTL_CREATE}, .name = "threadpool"}, items);
 }

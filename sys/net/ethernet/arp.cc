@@ -48,7 +48,7 @@ static int sysctl_net_inet_arp_number(const sysctl_request *request, const sysct
 
 static constexpr sysctl_item arp_number(const char *name, int *variable)
 {
-    return in_setting(CTL_CREATE, name, variable, sysctl_net_inet_arp_number);
+    return sysctl_setting(CTL_CREATE, name, variable, sysctl_net_inet_arp_number);
 }
 
 static constexpr sysctl_item arp_settings[] = {
@@ -64,10 +64,10 @@ static constexpr sysctl_item arp_settings[] = {
     arp_number("nd_nud", &arp_perform_nud),
     arp_number("nd_maxnudhint", &arp_nd_domain.nd_maxnudhint),
     arp_number("maxqueuelen", &arp_nd_domain.nd_maxqueuelen),
-    in_setting(CTL_CREATE, "log_movements", &log_movements),
-    in_setting(CTL_CREATE, "log_permanent_modify", &log_permanent_modify),
-    in_setting(CTL_CREATE, "log_wrong_iface", &log_wrong_iface),
-    in_setting(CTL_CREATE, "debug", &arp_debug),
+    sysctl_setting(CTL_CREATE, "log_movements", &log_movements),
+    sysctl_setting(CTL_CREATE, "log_permanent_modify", &log_permanent_modify),
+    sysctl_setting(CTL_CREATE, "log_wrong_iface", &log_wrong_iface),
+    sysctl_setting(CTL_CREATE, "debug", &arp_debug),
 };
 
 static void arp_init()

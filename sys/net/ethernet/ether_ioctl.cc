@@ -130,27 +130,21 @@ int ether_ioctl(ifnet *ifp, unsigned long command, void *data)
 
 void etherinit()
 {
-    const sysctlnode *ether;
+    static constexpr sysctl_item settings[] = {
+        {.number = CTL_CREATE,
+         .name = "multicast",
+         .type = CTLTYPE_NODE,
+         .handler = ether_multicast_sysctl},
+        {.number = CTL_CREATE,
+         .name = "rps_hash",
+         .type = CTLTYPE_STRING,
+         .flags = CTLFLAG_READWRITE,
+         .data = &ether_pktq_rps_hash_p,
+         .size = 32,
+         .handler = sysctl_pktq_rps_hash_handler},
+    };
 
     mutex_init(&bigpktpps_lock, MUTEX_DEFAULT, IPL_VM);
     ether_pktq_rps_hash_p = pktq_rps_hash_default;
-    sysctl_createv({.created = &ether,
-                    .path = {CTL_NET, CTL_CREATE},
-                    .name = "ether",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    sysctl_createv({.parent = &ether,
-                    .path = {CTL_CREATE},
-                    .name = "multicast",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT,
-                    .handler = ether_multicast_sysctl});
-    sysctl_createv({.parent = &ether,
-                    .path = {CTL_CREATE},
-                    .name = "rps_hash",
-                    .type = CTLTYPE_STRING,
-                    .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
-                    .data = &ether_pktq_rps_hash_p,
-                    .size = 32,
-                    .handler = sysctl_pktq_rps_hash_handler});
+    sysctl_create_group({.path = {CTL_NET, CTL_CREATE}, .name = "ether"}, settings);
 }

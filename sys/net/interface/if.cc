@@ -110,42 +110,37 @@ void if_initialize(ifnet *ifp) HAS_IT_ALONE
     if_index_assign(ifp);
 }
 
-const sysctlnode *if_sysctl_group(ifnet *ifp, const char *group)
+int if_create_settings(ifnet *ifp, const char *group, std::span<const sysctl_item> items)
 {
-    const sysctlnode *node = nullptr;
     sysctllog **log = &ifp->if_sysctl_nodes;
-    int error = sysctl_createv({.log = log,
-                                .created = &node,
-                                .path = {CTL_NET, CTL_CREATE},
-                                .name = "interfaces",
-                                .type = CTLTYPE_NODE});
-    for (const char *name : {static_cast<const char *>(ifp->if_name), group}) {
-        if (error == 0)
-            error = sysctl_createv({.log = log,
-                                    .parent = &node,
-                                    .created = &node,
-                                    .path = {CTL_CREATE},
-                                    .name = name,
-                                    .type = CTLTYPE_NODE});
-    }
-    return error ? nullptr : node;
+    const sysctlnode *node;
+
+    if (int error = sysctl_create_group(
+            {.log = log, .created = &node, .path = {CTL_NET, CTL_CREATE}, .name = "interfaces"}))
+        return error;
+    if (int error = sysctl_create_group({.log = log,
+                                         .parent = &node,
+                                         .created = &node,
+                                         .path = {CTL_CREATE},
+                                         .name = ifp->if_name}))
+        return error;
+    return sysctl_create_group({.log = log, .parent = &node, .path = {CTL_CREATE}, .name = group},
+                               items);
 }
 
 static void create_sendq_nodes(ifnet *ifp)
 {
-    const sysctlnode *group = if_sysctl_group(ifp, "sndq");
-    auto create = [&](const char *name, std::uint32_t type, std::uint32_t flags, void *value) {
-        return sysctl_createv({.log = &ifp->if_sysctl_nodes,
-                               .parent = &group,
-                               .path = {CTL_CREATE},
-                               .name = name,
-                               .type = type,
-                               .flags = flags,
-                               .data = value});
+    packet_queue &queue = ifp->if_sendq.sq_packets;
+    const sysctl_item items[] = {
+        {.number = CTL_CREATE, .name = "len", .type = CTLTYPE_INT, .data = &queue.sq_len},
+        {.number = CTL_CREATE,
+         .name = "maxlen",
+         .type = CTLTYPE_INT,
+         .flags = CTLFLAG_READWRITE,
+         .data = &queue.sq_maxlen},
+        {.number = CTL_CREATE, .name = "drops", .type = CTLTYPE_QUAD, .data = &queue.sq_drops},
     };
-    if (!group || create("len", CTLTYPE_INT, CTLFLAG_READONLY, &ifp->if_sendq.sq_packets.sq_len) ||
-        create("maxlen", CTLTYPE_INT, CTLFLAG_READWRITE, &ifp->if_sendq.sq_packets.sq_maxlen) ||
-        create("drops", CTLTYPE_QUAD, CTLFLAG_READONLY, &ifp->if_sendq.sq_packets.sq_drops))
+    if (if_create_settings(ifp, "sndq", items))
         printf("%s: could not attach sysctl nodes\n", ifp->if_name);
 }
 

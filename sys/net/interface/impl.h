@@ -1,10 +1,10 @@
 /* What the files of this room share. */
 #pragma once
 
+#include "kern/sysctl/sysctl.h"
 #include "net/interface/if.h"
 
 struct pserialize;
-struct sysctlnode;
 struct workqueue;
 
 extern pserialize *ifnet_psz;
@@ -15,8 +15,8 @@ extern workqueue *ifwdog_wq;  /* watchdogs */
 void if_index_assign(ifnet *);
 void if_index_release(ifnet *);
 
-/* The node "net.interfaces.NAME.GROUP", for an interface's own settings. Null: it failed. */
-const sysctlnode *if_sysctl_group(ifnet *, const char *group);
+/* An interface's own settings, "net.interfaces.NAME.GROUP". */
+int if_create_settings(ifnet *, const char *group, std::span<const sysctl_item>);
 
 int if_list(ifconf *); /* IFIOC_GETCONF */
 

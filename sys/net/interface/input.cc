@@ -108,15 +108,12 @@ struct if_percpuq *if_percpuq_create(ifnet *ifp)
         },
         nullptr, nullptr);
 
-    const sysctlnode *group = if_sysctl_group(ifp, "rcvq");
-    if (!group || sysctl_createv({.log = &ifp->if_sysctl_nodes,
-                                  .parent = &group,
-                                  .path = {CTL_CREATE},
+    const sysctl_item drops[] = {{.number = CTL_CREATE,
                                   .name = "drops",
                                   .type = CTLTYPE_QUAD,
                                   .data = ipq,
-                                  .size = sizeof(std::uint64_t),
-                                  .handler = sysctl_percpuq_drops_handler}))
+                                  .handler = sysctl_percpuq_drops_handler}};
+    if (if_create_settings(ifp, "rcvq", drops))
         printf("%s: could not attach sysctl nodes\n", ifp->if_name);
     return ipq;
 }

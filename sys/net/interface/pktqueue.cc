@@ -276,40 +276,13 @@ static int sysctl_pktq_maxlen(const sysctl_request *r, const sysctlnode *node)
 
 void pktq_sysctl_setup(pktqueue *pq, sysctllog **log, const sysctlnode *parent, int number)
 {
-    struct leaf {
-        int number;
-        const char *name;
-        std::uint32_t type;
-        std::uint32_t flags;
-        std::size_t size;
-        sysctl_handler *handler;
-    };
-    static constexpr leaf leaves[] = {
-        {1, "len", CTLTYPE_QUAD, CTLFLAG_READONLY, 8, sysctl_pktq_nitems},
-        {2, "maxlen", CTLTYPE_INT, CTLFLAG_READWRITE, 4, sysctl_pktq_maxlen},
-        {4, "drops", CTLTYPE_QUAD, CTLFLAG_READONLY, 8, sysctl_pktq_drops},
+    const sysctl_item items[] = {
+        {1, "len", CTLTYPE_QUAD, CTLFLAG_READONLY, 0, pq, 0, sysctl_pktq_nitems},
+        {2, "maxlen", CTLTYPE_INT, CTLFLAG_READWRITE, 0, pq, 0, sysctl_pktq_maxlen},
+        {4, "drops", CTLTYPE_QUAD, CTLFLAG_READONLY, 0, pq, 0, sysctl_pktq_drops},
     };
 
     KASSERT(pq != NULL && parent != NULL);
     KASSERT(number == CTL_CREATE || number >= 0);
-    const sysctlnode *group = nullptr;
-    sysctl_createv({.log = log,
-                    .parent = &parent,
-                    .created = &group,
-                    .path = {number},
-                    .name = "ifq",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    for (const leaf &one : leaves) {
-        if (group)
-            sysctl_createv({.log = log,
-                            .parent = &group,
-                            .path = {one.number},
-                            .name = one.name,
-                            .type = one.type,
-                            .flags = CTLFLAG_PERMANENT | one.flags,
-                            .data = pq,
-                            .size = one.size,
-                            .handler = one.handler});
-    }
+    sysctl_create_group({.log = log, .parent = &parent, .path = {number}, .name = "ifq"}, items);
 }

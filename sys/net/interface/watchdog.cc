@@ -89,16 +89,13 @@ void if_slowtimo_start(ifnet *ifp)
     ifp->if_slowtimo_rec = isd;
     if_slowtimo_intr(isd);
 
-    const sysctlnode *group = if_sysctl_group(ifp, "watchdog");
-    if (!group || sysctl_createv({.log = &ifp->if_sysctl_nodes,
-                                  .parent = &group,
-                                  .path = {CTL_CREATE},
-                                  .name = "trigger",
-                                  .type = CTLTYPE_INT,
-                                  .flags = CTLFLAG_READWRITE,
-                                  .data = isd,
-                                  .size = sizeof(int),
-                                  .handler = sysctl_if_watchdog}))
+    const sysctl_item trigger[] = {{.number = CTL_CREATE,
+                                    .name = "trigger",
+                                    .type = CTLTYPE_INT,
+                                    .flags = CTLFLAG_READWRITE,
+                                    .data = isd,
+                                    .handler = sysctl_if_watchdog}};
+    if (if_create_settings(ifp, "watchdog", trigger))
         printf("%s: could not attach sysctl watchdog nodes\n", ifp->if_name);
 }
 

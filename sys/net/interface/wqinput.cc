@@ -106,31 +106,20 @@ static int wqinput_sysctl_drops_handler(const sysctl_request *r, const sysctlnod
 
 static int create_nodes(wqinput *wqi, const char *name)
 {
-    const sysctlnode *node = nullptr;
-    int error = sysctl_createv({.created = &node,
-                                .path = {CTL_NET, CTL_CREATE},
-                                .name = "wqinput",
-                                .type = CTLTYPE_NODE,
-                                .flags = CTLFLAG_PERMANENT});
-    for (const char *inner : {name, "inputq"}) {
-        if (error == 0)
-            error = sysctl_createv({.parent = &node,
-                                    .created = &node,
-                                    .path = {CTL_CREATE},
-                                    .name = inner,
-                                    .type = CTLTYPE_NODE,
-                                    .flags = CTLFLAG_PERMANENT});
-    }
-    if (error)
+    const sysctl_item drops[] = {{.number = CTL_CREATE,
+                                  .name = "drops",
+                                  .type = CTLTYPE_QUAD,
+                                  .data = wqi,
+                                  .handler = wqinput_sysctl_drops_handler}};
+    const sysctlnode *node;
+
+    if (int error = sysctl_create_group(
+            {.created = &node, .path = {CTL_NET, CTL_CREATE}, .name = "wqinput"}))
         return error;
-    return sysctl_createv({.parent = &node,
-                           .path = {CTL_CREATE},
-                           .name = "drops",
-                           .type = CTLTYPE_QUAD,
-                           .flags = CTLFLAG_PERMANENT,
-                           .data = wqi,
-                           .size = sizeof(std::uint64_t),
-                           .handler = wqinput_sysctl_drops_handler});
+    if (int error = sysctl_create_group(
+            {.parent = &node, .created = &node, .path = {CTL_CREATE}, .name = name}))
+        return error;
+    return sysctl_create_group({.parent = &node, .path = {CTL_CREATE}, .name = "inputq"}, drops);
 }
 
 wqinput *wqinput_create(const char *name, void (*input)(mbuf *, int, int))

@@ -4,23 +4,13 @@
 
 void in_create_settings(int number, const char *name, std::span<const sysctl_item> settings)
 {
-    const sysctlnode *protocol = nullptr;
-
-    sysctl_create_item({CTL_NET, AF_INET}, {.name = "inet", .type = CTLTYPE_NODE});
-    sysctl_createv({.created = &protocol,
-                    .path = {CTL_NET, AF_INET, number},
-                    .name = name,
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    KASSERT(protocol != NULL);
-    number = protocol->sysctl_num;
-    for (const sysctl_item &item : settings)
-        sysctl_create_item({CTL_NET, AF_INET, number, item.number}, item);
+    sysctl_create_group({.path = {CTL_NET, AF_INET}, .name = "inet"});
+    sysctl_create_group({.path = {CTL_NET, AF_INET, number}, .name = name}, settings);
 }
 
 static constexpr sysctl_item address_settings[] = {
-    in_setting(8, "subnetsarelocal", &subnetsarelocal),
-    in_setting(14, "hostzerobroadcast", &hostzeroisbroadcast),
+    sysctl_setting(8, "subnetsarelocal", &subnetsarelocal),
+    sysctl_setting(14, "hostzerobroadcast", &hostzeroisbroadcast),
 };
 
 void in_init()

@@ -102,13 +102,14 @@ static int sysctl_net_inet_icmp_redirtimeout(const sysctl_request *request, cons
 }
 
 static constexpr sysctl_item icmp_settings[] = {
-    in_setting(1, "maskrepl", &icmpmaskrepl),
-    in_setting(3, "returndatabytes", &icmpreturndatabytes, sysctl_net_inet_icmp_returndatabytes),
-    in_setting(4, "errppslimit", &icmperrppslim),
-    in_setting(5, "rediraccept", &icmp_rediraccept),
-    in_setting(6, "redirtimeout", &icmp_redirtimeout, sysctl_net_inet_icmp_redirtimeout),
+    sysctl_setting(1, "maskrepl", &icmpmaskrepl),
+    sysctl_setting(3, "returndatabytes", &icmpreturndatabytes,
+                   sysctl_net_inet_icmp_returndatabytes),
+    sysctl_setting(4, "errppslimit", &icmperrppslim),
+    sysctl_setting(5, "rediraccept", &icmp_rediraccept),
+    sysctl_setting(6, "redirtimeout", &icmp_redirtimeout, sysctl_net_inet_icmp_redirtimeout),
     {.number = 7, .name = "stats", .type = CTLTYPE_STRUCT, .handler = sysctl_net_inet_icmp_stats},
-    in_setting(8, "bmcastecho", &icmpbmcastecho),
+    sysctl_setting(8, "bmcastecho", &icmpbmcastecho),
     {.number = 9,
      .name = "dynamic_rt_msg",
      .type = CTLTYPE_BOOL,

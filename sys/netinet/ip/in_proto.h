@@ -16,17 +16,6 @@ extern std::uint8_t ip_protox[256];
 void ip_protox_init();
 }
 
-/* The settings net.inet.NAME, in their order. The number is mostly the protocol's; or CTL_CREATE. */
+/* The settings net.inet.NAME, in their order. The number is mostly the protocol's; or CTL_CREATE.
+ */
 void in_create_settings(int number, const char *name, std::span<const sysctl_item>);
-
-/* An int that programs may change. */
-constexpr sysctl_item in_setting(int number, const char *name, int *variable,
-                                 sysctl_handler *handler = nullptr)
-{
-    return {.number = number,
-            .name = name,
-            .type = CTLTYPE_INT,
-            .flags = CTLFLAG_READWRITE,
-            .data = variable,
-            .handler = handler};
-}

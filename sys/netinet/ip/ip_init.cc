@@ -102,27 +102,44 @@ static int sysctl_ip_ports(const sysctl_request *request, const sysctlnode *node
 }
 
 static constexpr sysctl_item first_settings[] = {
-    in_setting(1, "forwarding", &ipforwarding),
-    in_setting(2, "redirect", &ipsendredirects),
-    in_setting(3, "ttl", &ip_defttl),
-    in_setting(5, "forwsrcrt", &ip_forwsrcrt, sysctl_ip_forwsrcrt),
-    in_setting(6, "directed-broadcast", &ip_directedbcast),
-    in_setting(7, "allowsrcrt", &ip_allowsrcrt),
-    in_setting(9, "mtudisc", &ip_mtudisc),
-    in_setting(10, "anonportmin", &anonportmin, sysctl_ip_ports),
-    in_setting(11, "anonportmax", &anonportmax, sysctl_ip_ports),
-    in_setting(12, "mtudisctimeout", &ip_mtudisc_timeout, sysctl_ip_mtudisctimeout),
-    in_setting(16, "lowportmin", &lowportmin, sysctl_ip_ports),
-    in_setting(17, "lowportmax", &lowportmax, sysctl_ip_ports),
-    in_setting(20, "checkinterface", &ip_checkinterface),
+    sysctl_setting(1, "forwarding", &ipforwarding),
+    sysctl_setting(2, "redirect", &ipsendredirects),
+    sysctl_setting(3, "ttl", &ip_defttl),
+    sysctl_setting(5, "forwsrcrt", &ip_forwsrcrt, sysctl_ip_forwsrcrt),
+    sysctl_setting(6, "directed-broadcast", &ip_directedbcast),
+    sysctl_setting(7, "allowsrcrt", &ip_allowsrcrt),
+    sysctl_setting(9, "mtudisc", &ip_mtudisc),
+    sysctl_setting(10, "anonportmin", &anonportmin, sysctl_ip_ports),
+    sysctl_setting(11, "anonportmax", &anonportmax, sysctl_ip_ports),
+    sysctl_setting(12, "mtudisctimeout", &ip_mtudisc_timeout, sysctl_ip_mtudisctimeout),
+    sysctl_setting(16, "lowportmin", &lowportmin, sysctl_ip_ports),
+    sysctl_setting(17, "lowportmax", &lowportmax, sysctl_ip_ports),
+    sysctl_setting(20, "checkinterface", &ip_checkinterface),
 };
 
 /* Those behind the packet queue's. */
 static constexpr sysctl_item more_settings[] = {
-    in_setting(22, "random_id", &ip_do_randomid),
-    in_setting(23, "do_loopback_cksum", &ip_do_loopback_cksum),
+    sysctl_setting(22, "random_id", &ip_do_randomid),
+    sysctl_setting(23, "do_loopback_cksum", &ip_do_loopback_cksum),
     {.number = 24, .name = "stats", .type = CTLTYPE_STRUCT, .handler = sysctl_ip_stats},
-    in_setting(25, "dad_count", &ip_dad_count),
+    sysctl_setting(25, "dad_count", &ip_dad_count),
+};
+
+static constexpr sysctl_item portalgo_settings[] = {
+    {.number = CTL_CREATE,
+     .name = "available",
+     .type = CTLTYPE_STRING,
+     .handler = sysctl_portalgo_available},
+    {.number = CTL_CREATE,
+     .name = "selected",
+     .type = CTLTYPE_STRING,
+     .flags = CTLFLAG_READWRITE,
+     .handler = sysctl_portalgo_selected4},
+    {.number = CTL_CREATE,
+     .name = "reserve",
+     .type = CTLTYPE_STRUCT,
+     .flags = CTLFLAG_READWRITE,
+     .handler = sysctl_portalgo_reserve4},
 };
 
 static void create_ip_settings()
@@ -130,39 +147,11 @@ static void create_ip_settings()
     const sysctlnode *ip;
 
     in_create_settings(IPPROTO_IP, "ip", first_settings);
-    sysctl_createv({.created = &ip,
-                    .path = {CTL_NET, AF_INET, IPPROTO_IP},
-                    .name = "ip",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
+    sysctl_create_group({.created = &ip, .path = {CTL_NET, AF_INET, IPPROTO_IP}, .name = "ip"});
     pktq_sysctl_setup(ip_pktq, nullptr, ip, 21);
     in_create_settings(IPPROTO_IP, "ip", more_settings);
-
-    const sysctlnode *portalgo;
-    sysctl_createv({.parent = &ip,
-                    .created = &portalgo,
-                    .path = {CTL_CREATE},
-                    .name = "anonportalgo",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    sysctl_createv({.parent = &portalgo,
-                    .path = {CTL_CREATE},
-                    .name = "available",
-                    .type = CTLTYPE_STRING,
-                    .flags = CTLFLAG_PERMANENT,
-                    .handler = sysctl_portalgo_available});
-    sysctl_createv({.parent = &portalgo,
-                    .path = {CTL_CREATE},
-                    .name = "selected",
-                    .type = CTLTYPE_STRING,
-                    .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
-                    .handler = sysctl_portalgo_selected4});
-    sysctl_createv({.parent = &portalgo,
-                    .path = {CTL_CREATE},
-                    .name = "reserve",
-                    .type = CTLTYPE_STRUCT,
-                    .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
-                    .handler = sysctl_portalgo_reserve4});
+    sysctl_create_group({.parent = &ip, .path = {CTL_CREATE}, .name = "anonportalgo"},
+                        portalgo_settings);
 }
 
 void ip_init()

@@ -134,16 +134,16 @@ static constexpr auto sysctl_limit = sysctl_in_range<1, INT_MAX>;
 static constexpr auto sysctl_tcp_init_win = sysctl_in_range<1, 10>;
 
 static constexpr sysctl_item first_settings[] = {
-    in_setting(1, "rfc1323", &tcp_do_rfc1323, sysctl_switch),
-    in_setting(2, "sendspace", &tcp_sendspace),
-    in_setting(3, "recvspace", &tcp_recvspace),
-    in_setting(4, "mssdflt", &tcp_mssdflt, sysctl_in_range<32, 32768>),
-    in_setting(CTL_CREATE, "minmss", &tcp_minmss),
-    in_setting(34, "msl", &tcp_msl),
-    in_setting(5, "syn_cache_limit", &tcp_syn_cache_limit, sysctl_limit),
-    in_setting(6, "syn_bucket_limit", &tcp_syn_bucket_limit, sysctl_limit),
-    in_setting(8, "init_win", &tcp_init_win, sysctl_tcp_init_win),
-    in_setting(9, "mss_ifmtu", &tcp_mss_ifmtu),
+    sysctl_setting(1, "rfc1323", &tcp_do_rfc1323, sysctl_switch),
+    sysctl_setting(2, "sendspace", &tcp_sendspace),
+    sysctl_setting(3, "recvspace", &tcp_recvspace),
+    sysctl_setting(4, "mssdflt", &tcp_mssdflt, sysctl_in_range<32, 32768>),
+    sysctl_setting(CTL_CREATE, "minmss", &tcp_minmss),
+    sysctl_setting(34, "msl", &tcp_msl),
+    sysctl_setting(5, "syn_cache_limit", &tcp_syn_cache_limit, sysctl_limit),
+    sysctl_setting(6, "syn_bucket_limit", &tcp_syn_bucket_limit, sysctl_limit),
+    sysctl_setting(8, "init_win", &tcp_init_win, sysctl_tcp_init_win),
+    sysctl_setting(9, "mss_ifmtu", &tcp_mss_ifmtu),
     {.number = 10, .name = "sack", .type = CTLTYPE_NODE},
 };
 
@@ -162,48 +162,48 @@ static constexpr sysctl_item congctl_settings[] = {
 };
 
 static constexpr sysctl_item more_settings[] = {
-    in_setting(11, "win_scale", &tcp_do_win_scale, sysctl_switch),
-    in_setting(12, "timestamps", &tcp_do_timestamps, sysctl_switch),
-    in_setting(14, "cwm", &tcp_cwm),
-    in_setting(15, "cwm_burstsize", &tcp_cwm_burstsize, sysctl_in_range<1, 1000>),
-    in_setting(16, "ack_on_push", &tcp_ack_on_push),
-    in_setting(17, "keepidle", &tcp_keepidle, sysctl_tcp_keep),
-    in_setting(18, "keepintvl", &tcp_keepintvl, sysctl_tcp_keep),
-    in_setting(19, "keepcnt", &tcp_keepcnt, sysctl_tcp_keep),
+    sysctl_setting(11, "win_scale", &tcp_do_win_scale, sysctl_switch),
+    sysctl_setting(12, "timestamps", &tcp_do_timestamps, sysctl_switch),
+    sysctl_setting(14, "cwm", &tcp_cwm),
+    sysctl_setting(15, "cwm_burstsize", &tcp_cwm_burstsize, sysctl_in_range<1, 1000>),
+    sysctl_setting(16, "ack_on_push", &tcp_ack_on_push),
+    sysctl_setting(17, "keepidle", &tcp_keepidle, sysctl_tcp_keep),
+    sysctl_setting(18, "keepintvl", &tcp_keepintvl, sysctl_tcp_keep),
+    sysctl_setting(19, "keepcnt", &tcp_keepcnt, sysctl_tcp_keep),
     {.number = 20, .name = "slowhz", .type = CTLTYPE_INT, .flags = CTLFLAG_IMMEDIATE, .value = 2},
-    in_setting(22, "log_refused", &tcp_log_refused),
-    in_setting(24, "rstppslimit", &tcp_rst_ppslim),
-    in_setting(25, "delack_ticks", &tcp_delack_ticks, sysctl_lifetime),
-    in_setting(26, "init_win_local", &tcp_init_win_local, sysctl_tcp_init_win),
+    sysctl_setting(22, "log_refused", &tcp_log_refused),
+    sysctl_setting(24, "rstppslimit", &tcp_rst_ppslim),
+    sysctl_setting(25, "delack_ticks", &tcp_delack_ticks, sysctl_lifetime),
+    sysctl_setting(26, "init_win_local", &tcp_init_win_local, sysctl_tcp_init_win),
     {.number = 27,
      .name = "ident",
      .type = CTLTYPE_STRUCT,
      .flags = CTLFLAG_READWRITE,
      .handler = sysctl_net_inet_tcp_ident},
-    in_setting(29, "do_loopback_cksum", &tcp_do_loopback_cksum),
+    sysctl_setting(29, "do_loopback_cksum", &tcp_do_loopback_cksum),
     {.number = CTL_CREATE,
      .name = "pcblist",
      .type = CTLTYPE_STRUCT,
      .data = &tcbtable,
      .handler = sysctl_inpcblist},
-    in_setting(CTL_CREATE, "keepinit", &tcp_keepinit, sysctl_tcp_keep),
-    in_setting(CTL_CREATE, "recvbuf_auto", &tcp_do_autorcvbuf),
-    in_setting(CTL_CREATE, "recvbuf_inc", &tcp_autorcvbuf_inc, sysctl_size),
-    in_setting(CTL_CREATE, "recvbuf_max", &tcp_autorcvbuf_max, sysctl_size),
-    in_setting(CTL_CREATE, "sendbuf_auto", &tcp_do_autosndbuf),
-    in_setting(CTL_CREATE, "sendbuf_inc", &tcp_autosndbuf_inc, sysctl_size),
-    in_setting(CTL_CREATE, "sendbuf_max", &tcp_autosndbuf_max, sysctl_size),
+    sysctl_setting(CTL_CREATE, "keepinit", &tcp_keepinit, sysctl_tcp_keep),
+    sysctl_setting(CTL_CREATE, "recvbuf_auto", &tcp_do_autorcvbuf),
+    sysctl_setting(CTL_CREATE, "recvbuf_inc", &tcp_autorcvbuf_inc, sysctl_size),
+    sysctl_setting(CTL_CREATE, "recvbuf_max", &tcp_autorcvbuf_max, sysctl_size),
+    sysctl_setting(CTL_CREATE, "sendbuf_auto", &tcp_do_autosndbuf),
+    sysctl_setting(CTL_CREATE, "sendbuf_inc", &tcp_autosndbuf_inc, sysctl_size),
+    sysctl_setting(CTL_CREATE, "sendbuf_max", &tcp_autosndbuf_max, sysctl_size),
 };
 
 static constexpr sysctl_item ecn_settings[] = {
-    in_setting(CTL_CREATE, "enable", &tcp_do_ecn),
-    in_setting(CTL_CREATE, "maxretries", &tcp_ecn_maxretries),
+    sysctl_setting(CTL_CREATE, "enable", &tcp_do_ecn),
+    sysctl_setting(CTL_CREATE, "maxretries", &tcp_ecn_maxretries),
 };
 
 static constexpr sysctl_item sack_settings[] = {
-    in_setting(CTL_CREATE, "enable", &tcp_do_sack),
-    in_setting(CTL_CREATE, "maxholes", &tcp_sack_tp_maxholes),
-    in_setting(CTL_CREATE, "globalmaxholes", &tcp_sack_globalmaxholes),
+    sysctl_setting(CTL_CREATE, "enable", &tcp_do_sack),
+    sysctl_setting(CTL_CREATE, "maxholes", &tcp_sack_tp_maxholes),
+    sysctl_setting(CTL_CREATE, "globalmaxholes", &tcp_sack_globalmaxholes),
     {.number = CTL_CREATE,
      .name = "globalholes",
      .type = CTLTYPE_INT,
@@ -212,52 +212,37 @@ static constexpr sysctl_item sack_settings[] = {
 
 static constexpr sysctl_item last_settings[] = {
     {.number = 30, .name = "stats", .type = CTLTYPE_STRUCT, .handler = sysctl_net_inet_tcp_stats},
-    in_setting(CTL_CREATE, "local_by_rtt", &tcp_rttlocal),
+    sysctl_setting(CTL_CREATE, "local_by_rtt", &tcp_rttlocal),
     {.number = 33,
      .name = "drop",
      .type = CTLTYPE_STRUCT,
      .flags = CTLFLAG_READWRITE,
      .handler = sysctl_net_inet_tcp_drop},
-    in_setting(CTL_CREATE, "iss_hash", &tcp_do_rfc1948),
+    sysctl_setting(CTL_CREATE, "iss_hash", &tcp_do_rfc1948),
 };
 
 static constexpr sysctl_item abc_settings[] = {
-    in_setting(CTL_CREATE, "enable", &tcp_do_abc),
-    in_setting(CTL_CREATE, "aggressive", &tcp_abc_aggressive),
+    sysctl_setting(CTL_CREATE, "enable", &tcp_do_abc),
+    sysctl_setting(CTL_CREATE, "aggressive", &tcp_abc_aggressive),
 };
 
 static constexpr sysctl_item mslt_settings[] = {
-    in_setting(CTL_CREATE, "enable", &tcp_msl_enable),
-    in_setting(CTL_CREATE, "loopback", &tcp_msl_loop, sysctl_lifetime),
-    in_setting(CTL_CREATE, "local", &tcp_msl_local, sysctl_lifetime),
-    in_setting(CTL_CREATE, "remote", &tcp_msl_remote, sysctl_lifetime),
-    in_setting(CTL_CREATE, "remote_threshold", &tcp_msl_remote_threshold),
+    sysctl_setting(CTL_CREATE, "enable", &tcp_msl_enable),
+    sysctl_setting(CTL_CREATE, "loopback", &tcp_msl_loop, sysctl_lifetime),
+    sysctl_setting(CTL_CREATE, "local", &tcp_msl_local, sysctl_lifetime),
+    sysctl_setting(CTL_CREATE, "remote", &tcp_msl_remote, sysctl_lifetime),
+    sysctl_setting(CTL_CREATE, "remote_threshold", &tcp_msl_remote_threshold),
 };
 
 static constexpr sysctl_item vtw_settings[] = {
-    in_setting(CTL_CREATE, "enable", &tcp4_vtw_enable),
+    sysctl_setting(CTL_CREATE, "enable", &tcp4_vtw_enable),
     {.number = CTL_CREATE, .name = "entries", .type = CTLTYPE_INT, .data = &tcp_vtw_entries},
 };
 
 /* A node below net.inet.tcp, with settings of its own. */
 static void create_group(int number, const char *name, std::span<const sysctl_item> settings)
 {
-    const sysctlnode *group;
-
-    sysctl_createv({.created = &group,
-                    .path = {CTL_NET, AF_INET, IPPROTO_TCP, number},
-                    .name = name,
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    for (const sysctl_item &item : settings)
-        sysctl_createv({.parent = &group,
-                        .path = {item.number},
-                        .name = item.name,
-                        .type = item.type,
-                        .flags = CTLFLAG_PERMANENT | item.flags,
-                        .data = item.data,
-                        .size = item.size,
-                        .handler = item.handler});
+    sysctl_create_group({.path = {CTL_NET, AF_INET, IPPROTO_TCP, number}, .name = name}, settings);
 }
 
 /* Nodes without a number of their own get one in this order. */

@@ -39,10 +39,10 @@ static int sysctl_udp_stats(const sysctl_request *request, const sysctlnode *nod
 }
 
 static constexpr sysctl_item udp_settings[] = {
-    in_setting(1, "checksum", &udpcksum),
-    in_setting(2, "sendspace", &udp_sendspace),
-    in_setting(3, "recvspace", &udp_recvspace),
-    in_setting(4, "do_loopback_cksum", &udp_do_loopback_cksum),
+    sysctl_setting(1, "checksum", &udpcksum),
+    sysctl_setting(2, "sendspace", &udp_sendspace),
+    sysctl_setting(3, "recvspace", &udp_recvspace),
+    sysctl_setting(4, "do_loopback_cksum", &udp_do_loopback_cksum),
     {.number = CTL_CREATE,
      .name = "pcblist",
      .type = CTLTYPE_STRUCT,

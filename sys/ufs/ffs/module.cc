@@ -8,34 +8,16 @@
 
 enum : int { VFS_FFS = 1, FFS_LOG_CHANGEOPT = 5 };
 
-void ffs_sysctl_setup(sysctllog **log)
+void ffs_sysctl_setup(sysctllog **)
 {
-    const sysctlnode *ffs = nullptr;
-    sysctl_createv({.log = log,
-                    .created = &ffs,
-                    .path = {CTL_VFS, VFS_FFS},
-                    .name = "ffs",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    static constexpr struct {
-        int number;
-        const char *name;
-    } absent[] = {{1, "doclusterread"}, {2, "doclusterwrite"}, {3, "doreallocblks"}};
-    for (const auto &[number, name] : absent)
-        sysctl_createv({.log = log,
-                        .parent = &ffs,
-                        .path = {number},
-                        .name = name,
-                        .type = CTLTYPE_INT,
-                        .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
-                        .handler = sysctl_notavail});
-    sysctl_createv({.log = log,
-                    .parent = &ffs,
-                    .path = {FFS_LOG_CHANGEOPT},
-                    .name = "log_changeopt",
-                    .type = CTLTYPE_INT,
-                    .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
-                    .data = &ffs_log_changeopt});
+    static constexpr sysctl_item settings[] = {
+        sysctl_setting(1, "doclusterread", nullptr, sysctl_notavail),
+        sysctl_setting(2, "doclusterwrite", nullptr, sysctl_notavail),
+        sysctl_setting(3, "doreallocblks", nullptr, sysctl_notavail),
+        sysctl_setting(FFS_LOG_CHANGEOPT, "log_changeopt", &ffs_log_changeopt),
+    };
+
+    sysctl_create_group({.path = {CTL_VFS, VFS_FFS}, .name = "ffs"}, settings);
 }
 
 static int ffs_modcmd(modcmd_t command, void *)

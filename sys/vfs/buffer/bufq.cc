@@ -171,20 +171,14 @@ static int sysctl_kern_bufq_strategies(const sysctl_request *r, const sysctlnode
 void bufq_init()
 {
     mutex_init(&bufq_mutex, MUTEX_DEFAULT, IPL_NONE);
-    const sysctlnode *node = nullptr;
-    sysctl_createv({.created = &node,
-                    .path = {CTL_KERN, CTL_CREATE},
-                    .name = "bufq",
-                    .description = "buffer queue subtree",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    if (!node)
-        return;
-    sysctl_createv({.parent = &node,
-                    .path = {CTL_CREATE},
-                    .name = "strategies",
-                    .description = "List of bufq strategies present",
-                    .type = CTLTYPE_STRING,
-                    .flags = CTLFLAG_PERMANENT,
-                    .handler = sysctl_kern_bufq_strategies});
+    static constexpr sysctl_item items[] = {
+        {.number = CTL_CREATE,
+         .name = "strategies",
+         .type = CTLTYPE_STRING,
+         .handler = sysctl_kern_bufq_strategies,
+         .description = "List of bufq strategies present"},
+    };
+    sysctl_create_group(
+        {.path = {CTL_KERN, CTL_CREATE}, .name = "bufq", .description = "buffer queue subtree"},
+        items);
 }

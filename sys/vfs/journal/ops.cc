@@ -28,34 +28,20 @@ constinit const wapbl_ops wapbl_journal_ops = {
     .wo_wapbl_has_failed = [](wapbl *wl) { return wl->wl_error != 0; },
 };
 
-void wapbl_sysctl_init(sysctllog **log)
+void wapbl_sysctl_init(sysctllog **)
 {
-    static constexpr struct {
-        const char *name;
-        int *value;
-    } settings[] = {
-        {"flush_disk_cache", &wapbl_flush_disk_cache}, /* around each header */
-        {"verbose_commit",
-         &wapbl_verbose_commit}, /* 1: tell how long each is; 2: and the flushes */
-        {"allow_dpofua",
-         &wapbl_allow_dpofua}, /* headers go past the cache of disks that can do so */
-        {"journal_iobufs", &wapbl_journal_iobufs}, /* of 64 KiB, for each journal from now on */
+    static constexpr sysctl_item settings[] = {
+        /* Around each header. */
+        sysctl_setting(CTL_CREATE, "flush_disk_cache", &wapbl_flush_disk_cache),
+        /* 1: tell how long each is; 2: and the flushes. */
+        sysctl_setting(CTL_CREATE, "verbose_commit", &wapbl_verbose_commit),
+        /* Headers go past the cache of disks that can do so. */
+        sysctl_setting(CTL_CREATE, "allow_dpofua", &wapbl_allow_dpofua),
+        /* Of 64 KiB, for each journal from now on. */
+        sysctl_setting(CTL_CREATE, "journal_iobufs", &wapbl_journal_iobufs),
     };
-    const sysctlnode *wapbl = nullptr;
-    sysctl_createv({.log = log,
-                    .created = &wapbl,
-                    .path = {CTL_VFS, CTL_CREATE},
-                    .name = "wapbl",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    for (const auto &setting : settings)
-        sysctl_createv({.log = log,
-                        .parent = &wapbl,
-                        .path = {CTL_CREATE},
-                        .name = setting.name,
-                        .type = CTLTYPE_INT,
-                        .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
-                        .data = setting.value});
+
+    sysctl_create_group({.path = {CTL_VFS, CTL_CREATE}, .name = "wapbl"}, settings);
 }
 
 static int wapbl_modcmd(modcmd_t command, void *)

@@ -71,27 +71,15 @@ void dirhash_init()
     pool_init(&dirhash_entry_pool, {.name = "dirhepl"});
     pool_sethiwat(&dirhash_entry_pool, int(maxdirhashsize / sizeof(dirhash_entry)));
     mutex_init(&dirhashmutex, MUTEX_DEFAULT, IPL_NONE);
-    const sysctlnode *node = nullptr;
-    sysctl_createv({.log = &log,
-                    .created = &node,
-                    .path = {CTL_VFS, 0, CTL_CREATE},
-                    .name = "dirhash",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    sysctl_createv({.log = &log,
-                    .parent = &node,
-                    .path = {CTL_CREATE},
-                    .name = "memused",
-                    .type = CTLTYPE_INT,
-                    .flags = CTLFLAG_PERMANENT,
-                    .data = &dirhashsize});
-    sysctl_createv({.log = &log,
-                    .parent = &node,
-                    .path = {CTL_CREATE},
-                    .name = "maxmem",
-                    .type = CTLTYPE_INT,
-                    .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
-                    .data = &maxdirhashsize});
+    static constexpr sysctl_item items[] = {
+        {.number = CTL_CREATE, .name = "memused", .type = CTLTYPE_INT, .data = &dirhashsize},
+        {.number = CTL_CREATE,
+         .name = "maxmem",
+         .type = CTLTYPE_INT,
+         .flags = CTLFLAG_READWRITE,
+         .data = &maxdirhashsize},
+    };
+    sysctl_create_group({.log = &log, .path = {CTL_VFS, 0, CTL_CREATE}, .name = "dirhash"}, items);
 }
 
 void dirhash_get(dirhash **dirhp)

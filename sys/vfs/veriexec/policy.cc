@@ -75,38 +75,20 @@ static int sysctl_kern_veriexec_strict(const sysctl_request *r, const sysctlnode
 
 void sysctl_kern_veriexec_setup(sysctllog **)
 {
-    const sysctlnode *node = nullptr, *count = nullptr;
-    sysctl_createv({.created = &node,
-                    .path = {CTL_KERN, CTL_CREATE},
-                    .name = "veriexec",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    veriexec_node = node->sysctl_num;
-    const sysctl_item items[] = {
-        {.number = CTL_CREATE,
-         .name = "verbose",
-         .type = CTLTYPE_INT,
-         .flags = CTLFLAG_READWRITE,
-         .data = &veriexec_verbose,
-         .size = sizeof(int)},
-        {.number = CTL_CREATE,
-         .name = "strict",
-         .type = CTLTYPE_INT,
-         .flags = CTLFLAG_READWRITE,
-         .data = &veriexec_strict,
-         .size = sizeof(int),
-         .handler = sysctl_kern_veriexec_strict},
+    static const sysctl_item items[] = {
+        sysctl_setting(CTL_CREATE, "verbose", &veriexec_verbose),
+        sysctl_setting(CTL_CREATE, "strict", &veriexec_strict, sysctl_kern_veriexec_strict),
         {.number = CTL_CREATE,
          .name = "algorithms",
          .type = CTLTYPE_STRING,
          .data = const_cast<char *>(veriexec_fp_names)},
     };
-    for (const sysctl_item &item : items)
-        sysctl_create_item({CTL_KERN, veriexec_node, CTL_CREATE}, item);
-    sysctl_createv({.created = &count,
-                    .path = {CTL_KERN, veriexec_node, CTL_CREATE},
-                    .name = "count",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
+    const sysctlnode *node, *count;
+
+    sysctl_create_group({.created = &node, .path = {CTL_KERN, CTL_CREATE}, .name = "veriexec"},
+                        items);
+    sysctl_create_group(
+        {.parent = &node, .created = &count, .path = {CTL_CREATE}, .name = "count"});
+    veriexec_node = node->sysctl_num;
     veriexec_count_node = count->sysctl_num;
 }

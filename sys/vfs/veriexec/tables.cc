@@ -63,31 +63,23 @@ static void show_table(veriexec_table_entry *table, mount *mp)
     char name[SYSCTL_NAMELEN];
     snprintf(name, sizeof(name), "table%u", serial++);
 
-    const sysctlnode *node = nullptr;
-    if (sysctl_createv({.log = &table->nodes,
-                        .created = &node,
-                        .path = {CTL_KERN, veriexec_node, veriexec_count_node, CTL_CREATE},
-                        .name = name,
-                        .type = CTLTYPE_NODE}))
-        return;
-    const struct {
-        const char *name;
-        std::uint32_t type;
-        void *data;
-        std::size_t size;
-    } values[] = {
-        {"mntpt", CTLTYPE_STRING, mp->mnt_stat.f_mntonname, sizeof(mp->mnt_stat.f_mntonname)},
-        {"fstype", CTLTYPE_STRING, mp->mnt_stat.f_fstypename, sizeof(mp->mnt_stat.f_fstypename)},
-        {"nentries", CTLTYPE_QUAD, &table->vte_count, sizeof(table->vte_count)},
+    const sysctl_item values[] = {
+        {.number = CTL_CREATE,
+         .name = "mntpt",
+         .type = CTLTYPE_STRING,
+         .data = mp->mnt_stat.f_mntonname,
+         .size = sizeof(mp->mnt_stat.f_mntonname)},
+        {.number = CTL_CREATE,
+         .name = "fstype",
+         .type = CTLTYPE_STRING,
+         .data = mp->mnt_stat.f_fstypename,
+         .size = sizeof(mp->mnt_stat.f_fstypename)},
+        {.number = CTL_CREATE, .name = "nentries", .type = CTLTYPE_QUAD, .data = &table->vte_count},
     };
-    for (const auto &value : values)
-        sysctl_createv({.log = &table->nodes,
-                        .parent = &node,
-                        .path = {CTL_CREATE},
-                        .name = value.name,
-                        .type = value.type,
-                        .data = value.data,
-                        .size = value.size});
+    sysctl_create_group({.log = &table->nodes,
+                         .path = {CTL_KERN, veriexec_node, veriexec_count_node, CTL_CREATE},
+                         .name = name},
+                        values);
 }
 
 static veriexec_table_entry *find_or_make_table(mount *mp) REQUIRES(tables_lock)

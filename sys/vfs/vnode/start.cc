@@ -46,34 +46,16 @@ static void create_vnode_settings()
          .handler = sysctl_kern_vnode},
     };
     sysctl_create_items(CTL_KERN, kern);
-    const sysctlnode *generic = nullptr;
-    sysctl_createv({.log = &vfs_sysctllog,
-                    .created = &generic,
-                    .path = {CTL_VFS, VFS_GENERIC},
-                    .name = "generic",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    sysctl_createv({.log = &vfs_sysctllog,
-                    .parent = &generic,
-                    .path = {CTL_CREATE},
-                    .name = "fstypes",
-                    .type = CTLTYPE_STRING,
-                    .flags = CTLFLAG_PERMANENT,
-                    .handler = sysctl_vfs_generic_fstypes});
-    sysctl_createv({.log = &vfs_sysctllog,
-                    .parent = &generic,
-                    .path = {VFS_MAGICLINKS},
-                    .name = "magiclinks",
-                    .type = CTLTYPE_INT,
-                    .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
-                    .data = &vfs_magiclinks});
-    sysctl_createv({.log = &vfs_sysctllog,
-                    .parent = &generic,
-                    .path = {VFS_TIMESTAMP_PRECISION},
-                    .name = "timestamp_precision",
-                    .type = CTLTYPE_INT,
-                    .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
-                    .data = &vfs_timestamp_precision});
+    static constexpr sysctl_item generic[] = {
+        {.number = CTL_CREATE,
+         .name = "fstypes",
+         .type = CTLTYPE_STRING,
+         .handler = sysctl_vfs_generic_fstypes},
+        sysctl_setting(VFS_MAGICLINKS, "magiclinks", &vfs_magiclinks),
+        sysctl_setting(VFS_TIMESTAMP_PRECISION, "timestamp_precision", &vfs_timestamp_precision),
+    };
+    sysctl_create_group({.log = &vfs_sysctllog, .path = {CTL_VFS, VFS_GENERIC}, .name = "generic"},
+                        generic);
 }
 
 /* Anybody may see how a file system was mounted, and mount a device that they may use. */

@@ -46,28 +46,20 @@ static constinit syncer disks = {};
 void vntblinit()
 {
     static constinit sysctllog *log = nullptr;
-    const sysctlnode *sync = nullptr;
-    sysctl_createv({.log = &log,
-                    .created = &sync,
-                    .path = {CTL_VFS, CTL_CREATE},
-                    .name = "sync",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    const struct {
-        const char *name;
-        std::int64_t *seconds;
-    } settings[] = {{"delay", &syncdelay},
-                    {"filedelay", &filedelay},
-                    {"dirdelay", &dirdelay},
-                    {"metadelay", &metadelay}};
-    for (const auto &[name, seconds] : settings)
-        sysctl_createv({.log = &log,
-                        .parent = &sync,
-                        .path = {CTL_CREATE},
-                        .name = name,
-                        .type = CTLTYPE_QUAD,
-                        .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
-                        .data = seconds});
+    static constexpr auto setting = [](const char *name, std::int64_t *seconds) -> sysctl_item {
+        return {.number = CTL_CREATE,
+                .name = name,
+                .type = CTLTYPE_QUAD,
+                .flags = CTLFLAG_READWRITE,
+                .data = seconds};
+    };
+    static constexpr sysctl_item settings[] = {
+        setting("delay", &syncdelay),
+        setting("filedelay", &filedelay),
+        setting("dirdelay", &dirdelay),
+        setting("metadelay", &metadelay),
+    };
+    sysctl_create_group({.log = &log, .path = {CTL_VFS, CTL_CREATE}, .name = "sync"}, settings);
     mutex_init(&syncer_data_lock, MUTEX_DEFAULT, IPL_NONE);
     vfs_mount_sysinit();
     vfs_vnode_sysinit();

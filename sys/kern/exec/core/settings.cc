@@ -101,23 +101,13 @@ void sysctl_coredump_setup(sysctllog **)
         setidcore_int("group", &security_setidcore_group),
         setidcore_int("mode", &security_setidcore_mode),
     };
-    const sysctlnode *node = nullptr;
+    const sysctlnode *coredump;
 
     sysctl_create_items(CTL_KERN, items);
-    sysctl_createv({.created = &node,
-                    .path = {CTL_KERN, CTL_CREATE},
-                    .name = "coredump",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    const int coredump = node->sysctl_num;
-    sysctl_createv({.parent = &node,
-                    .created = &node,
-                    .path = {CTL_CREATE},
-                    .name = "setid",
-                    .description = "core dumps of set-id processes",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    const int set_id = node->sysctl_num;
-    for (const sysctl_item &item : items_of_setid)
-        sysctl_create_item({CTL_KERN, coredump, set_id, CTL_CREATE}, item);
+    sysctl_create_group({.created = &coredump, .path = {CTL_KERN, CTL_CREATE}, .name = "coredump"});
+    sysctl_create_group({.parent = &coredump,
+                         .path = {CTL_CREATE},
+                         .name = "setid",
+                         .description = "core dumps of set-id processes"},
+                        items_of_setid);
 }

@@ -88,31 +88,19 @@ static int sysctl_timecounter_choice(const sysctl_request *r, const sysctlnode *
 
 void sysctl_timecounter_setup(sysctllog **)
 {
-    const sysctlnode *parent = nullptr;
-    sysctl_createv({.created = &parent,
-                    .path = {CTL_KERN, CTL_CREATE},
-                    .name = "timecounter",
-                    .type = CTLTYPE_NODE,
-                    .flags = CTLFLAG_PERMANENT});
-    if (!parent)
-        return;
-    sysctl_createv({.parent = &parent,
-                    .path = {CTL_CREATE},
-                    .name = "choice",
-                    .type = CTLTYPE_STRING,
-                    .flags = CTLFLAG_PERMANENT,
-                    .handler = sysctl_timecounter_choice});
-    sysctl_createv({.parent = &parent,
-                    .path = {CTL_CREATE},
-                    .name = "hardware",
-                    .type = CTLTYPE_STRING,
-                    .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
-                    .size = MAX_TCNAMELEN,
-                    .handler = sysctl_timecounter_hardware});
-    sysctl_createv({.parent = &parent,
-                    .path = {CTL_CREATE},
-                    .name = "timestepwarnings",
-                    .type = CTLTYPE_INT,
-                    .flags = CTLFLAG_PERMANENT | CTLFLAG_READWRITE,
-                    .data = &timestepwarnings});
+    static constexpr sysctl_item items[] = {
+        {.number = CTL_CREATE,
+         .name = "choice",
+         .type = CTLTYPE_STRING,
+         .handler = sysctl_timecounter_choice},
+        {.number = CTL_CREATE,
+         .name = "hardware",
+         .type = CTLTYPE_STRING,
+         .flags = CTLFLAG_READWRITE,
+         .size = MAX_TCNAMELEN,
+         .handler = sysctl_timecounter_hardware},
+        sysctl_setting(CTL_CREATE, "timestepwarnings", &timestepwarnings),
+    };
+
+    sysctl_create_group({.path = {CTL_KERN, CTL_CREATE}, .name = "timecounter"}, items);
 }
