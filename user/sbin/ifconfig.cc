@@ -107,12 +107,6 @@ static void show(const char *wanted)
     free(entries);
 }
 
-static bool parse_address(const char *word, sockaddr_in *sin)
-{
-    *sin = {.sin_len = sizeof(*sin), .sin_family = AF_INET};
-    return inet_pton(AF_INET, word, &sin->sin_addr) == 1;
-}
-
 static int parse_number(const char *word, int least, int most)
 {
     long long number;
@@ -128,10 +122,10 @@ static void parse_own_address(char *word, in_alias_request *alias)
     if (char *slash = strchr(word, '/')) {
         const int bits = parse_number(slash + 1, 0, 32);
         *slash = '\0';
-        parse_address("0.0.0.0", &alias->ifra_mask);
+        read_address("0.0.0.0", &alias->ifra_mask);
         alias->ifra_mask.sin_addr.s_addr = bits ? ~0u << (32 - bits) : 0;
     }
-    if (!parse_address(word, &alias->ifra_addr))
+    if (!read_address(word, &alias->ifra_addr))
         errx(2, "%s: neither a word nor an address", word);
 }
 
@@ -230,14 +224,14 @@ static void change(const char *name, char **words)
         } else if (strcmp(*words, "delete") == 0) {
             wanted.remove = true;
         } else if (strcmp(*words, "netmask") == 0) {
-            if (!parse_address(argument_of(words), &alias.ifra_mask))
+            if (!read_address(argument_of(words), &alias.ifra_mask))
                 errx(2, "%s: not a mask", *words);
         } else if (strcmp(*words, "broadcast") == 0) {
-            if (!parse_address(argument_of(words), &alias.ifra_dstaddr))
+            if (!read_address(argument_of(words), &alias.ifra_dstaddr))
                 errx(2, "%s: not an address", *words);
         } else if (alias.ifra_addr.sin_len == 0) {
             parse_own_address(*words, &alias);
-        } else if (!parse_address(*words, &alias.ifra_dstaddr)) {
+        } else if (!read_address(*words, &alias.ifra_dstaddr)) {
             errx(2, "%s: neither a word nor an address", *words);
         }
     }

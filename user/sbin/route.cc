@@ -113,12 +113,6 @@ static void show()
     free(list);
 }
 
-static bool parse_address(const char *word, sockaddr_in *sin)
-{
-    *sin = {.sin_len = sizeof(*sin), .sin_family = AF_INET};
-    return inet_pton(AF_INET, word, &sin->sin_addr) == 1;
-}
-
 static unsigned parse_bits(const char *word)
 {
     long long bits;
@@ -133,13 +127,13 @@ static void add_destination(route_message *message, char *word, sockaddr_in *mas
     char *slash = strchr(word, '/');
     sockaddr_in destination;
 
-    parse_address("0.0.0.0", mask);
+    read_address("0.0.0.0", mask);
     if (slash) {
         const unsigned bits = parse_bits(slash + 1);
         mask->sin_addr.s_addr = bits ? ~0u << (32 - bits) : 0;
         *slash = '\0';
     }
-    if (!parse_address(strcmp(word, "default") == 0 ? "0.0.0.0" : word, &destination))
+    if (!read_address(strcmp(word, "default") == 0 ? "0.0.0.0" : word, &destination))
         errx(2, "%s: not an address", word);
     if (!slash && strcmp(word, "default") != 0)
         message->rtm.rtm_flags |= RTF_HOST;
@@ -150,7 +144,7 @@ static void add_gateway(route_message *message, const char *word)
 {
     sockaddr_in router;
 
-    if (parse_address(word, &router)) {
+    if (read_address(word, &router)) {
         message->rtm.rtm_flags |= RTF_GATEWAY;
         message->add(RTAX_GATEWAY, &router, sizeof(router));
         return;

@@ -11,12 +11,17 @@ inline unsigned instructions()
     return count * 2;
 }
 
-/* Since the system has started. */
-inline int milliseconds()
+/* Since the system has started, or what another clock shows. */
+inline long long nanoseconds(clockid_t clock = CLOCK_MONOTONIC)
 {
     timespec now;
-    clock_gettime(CLOCK_MONOTONIC, &now);
-    return int(now.tv_sec) * 1000 + now.tv_nsec / 1000000;
+    CHECK(clock_gettime(clock, &now) == 0);
+    return now.tv_sec * 1000000000ll + now.tv_nsec;
+}
+
+inline int milliseconds()
+{
+    return int(nanoseconds() / 1000000);
 }
 
 template <class Deed>

@@ -12,14 +12,22 @@
 #include "net/interface/ioctl/request.h"
 #include "uvm/uio.h"
 
-/* The commands to which only the longer ifreq is new. Their lengths are left out. */
+static constexpr std::uint32_t LENGTH_MASK = 0x1fff0000;
+
+/*
+ * The commands to which only the longer ifreq is new. Those with numbers are for drivers that this
+ * system does not have. Their lengths do not count.
+ */
 static constexpr std::uint32_t longer_commands[] = {
-    0x4000426b, 0x40006500, 0x8000426c, 0x8000690c, 0x8000690e, 0x80006910, 0x80006913, 0x80006916,
-    0x80006918, 0x80006919, 0x80006931, 0x80006932, 0x80006939, 0x80006949, 0x80006965, 0x80006966,
-    0x80006969, 0x8000696b, 0x8000696c, 0x80006979, 0x8000697a, 0x8000697f, 0xc0006911, 0xc0006917,
-    0xc0006921, 0xc0006922, 0xc0006923, 0xc0006925, 0xc0006935, 0xc0006937, 0xc000693a, 0xc0006947,
-    0xc0006948, 0xc0006967, 0xc0006968, 0xc000696a, 0xc0006977, 0xc000697e, 0xc0006982, 0xc0006983,
-    0xc00069e6, 0xc00069e7, 0xc00069f6, 0xc00069f7,
+    IFIOC_SETADDR,      IFIOC_SETDSTADDR, IFIOC_SETFLAGS,   IFIOC_SETBRDADDR, IFIOC_SETNETMASK,
+    IFIOC_SETMETRIC,    IFIOC_DELADDR,    IFIOC_ADDMULTI,   IFIOC_DELMULTI,   IFIOC_CLONE_DESTROY,
+    IFIOC_CLONE_CREATE, IFIOC_SETMTU,     IFIOC_GETFLAGS,   IFIOC_GETMETRIC,  IFIOC_GETADDR,
+    IFIOC_GETDSTADDR,   IFIOC_GETBRDADDR, IFIOC_GETNETMASK, IFIOC_SETMEDIA,   IFIOC_GETDLT,
+    IFIOC_GETMTU,       IFIOC_SETVH,      IFIOC_GETVH,      0x4000426b,       0x40006500,
+    0x8000426c,         0x80006939,       0x80006949,       0x80006965,       0x80006966,
+    0x80006969,         0x8000696b,       0x8000696c,       0xc0006935,       0xc000693a,
+    0xc0006947,         0xc0006948,       0xc0006967,       0xc0006968,       0xc000696a,
+    0xc00069e6,         0xc00069e7,       0xc00069f6,       0xc00069f7,
 };
 
 /* These have another number, too: they once told an address in another form. */
@@ -30,10 +38,8 @@ static constexpr struct {
     {0xc020690d, IFIOC_GETADDR},
     {0xc020690f, IFIOC_GETDSTADDR},
     {0xc0206912, IFIOC_GETBRDADDR},
-    {0xc0206915, 0xc0906925},
+    {0xc0206915, IFIOC_GETNETMASK},
 };
-
-static constexpr unsigned long LENGTH_MASK = 0x1fff0000;
 
 static bool tells_old_address(unsigned long command)
 {
@@ -58,8 +64,8 @@ int do_compat_cvtcmd(unsigned long *command, unsigned long old)
         if (row.old == old)
             *command = row.current;
     for (std::uint32_t longer : longer_commands)
-        if (longer == (old & ~LENGTH_MASK))
-            *command = longer | sizeof(ifreq) << 16;
+        if (((longer ^ old) & ~LENGTH_MASK) == 0)
+            *command = (old & ~LENGTH_MASK) | sizeof(ifreq) << 16;
     return 0;
 }
 

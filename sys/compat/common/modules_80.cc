@@ -23,9 +23,10 @@ static void describe_module(const module &mod, bool loaded, modstat80 *to)
     const modinfo *info = mod.mod_info;
 
     strlcpy(to->ms_name, info->mi_name, sizeof(to->ms_name));
-    if (info->mi_required && strlcpy(to->ms_required, info->mi_required, sizeof(to->ms_required)) >=
-                                 sizeof(to->ms_required))
-        strlcpy(to->ms_required + 316, "...", 4);
+    constexpr std::size_t room = sizeof(to->ms_required);
+    static constexpr char more[] = "...";
+    if (info->mi_required && strlcpy(to->ms_required, info->mi_required, room) >= room)
+        strlcpy(to->ms_required + room - sizeof(more), more, sizeof(more));
     to->ms_refcnt = loaded ? int(mod.mod_refcnt) : 0;
     to->ms_class = info->mi_class;
     to->ms_source = loaded ? int{mod.mod_source} : -1;

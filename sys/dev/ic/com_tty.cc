@@ -11,6 +11,7 @@
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
+#include "kern/time/clock/timespec.h"
 #include "lib/libkern/minmax.h"
 #include "vfs/vnode/vnode.h"
 #include <utility>
@@ -330,11 +331,6 @@ static void com_shutdown(com_softc *sc)
     }
 }
 
-static bool is_before(const timeval &a, const timeval &b)
-{
-    return a.tv_sec != b.tv_sec ? a.tv_sec < b.tv_sec : a.tv_usec < b.tv_usec;
-}
-
 /* The other end must have a moment to notice that the line was hung up. With sc_lock held. */
 static void wait_for_hangup(com_softc *sc)
 {
@@ -342,7 +338,7 @@ static void wait_for_hangup(com_softc *sc)
 
     if (sc->sc_hup_pending.tv_sec == 0)
         return;
-    for (getmicrouptime(&now); is_before(now, sc->sc_hup_pending); getmicrouptime(&now)) {
+    for (getmicrouptime(&now); now < sc->sc_hup_pending; getmicrouptime(&now)) {
         const int ms = int(sc->sc_hup_pending.tv_sec - now.tv_sec) * 1000 +
                        (sc->sc_hup_pending.tv_usec - now.tv_usec) / 1000;
         kpause("ttycls", false, max(mstohz(ms), 1), &sc->sc_lock);

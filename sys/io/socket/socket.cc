@@ -18,7 +18,10 @@ constinit int sooptions = 0;
 
 static constinit pool_cache_of<socket> *socket_cache = nullptr;
 
-/* Raw sockets are for the superuser, but for those of families that carry only messages. */
+/*
+ * Raw sockets are for the superuser, but for those of families that carry only messages. This
+ * system does not have 31 and 35.
+ */
 static bool anybody_may_open(int family, int type)
 {
     switch (family) {

@@ -117,24 +117,6 @@ char *strncpy(char *to, const char *from, std::size_t size)
     return to;
 }
 
-char *strcat(char *to, const char *from)
-{
-    strcpy(to + strlen(to), from);
-    return to;
-}
-
-char *strsep(char **text, const char *separators)
-{
-    char *word = *text;
-    if (!word)
-        return nullptr;
-    char *end = strpbrk(word, separators);
-    if (end)
-        *end++ = '\0';
-    *text = end;
-    return word;
-}
-
 std::size_t strlcpy(char *to, const char *from, std::size_t size)
 {
     std::size_t length = strlen(from);

@@ -31,8 +31,6 @@ std::size_t strspn(const char *, const char *set);
 std::size_t strcspn(const char *, const char *set);
 char *strcpy(char *to, const char *from);
 char *strncpy(char *to, const char *from, std::size_t); /* fills up with zeros; may not terminate */
-char *strcat(char *to, const char *from);
-char *strsep(char **text, const char *separators);
 
 /*
  * Copy or append into a buffer of `size` bytes, always terminated unless `size` is 0. The

@@ -51,13 +51,6 @@ KTEST(searches)
     KCHECK_EQ(strcspn(text, "cd"), 3);
     KCHECK_EQ(memchr(text, 'c', 3), nullptr);
     KCHECK_EQ(memchr(text, 'c', 4), text + 3);
-
-    char list[] = "one,,two";
-    char *rest = list;
-    KCHECK_EQ(strcmp(strsep(&rest, ","), "one"), 0);
-    KCHECK_EQ(strcmp(strsep(&rest, ","), ""), 0);
-    KCHECK_EQ(strcmp(strsep(&rest, ","), "two"), 0);
-    KCHECK_EQ(strsep(&rest, ","), nullptr);
 }
 
 KTEST(numbers_from_text)

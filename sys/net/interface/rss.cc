@@ -1,8 +1,11 @@
 #include "net/interface/rss.h"
+#include "abi/in.h"
 #include "io/mbuf/mbuf.h"
 #include "kern/entropy/cprng.h"
 #include "lib/libkern/hex.h"
 #include "lib/libkern/string.h"
+#include "netinet/tcp/tcp.h"
+#include "netinet/udp/udp.h"
 #include <bit>
 
 /* The one by which implementations are verified. */
@@ -68,16 +71,13 @@ struct flow_place {
     unsigned ports;
 };
 
-inline constexpr unsigned PROTOCOL_TCP = 6;
-inline constexpr unsigned PROTOCOL_UDP = 17;
-
 /* The length of the protocol's header, if its ports count; or 0. */
 static unsigned header_with_ports(unsigned protocol, unsigned flags)
 {
-    if (protocol == PROTOCOL_TCP && (flags & RSS_TOEPLITZ_TCP))
-        return 20;
-    if (protocol == PROTOCOL_UDP && (flags & RSS_TOEPLITZ_UDP))
-        return 8;
+    if (protocol == IPPROTO_TCP && (flags & RSS_TOEPLITZ_TCP))
+        return sizeof(tcp_header);
+    if (protocol == IPPROTO_UDP && (flags & RSS_TOEPLITZ_UDP))
+        return sizeof(udp_header);
     return 0;
 }
 

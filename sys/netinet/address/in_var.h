@@ -133,6 +133,12 @@ inline lltable *in_lltable(const ifnet *ifp)
     return static_cast<lltable *>(ifp->if_afdata[AF_INET]);
 }
 
+/* An address that others may have is no address yet. */
+inline bool in_usable(const in_ifaddr &ia)
+{
+    return !(ia.ia_addrflags & (IN_ADDRF_TENTATIVE | IN_ADDRF_DUPLICATED | IN_ADDRF_TRYTENTATIVE));
+}
+
 /* Does the question hold for any of the host's addresses that equal `addr`? */
 template <class Question>
 bool in_find_ia(in_addr addr, Question question)

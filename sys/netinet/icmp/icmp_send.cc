@@ -114,21 +114,16 @@ void icmp_error(mbuf *datagram, const icmp_fault &fault)
     icmp_reflect(m);
 }
 
-static bool usable(const in_ifaddr &ia)
-{
-    return !(ia.ia_addrflags & (IN_ADDRF_TENTATIVE | IN_ADDRF_DUPLICATED | IN_ADDRF_TRYTENTATIVE));
-}
-
 /* As the sender knows this host: by the address, or by the one whose broadcast address it is. */
 static in_addr addressed_as(in_addr received_for, const ifnet *ifp)
 {
     in_addr own = zeroin_addr;
 
-    if (in_find_ia(received_for, usable))
+    if (in_find_ia(received_for, in_usable))
         return received_for;
     if (ifp && ifp->if_flags & IFF_BROADCAST)
         in_find_ia_on(ifp, [&](const in_ifaddr &ia) {
-            if (!usable(ia) || ia.ia_dest.sin_addr != received_for)
+            if (!in_usable(ia) || ia.ia_dest.sin_addr != received_for)
                 return false;
             own = ia.ia_local.sin_addr;
             return true;

@@ -112,12 +112,6 @@ static mbuf *check(mbuf *m, const ifnet *ifp)
     return m;
 }
 
-/* An address that others may have is no address yet. */
-static bool in_use(const in_ifaddr &ia)
-{
-    return !(ia.ia_addrflags & (IN_ADDRF_TENTATIVE | IN_ADDRF_DUPLICATED | IN_ADDRF_TRYTENTATIVE));
-}
-
 /* `*down`: the host has the address, but on an interface that is down. */
 static bool is_own_address(in_addr dst, const ifnet *ifp, bool *down)
 {
@@ -125,7 +119,7 @@ static bool is_own_address(in_addr dst, const ifnet *ifp, bool *down)
     const bool only_here = ip_checkinterface && !ipforwarding && !looped;
 
     return in_find_ia(dst, [=](const in_ifaddr &ia) {
-        if (!in_use(ia) || (only_here && ia.ifa_ifp != ifp))
+        if (!in_usable(ia) || (only_here && ia.ifa_ifp != ifp))
             return false;
         if (!(ia.ifa_ifp->if_flags & IFF_UP)) {
             *down = true;
@@ -140,8 +134,8 @@ static bool is_broadcast_here(in_addr dst, const ifnet *ifp)
 {
     if (!(ifp->if_flags & IFF_BROADCAST))
         return false;
-    return in_find_ia_of_everybody(dst, ifp, in_use) ||
-           in_find_ia(zeroin_addr, [=](auto &ia) { return in_use(ia) && ia.ifa_ifp == ifp; });
+    return in_find_ia_of_everybody(dst, ifp, in_usable) ||
+           in_find_ia(zeroin_addr, [=](auto &ia) { return in_usable(ia) && ia.ifa_ifp == ifp; });
 }
 
 /* Nobody here wants it. Somebody else? */

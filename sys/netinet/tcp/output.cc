@@ -327,7 +327,7 @@ int tcp_output(tcpcb *tp)
         }
         if (int error = tcp_send_segment(tp, all, out))
             return error == ENOBUFS ? 0 : error;
-        if (!out.more || (--left == 0 && tp->t_congctl != &tcp_reno_ctl))
+        if (!out.more || (--left == 0 && !tp->t_congctl->whole_window))
             return 0;
     }
 }

@@ -39,8 +39,6 @@ static constinit kcondvar has_ended = {};
 
 constinit int nfs_numasync = 0;
 constinit int nfs_niothreads = -1;
-/* For the debugger: threads look around for another mount after each buffer. */
-static constinit int nfs_defect = 0;
 
 static bool has_room(const nfsmnt *nmp) REQUIRES(nmp->nm_lock)
 {
@@ -145,8 +143,6 @@ static void serve(nfsmnt *nmp)
         mutex_exit(&nmp->nm_lock);
         nfs_doio(bp);
         mutex_enter(&nmp->nm_lock);
-        if (nfs_defect && nmp->nm_bufqiods > 1)
-            break;
     }
     KASSERT(nmp->nm_bufqiods > 0);
     nmp->nm_bufqiods--;

@@ -23,31 +23,31 @@ static int error_of(std::uint32_t status)
 {
     switch (status) {
     case 0:
-    case 1:
-    case 2:
-    case 5:
-    case 6:
-    case 13:
-    case 17:
-    case 18:
-    case 19:
-    case 20:
-    case 21:
-    case 27:
-    case 28:
-    case 30:
-    case 31:
-    case 60:
-    case 63:
-    case 66:
-    case 69:
-    case 70:
-    case 71:
+    case EPERM:
+    case ENOENT:
+    case EIO:
+    case ENXIO:
+    case EACCES:
+    case EEXIST:
+    case EXDEV:
+    case ENODEV:
+    case ENOTDIR:
+    case EISDIR:
+    case EFBIG:
+    case ENOSPC:
+    case EROFS:
+    case EMLINK:
+    case ETIMEDOUT:
+    case ENAMETOOLONG:
+    case ENOTEMPTY:
+    case EDQUOT:
+    case ESTALE:
+    case EREMOTE:
     case try_later:
         return int(status);
     case 10004:
         return ENOTSUP;
-    case 22:
+    case EINVAL:
     case 99:
     case 10001:
     case 10002:

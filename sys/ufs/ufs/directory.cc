@@ -30,6 +30,7 @@ int ufs_change_links(inode *ip, int by, int update_flags)
 
 void ufs_makedirentry(const inode *ip, const componentname *cnp, direct *entry)
 {
+    static_assert(sizeof(entry->name) > KERNEL_NAME_MAX);
     const unsigned length = unsigned(cnp->cn_namelen), last_word = length & ~3u;
     entry->ino = std::uint32_t(ip->i_number);
     entry->reclen = std::uint16_t(ufs_dirsiz(length));

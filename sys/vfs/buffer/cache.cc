@@ -42,7 +42,6 @@ constinit unsigned bufmem_lowater = 0;
 constinit unsigned bufcache = 15;
 constinit int bufs_out = 0;
 
-static constinit unsigned bufpages = 0; /* in place of the percentage */
 static constinit vsize_t bufmem_valimit = 0;
 static constinit unsigned nbuf = 0;
 static constinit vm_map *buf_map = nullptr;
@@ -145,20 +144,15 @@ vsize_t calc_cache_size(vsize_t vasz, int pct, int va_pct)
 
 unsigned long buf_memcalc()
 {
-    unsigned long bytes;
-    if (bufpages != 0) {
-        bytes = bufpages * PAGE_SIZE;
-    } else {
-        if (bufcache < 5) {
-            printf("forcing bufcache %d -> 5", bufcache);
-            bufcache = 5;
-        } else if (bufcache > 95) {
-            printf("forcing bufcache %d -> 95", bufcache);
-            bufcache = 95;
-        }
-        bytes =
-            calc_cache_size(addresses(), bufcache, buf_map == kernel_map ? 20 : 100) & ~PAGE_MASK;
+    if (bufcache < 5) {
+        printf("forcing bufcache %d -> 5", bufcache);
+        bufcache = 5;
+    } else if (bufcache > 95) {
+        printf("forcing bufcache %d -> 95", bufcache);
+        bufcache = 95;
     }
+    const unsigned long bytes =
+        calc_cache_size(addresses(), bufcache, buf_map == kernel_map ? 20 : 100) & ~PAGE_MASK;
     return bufmem_valimit && bytes > bufmem_valimit ? bufmem_valimit : bytes;
 }
 

@@ -165,19 +165,10 @@ static int change_owner(vnode *vp, uid_t uid, gid_t gid, bool posix)
     return VOP_SETATTR(vp, &va, cred_of(curlwp));
 }
 
-/* The same change for a path and for a descriptor. */
 template <class Function>
 static int for_path(int fdat, user_ptr<const char> path, bool follow, Function function)
 {
-    named_vnode vp(fdat, path, following(follow));
-    return vp.error() ? vp.error() : function(vp);
-}
-
-template <class Function>
-static int for_descriptor(int fd, Function function)
-{
-    vnode_of_fd vp(fd);
-    return vp.error() ? vp.error() : function(vp);
+    return with_named(fdat, path, following(follow), function);
 }
 
 int sys_chmod(lwp *, const sys_chmod_args *uap, register_t *)
@@ -194,7 +185,7 @@ int sys_lchmod(lwp *, const sys_chmod_args *uap, register_t *)
 
 int sys_fchmod(lwp *, const sys_fchmod_args *uap, register_t *)
 {
-    return for_descriptor(uap->fd, [=](vnode *vp) { return change_mode(vp, uap->mode); });
+    return with_fd(uap->fd, [=](vnode *vp) { return change_mode(vp, uap->mode); });
 }
 
 int sys_fchmodat(lwp *, const sys_fchmodat_args *uap, register_t *)
@@ -231,14 +222,12 @@ int sys___posix_lchown(lwp *, const sys_chown_args *uap, register_t *)
 
 int sys_fchown(lwp *, const sys_fchown_args *uap, register_t *)
 {
-    return for_descriptor(uap->fd,
-                          [=](vnode *vp) { return change_owner(vp, uap->uid, uap->gid, false); });
+    return with_fd(uap->fd, [=](vnode *vp) { return change_owner(vp, uap->uid, uap->gid, false); });
 }
 
 int sys___posix_fchown(lwp *, const sys_fchown_args *uap, register_t *)
 {
-    return for_descriptor(uap->fd,
-                          [=](vnode *vp) { return change_owner(vp, uap->uid, uap->gid, true); });
+    return with_fd(uap->fd, [=](vnode *vp) { return change_owner(vp, uap->uid, uap->gid, true); });
 }
 
 int sys_fchownat(lwp *, const sys_fchownat_args *uap, register_t *)
@@ -261,7 +250,7 @@ int sys_lchflags(lwp *, const sys_chflags_args *uap, register_t *)
 
 int sys_fchflags(lwp *, const sys_fchflags_args *uap, register_t *)
 {
-    return for_descriptor(uap->fd, [=](vnode *vp) { return change_flags(vp, uap->flags); });
+    return with_fd(uap->fd, [=](vnode *vp) { return change_flags(vp, uap->flags); });
 }
 
 /* Whose nanoseconds may also be one of these. */
@@ -326,7 +315,7 @@ int do_sys_utimes(user_ptr<const char> path, bool follow, const timeval *times)
 
 int do_sys_futimes(int fd, const timeval *times)
 {
-    return set_utimes(times, [=](auto change) { return for_descriptor(fd, change); });
+    return set_utimes(times, [=](auto change) { return with_fd(fd, change); });
 }
 
 /* With both times from the program, which may leave them out. */
@@ -377,7 +366,7 @@ int sys_utimensat(lwp *, const sys_utimensat_args *uap, register_t *)
 
 int sys_futimens(lwp *, const sys_futimens_args *uap, register_t *)
 {
-    return do_sys_utimens(uap->tptr, [=](auto change) { return for_descriptor(uap->fd, change); });
+    return do_sys_utimens(uap->tptr, [=](auto change) { return with_fd(uap->fd, change); });
 }
 
 static int do_sys_readlinkat(lwp *l, int fdat, user_ptr<const char> path, user_ptr<char> to,

@@ -86,3 +86,18 @@ private:
     vnode *vp_ = nullptr;
     int error_;
 };
+
+/* Do something to the file that a path or a descriptor names. */
+template <class Function>
+int with_named(int fdat, user_ptr<const char> path, namei_simple_flags how, Function function)
+{
+    named_vnode vp(fdat, path, how);
+    return vp.error() ? vp.error() : function(vp);
+}
+
+template <class Function>
+int with_fd(int fd, Function function)
+{
+    vnode_of_fd vp(fd);
+    return vp.error() ? vp.error() : function(vp);
+}

@@ -1,6 +1,6 @@
 /*
- * Extended attributes, in two kinds of calls: one names the space that an attribute is in by number,
- * the other by how its name begins.
+ * Extended attributes, in two kinds of calls: one names the space that an attribute is in by
+ * number, the other by how its name begins.
  */
 #include "abi/extattr.h"
 #include "abi/errno.h"
@@ -140,7 +140,8 @@ int extattr_delete_vp(vnode *vp, int attrnamespace, const char *name, lwp *l)
     vnode_lock_guard guard(vp);
     trace_name(name);
     const int error = VOP_DELETEEXTATTR(vp, attrnamespace, name, cred_of(l));
-    return error == EOPNOTSUPP ? VOP_SETEXTATTR(vp, attrnamespace, name, nullptr, cred_of(l)) : error;
+    return error == EOPNOTSUPP ? VOP_SETEXTATTR(vp, attrnamespace, name, nullptr, cred_of(l))
+                               : error;
 }
 
 int extattr_check_cred(vnode *vp, int attrnamespace, kauth_cred *cred, int accmode)
@@ -175,24 +176,16 @@ int sys_extattrctl(lwp *, const sys_extattrctl_args *uap, register_t *)
     return error;
 }
 
-/* The three ways of naming a file. */
+/* The two ways that a path is followed. */
 template <class Function>
 static int with_file(user_ptr<const char> path, Function function)
 {
-    named_vnode vp(AT_FDCWD, path, NSM_FOLLOW_NOEMULROOT);
-    return vp.error() ? vp.error() : function(vp);
+    return with_named(AT_FDCWD, path, NSM_FOLLOW_NOEMULROOT, function);
 }
 template <class Function>
 static int with_link(user_ptr<const char> path, Function function)
 {
-    named_vnode vp(AT_FDCWD, path, NSM_NOFOLLOW_NOEMULROOT);
-    return vp.error() ? vp.error() : function(vp);
-}
-template <class Function>
-static int with_fd(int fd, Function function)
-{
-    vnode_of_fd vp(fd);
-    return vp.error() ? vp.error() : function(vp);
+    return with_named(AT_FDCWD, path, NSM_NOFOLLOW_NOEMULROOT, function);
 }
 
 /* What the calls have in common, whichever way they name the file. */
@@ -207,7 +200,8 @@ int sys_extattr_set_file(lwp *l, const sys_extattr_set_file_args *uap, register_
 {
     return with_name(uap->attrname, [=](const char *name) {
         return with_file(uap->path, [=](vnode *vp) {
-            return extattr_set_vp(vp, uap->attrnamespace, name, uap->data, uap->nbytes, l, retval, 0);
+            return extattr_set_vp(vp, uap->attrnamespace, name, uap->data, uap->nbytes, l, retval,
+                                  0);
         });
     });
 }
@@ -233,8 +227,8 @@ int sys_extattr_delete_file(lwp *l, const sys_extattr_delete_file_args *uap, reg
 int sys_extattr_list_file(lwp *l, const sys_extattr_list_file_args *uap, register_t *retval)
 {
     return with_file(uap->path, [=](vnode *vp) {
-        return extattr_list_vp(vp, uap->attrnamespace, uap->data, uap->nbytes, EXTATTR_LIST_LENPREFIX,
-                               l, retval);
+        return extattr_list_vp(vp, uap->attrnamespace, uap->data, uap->nbytes,
+                               EXTATTR_LIST_LENPREFIX, l, retval);
     });
 }
 
@@ -242,7 +236,8 @@ int sys_extattr_set_link(lwp *l, const sys_extattr_set_file_args *uap, register_
 {
     return with_name(uap->attrname, [=](const char *name) {
         return with_link(uap->path, [=](vnode *vp) {
-            return extattr_set_vp(vp, uap->attrnamespace, name, uap->data, uap->nbytes, l, retval, 0);
+            return extattr_set_vp(vp, uap->attrnamespace, name, uap->data, uap->nbytes, l, retval,
+                                  0);
         });
     });
 }
@@ -268,8 +263,8 @@ int sys_extattr_delete_link(lwp *l, const sys_extattr_delete_file_args *uap, reg
 int sys_extattr_list_link(lwp *l, const sys_extattr_list_file_args *uap, register_t *retval)
 {
     return with_link(uap->path, [=](vnode *vp) {
-        return extattr_list_vp(vp, uap->attrnamespace, uap->data, uap->nbytes, EXTATTR_LIST_LENPREFIX,
-                               l, retval);
+        return extattr_list_vp(vp, uap->attrnamespace, uap->data, uap->nbytes,
+                               EXTATTR_LIST_LENPREFIX, l, retval);
     });
 }
 
@@ -277,7 +272,8 @@ int sys_extattr_set_fd(lwp *l, const sys_extattr_set_fd_args *uap, register_t *r
 {
     return with_name(uap->attrname, [=](const char *name) {
         return with_fd(uap->fd, [=](vnode *vp) {
-            return extattr_set_vp(vp, uap->attrnamespace, name, uap->data, uap->nbytes, l, retval, 0);
+            return extattr_set_vp(vp, uap->attrnamespace, name, uap->data, uap->nbytes, l, retval,
+                                  0);
         });
     });
 }
@@ -294,17 +290,16 @@ int sys_extattr_get_fd(lwp *l, const sys_extattr_set_fd_args *uap, register_t *r
 int sys_extattr_delete_fd(lwp *l, const sys_extattr_delete_fd_args *uap, register_t *)
 {
     return with_name(uap->attrname, [=](const char *name) {
-        return with_fd(uap->fd, [=](vnode *vp) {
-            return extattr_delete_vp(vp, uap->attrnamespace, name, l);
-        });
+        return with_fd(
+            uap->fd, [=](vnode *vp) { return extattr_delete_vp(vp, uap->attrnamespace, name, l); });
     });
 }
 
 int sys_extattr_list_fd(lwp *l, const sys_extattr_list_fd_args *uap, register_t *retval)
 {
     return with_fd(uap->fd, [=](vnode *vp) {
-        return extattr_list_vp(vp, uap->attrnamespace, uap->data, uap->nbytes, EXTATTR_LIST_LENPREFIX,
-                               l, retval);
+        return extattr_list_vp(vp, uap->attrnamespace, uap->data, uap->nbytes,
+                               EXTATTR_LIST_LENPREFIX, l, retval);
     });
 }
 
@@ -327,8 +322,7 @@ static int list_both(vnode *vp, user_ptr<void> list, std::size_t size, lwp *l, r
     register_t first = 0, second = 0;
     if (int error = extattr_list_vp(vp, EXTATTR_NAMESPACE_USER, list, size, 0, l, &first))
         return xattr_error(error);
-    const user_ptr<void> rest =
-        list ? user_ptr<void>(list.as<char>() + first) : nullptr;
+    const user_ptr<void> rest = list ? user_ptr<void>(list.as<char>() + first) : nullptr;
     const int error = extattr_list_vp(vp, EXTATTR_NAMESPACE_SYSTEM, rest,
                                       list ? size - std::size_t(first) : 0, 0, l, &second);
     if (error && error != EPERM)
@@ -361,7 +355,7 @@ int sys_getxattr(lwp *l, const sys_getxattr_args *uap, register_t *retval)
 int sys_listxattr(lwp *l, const sys_listxattr_args *uap, register_t *retval)
 {
     return with_file(uap->path,
-                 [=](vnode *vp) { return list_both(vp, uap->list, uap->size, l, retval); });
+                     [=](vnode *vp) { return list_both(vp, uap->list, uap->size, l, retval); });
 }
 
 int sys_removexattr(lwp *l, const sys_removexattr_args *uap, register_t *)
@@ -397,7 +391,7 @@ int sys_lgetxattr(lwp *l, const sys_getxattr_args *uap, register_t *retval)
 int sys_llistxattr(lwp *l, const sys_listxattr_args *uap, register_t *retval)
 {
     return with_link(uap->path,
-                 [=](vnode *vp) { return list_both(vp, uap->list, uap->size, l, retval); });
+                     [=](vnode *vp) { return list_both(vp, uap->list, uap->size, l, retval); });
 }
 
 int sys_lremovexattr(lwp *l, const sys_removexattr_args *uap, register_t *)
@@ -433,7 +427,7 @@ int sys_fgetxattr(lwp *l, const sys_fgetxattr_args *uap, register_t *retval)
 int sys_flistxattr(lwp *l, const sys_flistxattr_args *uap, register_t *retval)
 {
     return with_fd(uap->fd,
-                 [=](vnode *vp) { return list_both(vp, uap->list, uap->size, l, retval); });
+                   [=](vnode *vp) { return list_both(vp, uap->list, uap->size, l, retval); });
 }
 
 int sys_fremovexattr(lwp *l, const sys_fremovexattr_args *uap, register_t *)

@@ -12,6 +12,7 @@
 #include "vfs/vnode/spec.h"
 #include "vfs/vnode/vfs_impl.h"
 #include "vfs/vnode/vnode.h"
+#include "vfs/vnode/vnode_impl.h"
 
 constinit int vfs_magiclinks = 0;
 constinit int vfs_timestamp_precision = 3;
@@ -84,6 +85,13 @@ int usermount_common_policy(mount *mp, unsigned long flags)
         (mp->mnt_flag & MNT_NOEXEC && !(flags & MNT_NOEXEC)))
         return EPERM;
     return 0;
+}
+
+static void vntblinit()
+{
+    syncer_init();
+    vfs_mount_sysinit();
+    vfs_vnode_sysinit();
 }
 
 void vfsinit()

@@ -43,7 +43,7 @@ struct syncer {
 static constinit kmutex syncer_data_lock = {}; /* after a vnode's interlock */
 static constinit syncer disks = {};
 
-void vntblinit()
+void syncer_init()
 {
     static constinit sysctllog *log = nullptr;
     static constexpr auto setting = [](const char *name, std::int64_t *seconds) -> sysctl_item {
@@ -61,8 +61,6 @@ void vntblinit()
     };
     sysctl_create_group({.log = &log, .path = {CTL_VFS, CTL_CREATE}, .name = "sync"}, settings);
     mutex_init(&syncer_data_lock, MUTEX_DEFAULT, IPL_NONE);
-    vfs_mount_sysinit();
-    vfs_vnode_sysinit();
 }
 
 static syncer *syncer_of(const mount *mp)

@@ -20,7 +20,7 @@ extern int vfs_timestamp_precision;
 void vfs_opv_init(const vnodeopv_desc *const *);
 void vfs_opv_free(const vnodeopv_desc *const *);
 
-void vntblinit();
+void syncer_init();
 void vfs_mount_sysinit();
 void nchinit();
 void vfs_evfilt_fs_init();

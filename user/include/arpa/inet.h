@@ -11,6 +11,13 @@ const char *inet_ntop(int family, const void *address, char *text, socklen_t siz
 
 inline constexpr socklen_t INET_ADDRSTRLEN = 16;
 
+/* False, if the text is no address. */
+inline bool read_address(const char *text, sockaddr_in *sin)
+{
+    *sin = {.sin_len = sizeof(*sin), .sin_family = AF_INET};
+    return inet_pton(AF_INET, text, &sin->sin_addr) == 1;
+}
+
 constexpr std::uint16_t htons(std::uint16_t number)
 {
     return number;

@@ -15,12 +15,6 @@ static constexpr unsigned NAMES = 500, STEPS = 2500;
 static constexpr int MEMORY = 28000, LITTLE_MEMORY = 8000;
 
 static bool exists[2][NAMES];
-static unsigned state = 1;
-
-static unsigned below(unsigned limit)
-{
-    return next_below(state, limit);
-}
 
 namespace
 {
@@ -60,9 +54,9 @@ static void change(unsigned where, unsigned number)
 {
     bool &here = exists[where][number];
     const path name(where, number);
-    const unsigned what = below(8);
+    const unsigned what = random_below(8);
     if (what == 0) {
-        const unsigned other = below(2), to = below(NAMES);
+        const unsigned other = random_below(2), to = random_below(NAMES);
         const bool done = rename(name, path(other, to)) == 0;
         CHECK(done == here);
         if (done) {
@@ -168,9 +162,9 @@ static int use()
     CHECK(mkdir("a", 0755) == 0 && mkdir("b", 0755) == 0);
     for (unsigned where = 0; where < 2; where++)
         for (unsigned i = 0; i < NAMES; i++)
-            exists[where][i] = below(3) != 0 && create(path(where, i));
+            exists[where][i] = random_below(3) != 0 && create(path(where, i));
     for (unsigned step = 0; step < STEPS; step++)
-        change(step / 200 % 2, below(NAMES));
+        change(step / 200 % 2, random_below(NAMES));
     for (unsigned where = 0; where < 2; where++) {
         int count = 0;
         for (unsigned i = 0; i < NAMES; i++) {

@@ -24,25 +24,19 @@ static unsigned char common[MOST];
 static unsigned char *mapped;    /* the process's file, as long as it ever gets */
 static unsigned char *buffer;    /* what is tested */
 static unsigned char held[MOST]; /* what the buffer has to hold */
-static unsigned state;
 static int own_fd, common_fd;
-
-static unsigned below(unsigned limit)
-{
-    return next_below(state, limit);
-}
 
 /* Mostly at the beginning of a page. */
 static unsigned any_place(unsigned end)
 {
-    const unsigned place = below(end);
-    return below(4) ? place / PAGE * PAGE : place;
+    const unsigned place = random_below(end);
+    return random_below(4) ? place / PAGE * PAGE : place;
 }
 
 static void read_into_buffer(int fd, const unsigned char *bytes, unsigned size)
 {
     const unsigned from = any_place(MOST), to = any_place(MOST);
-    unsigned length = below(2) ? MOST - to : below(MOST - to);
+    unsigned length = random_below(2) ? MOST - to : random_below(MOST - to);
     if (length > 8 * PAGE)
         length = 8 * PAGE;
     const unsigned there = from >= size ? 0 : length < size - from ? length : size - from;
@@ -54,7 +48,7 @@ static void read_into_buffer(int fd, const unsigned char *bytes, unsigned size)
 static void write_from_buffer()
 {
     const unsigned from = any_place(MOST), to = any_place(MOST);
-    const unsigned most = MOST - (from > to ? from : to), length = 1 + below(most);
+    const unsigned most = MOST - (from > to ? from : to), length = 1 + random_below(most);
     CHECK(lseek(own_fd, to, SEEK_SET) == int(to));
     CHECK(write(own_fd, buffer + from, length) == int(length));
     memcpy(own->bytes + to, held + from, length);
@@ -64,9 +58,9 @@ static void write_from_buffer()
 
 static void store(unsigned char *memory, unsigned char *model, unsigned end)
 {
-    for (unsigned count = below(6); end > 0 && count > 0; count--) {
-        const unsigned at = below(end);
-        memory[at] = model[at] = static_cast<unsigned char>(below(256));
+    for (unsigned count = random_below(6); end > 0 && count > 0; count--) {
+        const unsigned at = random_below(end);
+        memory[at] = model[at] = static_cast<unsigned char>(random_below(256));
     }
 }
 
@@ -81,7 +75,7 @@ static void resize()
 
 static void map_anew()
 {
-    const unsigned at = below(MOST / PAGE) * PAGE;
+    const unsigned at = random_below(MOST / PAGE) * PAGE;
     CHECK(mmap(buffer + at, PAGE, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANON | MAP_FIXED, -1,
                0) == buffer + at);
     memset(held + at, 0, PAGE);
@@ -89,7 +83,7 @@ static void map_anew()
 
 static void lock_for_a_while()
 {
-    unsigned char *page = buffer + below(MOST / PAGE) * PAGE;
+    unsigned char *page = buffer + random_below(MOST / PAGE) * PAGE;
     CHECK(mlock(page, PAGE) == 0);
     read_into_buffer(own_fd, own->bytes, own->size);
     store(buffer, held, MOST);
@@ -108,7 +102,7 @@ static void compare()
 static void take_steps(unsigned count, bool may_fork)
 {
     for (; count > 0 && failed_checks == 0; count--) {
-        switch (below(24)) {
+        switch (random_below(24)) {
         case 0:
             resize();
             break;
@@ -166,7 +160,7 @@ static void work(unsigned self)
 {
     char name[] = "own0";
     name[3] = char('0' + self);
-    state = 77777 * (self + 1);
+    random_state = 77777 * (self + 1);
     own_fd = open(name, O_CREAT | O_TRUNC | O_RDWR, 0644);
     common_fd = open("common", O_RDONLY);
     own = reinterpret_cast<file_model *>(new_memory(MAP_SHARED | MAP_ANON, -1));
@@ -177,9 +171,9 @@ static void work(unsigned self)
 
 int main()
 {
-    state = 1;
+    random_state = 1;
     for (unsigned char &byte : common)
-        byte = static_cast<unsigned char>(below(256));
+        byte = static_cast<unsigned char>(random_below(256));
     const int fd = open("common", O_CREAT | O_TRUNC | O_RDWR, 0644);
     CHECK(write(fd, common, MOST) == int(MOST));
     close(fd);

@@ -6,6 +6,7 @@
 #include "abi/disk.h"
 #include "children.h"
 #include "disk_label.h"
+#include "measure.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <sys/ioctl.h>
@@ -23,13 +24,6 @@ static constexpr int LONGEST_STANDSTILL = 800, LONGEST_COMMAND = 3000;
 struct delays {
     int standstill, command;
 };
-
-static long long now()
-{
-    timespec time;
-    clock_gettime(CLOCK_MONOTONIC, &time);
-    return time.tv_sec * 1000ll + time.tv_nsec / 1000000;
-}
 
 static unsigned sign(int worker, unsigned page, unsigned word)
 {
@@ -69,9 +63,9 @@ static void measure(volatile int *longest, Deed deed)
 {
     for (;;) {
         const timespec moment = {0, 10'000'000};
-        const long long start = now();
+        const long long start = milliseconds();
         deed();
-        const int took = int(now() - start);
+        const int took = int(milliseconds() - start);
         if (took > *longest)
             *longest = took;
         nanosleep(&moment, nullptr);

@@ -39,13 +39,8 @@ static unsigned next_number(const char *&at)
 }
 
 /* The place of this process, and what it remembers. */
-static unsigned self, state, sum, calls;
+static unsigned self, sum, calls;
 static unsigned failed_calls[4000], failures, next_failure;
-
-static unsigned below(unsigned limit)
-{
-    return next_below(state, limit);
-}
 
 static void note(unsigned value)
 {
@@ -84,7 +79,7 @@ struct random_path {
             *to++ = letter;
             *to++ = char('0' + digit);
         };
-        const unsigned where = below(8), name = below(kind == 'd' ? 3 : 10);
+        const unsigned where = random_below(8), name = random_below(kind == 'd' ? 3 : 10);
         if (where < 2) {
             strcpy(to, "shared/");
             to += 7;
@@ -93,7 +88,7 @@ struct random_path {
             add('p', self);
             *to++ = '/';
             for (unsigned depth = where < 5 ? 0 : where - 4; depth > 0; depth--) {
-                add('d', below(3));
+                add('d', random_below(3));
                 *to++ = '/';
             }
         }
@@ -125,11 +120,11 @@ static void write_some(int fd, unsigned offset, unsigned size)
 static void write_file(char kind)
 {
     const random_path path(kind);
-    const unsigned far = below(30) == 0  ? below(may_fill ? 900000 : 3000000)
-                         : below(4) == 0 ? below(200000)
-                                         : 0;
-    const unsigned offset = far + below(2) * below(20000);
-    const unsigned size = 1 + below(below(3) ? 3000 : sizeof(data));
+    const unsigned far = random_below(30) == 0  ? random_below(may_fill ? 900000 : 3000000)
+                         : random_below(4) == 0 ? random_below(200000)
+                                                : 0;
+    const unsigned offset = far + random_below(2) * random_below(20000);
+    const unsigned size = 1 + random_below(random_below(3) ? 3000 : sizeof(data));
     const int fd = taking_space([&] { return open(path, O_RDWR | O_CREAT, 0644); });
     if (!worked(fd))
         return;
@@ -157,7 +152,7 @@ static void read_file(char kind)
 static void write_removed(char kind)
 {
     const random_path path(kind);
-    const unsigned offset = below(100000), size = 1 + below(sizeof(data));
+    const unsigned offset = random_below(100000), size = 1 + random_below(sizeof(data));
     const int fd = open(path, O_RDWR);
     if (!worked(fd))
         return;
@@ -169,7 +164,7 @@ static void write_removed(char kind)
 /* Every process has its parts of one file. */
 static void write_shared(char)
 {
-    const unsigned part = below(300) * processes + self;
+    const unsigned part = random_below(300) * processes + self;
     if (may_fill)
         return;
     const int fd = open("shared/all", O_RDWR | O_CREAT, 0644);
@@ -181,7 +176,7 @@ static void write_shared(char)
 static void change_size(char kind)
 {
     const random_path path(kind);
-    const unsigned size = below(below(3) ? 50000 : 1000000);
+    const unsigned size = random_below(random_below(3) ? 50000 : 1000000);
     worked(taking_space([&] { return truncate(path, size); }));
 }
 
@@ -205,7 +200,7 @@ static void remove_name(char kind)
 static void make_link(char kind)
 {
     const random_path path(kind);
-    const unsigned length = 1 + below(200);
+    const unsigned length = 1 + random_below(200);
     memset(data, 'a' + int(length % 26), length);
     data[length] = '\0';
     worked(taking_space([&] { return symlink(data, path); }));
@@ -225,7 +220,7 @@ static void remove_folder(char kind)
 static void change_mode(char kind)
 {
     const random_path path(kind);
-    worked(chmod(path, 0600 | below(64)));
+    worked(chmod(path, 0600 | random_below(64)));
 }
 
 static constexpr struct {
@@ -241,7 +236,7 @@ static constexpr struct {
 
 static void work(unsigned round)
 {
-    state = (seed * 97 + self) * 2654435761u + round * 40503 + 1;
+    random_state = (seed * 97 + self) * 2654435761u + round * 40503 + 1;
     for (const char *at = read_text("../failed"); *at;) {
         const unsigned who = next_number(at), call = next_number(at);
         if (call && who == self && failures < sizeof(failed_calls) / sizeof(*failed_calls))
@@ -253,7 +248,7 @@ static void work(unsigned round)
     for (const auto &action : actions)
         all += action.times;
     for (unsigned i = 1; i <= steps; i++) {
-        unsigned which = below(all);
+        unsigned which = random_below(all);
         for (const auto &action : actions) {
             if (which < action.times) {
                 action.act(action.kind);

@@ -7,6 +7,7 @@
  */
 #include "abi/syscall.h"
 #include "children.h"
+#include "random.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <signal.h>
@@ -22,18 +23,11 @@ constexpr int PAGE = 8192;
 constexpr int CALLS = 2000;
 constexpr int WAKEUPS = 50; /* while a process makes its calls */
 
-static unsigned state;
-
+/* Of 32 bits. */
 static unsigned random_number()
 {
-    state ^= state << 13;
-    state ^= state >> 17;
-    return state ^= state << 5;
-}
-
-static unsigned random_below(unsigned limit)
-{
-    return random_number() % limit;
+    random_below(1);
+    return random_state;
 }
 
 alignas(PAGE) static unsigned char buffers[4 * PAGE];
@@ -226,7 +220,7 @@ int main(int, char **argv)
         CHECK(pid >= 0);
         if (pid == 0) {
             /* When the test begins depends on the board's seed. */
-            state = 0x9e3779b9u * (processes + 1) ^ unsigned(start.tv_nsec) ?: 1;
+            random_state = 0x9e3779b9u * (processes + 1) ^ unsigned(start.tv_nsec) ?: 1;
             make_calls(processes % 8 == 0);
         }
         if (++processes % 50 == 0) /* the board stops a kernel that says nothing */

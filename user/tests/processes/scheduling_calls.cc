@@ -2,6 +2,7 @@
 #include "abi/pset.h"
 #include "abi/sysctl.h"
 #include "children.h"
+#include "measure.h"
 #include "threads.h"
 #include <errno.h>
 #include <initializer_list>
@@ -274,22 +275,15 @@ static void work(int loops)
         asm volatile("");
 }
 
-static long long now()
-{
-    timespec time;
-    CHECK(clock_gettime(CLOCK_MONOTONIC, &time) == 0);
-    return time.tv_sec * 1000000000ll + time.tv_nsec;
-}
-
 /* It is urgent as long as it is in the kernel. Back in the program, it does not keep others. */
 static void waking_a_nice_process()
 {
     constexpr int ROUNDS = 20, LONG = 1000000, SHORT = LONG / 10;
-    long long alone = -now(), together = 0;
+    long long alone = -nanoseconds(), together = 0;
     int fds[2];
 
     work(LONG);
-    alone += now();
+    alone += nanoseconds();
     CHECK(pipe(fds) == 0);
     const pid_t pid = in_child([&] {
         char byte;
@@ -300,10 +294,10 @@ static void waking_a_nice_process()
     });
     for (int i = 0; i < ROUNDS; i++) {
         sleep_milliseconds(50);
-        together -= now();
+        together -= nanoseconds();
         CHECK(write(fds[1], "", 1) == 1);
         work(SHORT);
-        together += now();
+        together += nanoseconds();
     }
     CHECK(together < ROUNDS * alone / 2);
     close(fds[0]);
@@ -351,7 +345,7 @@ static void told_in_time()
                   int(way)) == 0);
         sleep_milliseconds(10);
         CHECK(write(ends[1], "", 1) == 1);
-        for (const long long end = now() + 80000000; now() < end;)
+        for (const long long end = nanoseconds() + 80000000; nanoseconds() < end;)
             continue;
         CHECK(join_thread(&late) == 0 && answer == 1);
         CHECK(read(ends[0], &byte, 1) == 1);

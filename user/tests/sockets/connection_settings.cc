@@ -2,6 +2,7 @@
 #include "abi/pcbinfo.h"
 #include "connection.h"
 #include "measure.h"
+#include "settings.h"
 #include <errno.h>
 #include <initializer_list>
 #include <netinet/tcp.h>
@@ -43,14 +44,6 @@ static void options()
     CHECK(info.tcpi_rto >= 1000000 && info.tcpi_rto < 10000000 && info.tcpi_snd_mss < 1000);
 }
 
-static int set(const char *name, int value)
-{
-    int path[CTL_MAXNAME];
-    sysctlnode node;
-    const int length = find_setting(name, path, &node);
-    return sysctl(path, length, nullptr, nullptr, &value, sizeof(value)) == 0 ? 0 : errno;
-}
-
 static void settings()
 {
     struct {
@@ -68,7 +61,8 @@ static void settings()
     size_t length = sizeof(name);
 
     for (const auto &one : cases)
-        CHECK(set(one.name, one.bad) == EINVAL && set(one.name, one.good) == 0);
+        CHECK(change_setting(one.name, one.bad) == EINVAL &&
+              change_setting(one.name, one.good) == 0);
 
     const int depth = find_setting("net.inet.tcp.congctl.selected", path, &node);
     CHECK(sysctl(path, depth, nullptr, nullptr, "vegas", 6) == -1 && errno == EINVAL);
@@ -85,14 +79,14 @@ static void checksums_at_home()
     char data[5];
 
     for (const char *name : switches)
-        CHECK(set(name, 1) == 0);
+        CHECK(change_setting(name, 1) == 0);
     {
         const connection c;
         CHECK(write(c.near, "hello", 5) == 5);
         CHECK(read(c.far, data, 5) == 5 && memcmp(data, "hello", 5) == 0);
     }
     for (const char *name : switches)
-        CHECK(set(name, 0) == 0);
+        CHECK(change_setting(name, 0) == 0);
 }
 
 /* A large piece does not wait until somebody has acknowledged the little one before it. */

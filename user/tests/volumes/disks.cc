@@ -5,6 +5,7 @@
  */
 #include "abi/disk.h"
 #include "check.h"
+#include "random.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <string.h>
@@ -18,14 +19,6 @@ static constexpr int SEEK_START = 0;
 
 static unsigned char wanted[LARGEST], data[LONGEST + 64];
 static int errors;
-
-static unsigned random_state = 1;
-
-static unsigned random_below(unsigned limit)
-{
-    random_state = random_state * 1103515245 + 12345;
-    return (random_state >> 8) % limit;
-}
 
 /* In as few calls as the kernel needs. What was moved, or -1. */
 template <class Call, class Byte>

@@ -16,13 +16,8 @@
 static constexpr unsigned PROCESSES = 4, FILES = 6, STEPS = 120;
 static constexpr unsigned SECTOR = 512;
 
-static unsigned self, state, last_number, last_name;
+static unsigned self, last_number, last_name;
 static int told; /* the second partition */
-
-static unsigned below(unsigned limit)
-{
-    return next_below(state, limit);
-}
 
 /* Each word of a file's data says whose it is. */
 struct file {
@@ -54,13 +49,13 @@ static void tell(const char *what, const file &file)
 static void choose_path(file &file)
 {
     static constexpr const char *folders[] = {"", "a/", "b/", "a/c/"};
-    snprintf(file.path, sizeof(file.path), "%sf%u-%u", folders[below(4)], self, ++last_name);
+    snprintf(file.path, sizeof(file.path), "%sf%u-%u", folders[random_below(4)], self, ++last_name);
 }
 
 /* fdatasync() promises nothing about names. */
 static void sync_file(file &file, int fd)
 {
-    if ((file.has_synced_name && below(2) ? fdatasync(fd) : fsync(fd)) != 0)
+    if ((file.has_synced_name && random_below(2) ? fdatasync(fd) : fsync(fd)) != 0)
         return;
     file.has_synced_name = true;
     tell("synced", file);
@@ -87,14 +82,14 @@ static void write_file(file &file)
         file.number = 0;
         return;
     }
-    const unsigned most = below(4) ? 1000 : below(6) ? 5000 : sizeof(data) / 4;
-    const unsigned count = 1 + below(most), gap = below(3) ? 0 : below(8000);
-    const unsigned first = below(2) ? file.size / 4 + gap : below(file.size / 4 + 1);
+    const unsigned most = random_below(4) ? 1000 : random_below(6) ? 5000 : sizeof(data) / 4;
+    const unsigned count = 1 + random_below(most), gap = random_below(3) ? 0 : random_below(8000);
+    const unsigned first = random_below(2) ? file.size / 4 + gap : random_below(file.size / 4 + 1);
     if (write_words(file, fd, first, count) == int(count * 4)) {
         file.has_holes |= first * 4 > file.size;
         if (file.size < (first + count) * 4)
             file.size = (first + count) * 4;
-        if (below(3) == 0)
+        if (random_below(3) == 0)
             sync_file(file, fd);
     }
     close(fd);
@@ -103,7 +98,7 @@ static void write_file(file &file)
 static void shorten_file(file &file)
 {
     tell("changes", file);
-    const unsigned size = below(file.size / 4 + 1) * 4;
+    const unsigned size = random_below(file.size / 4 + 1) * 4;
     if (truncate(file.path, size) == 0)
         file.size = size;
 }
@@ -111,7 +106,7 @@ static void shorten_file(file &file)
 static void remove_file(file &file)
 {
     tell("changes", file);
-    const int fd = below(3) ? -1 : open(file.path, O_RDWR);
+    const int fd = random_below(3) ? -1 : open(file.path, O_RDWR);
     CHECK(unlink(file.path) == 0);
     if (fd >= 0) {
         /* Without a name it grows, and lives until it is closed. */
@@ -124,7 +119,7 @@ static void remove_file(file &file)
 /* To a new name, or to that of another file, which goes. */
 static void rename_file(file &from)
 {
-    file &to = files[below(FILES)];
+    file &to = files[random_below(FILES)];
     file renamed = from;
     tell("changes", from);
     if (to.number != 0 && &to != &from) {
@@ -134,14 +129,14 @@ static void rename_file(file &from)
     } else {
         choose_path(renamed);
     }
-    const bool by_link = below(3) == 0 && access(renamed.path, F_OK) != 0;
+    const bool by_link = random_below(3) == 0 && access(renamed.path, F_OK) != 0;
     if (!has_worked((by_link ? link : rename)(from.path, renamed.path)))
         return;
     CHECK(!by_link || unlink(from.path) == 0);
     from = renamed;
     from.has_synced_name = false;
     const int fd = open(from.path, O_RDWR);
-    if (below(2))
+    if (random_below(2))
         sync_file(from, fd);
     close(fd);
 }
@@ -153,9 +148,9 @@ static void change_folder()
     const char number = char('0' + self);
     const char places[2][6] = {{'a', '/', 'd', number}, {'b', '/', 'd', number}};
     if (where < 0) {
-        const int first = int(below(2));
+        const int first = int(random_below(2));
         where = has_worked(mkdir(places[first], 0755)) ? first : -1;
-    } else if (below(2)) {
+    } else if (random_below(2)) {
         where = has_worked(rename(places[where], places[1 - where])) ? 1 - where : where;
     } else {
         CHECK(rmdir(places[where]) == 0);
@@ -166,8 +161,8 @@ static void change_folder()
 static void work()
 {
     for (unsigned step = 0; step < STEPS; step++) {
-        file &file = files[below(FILES)];
-        const unsigned what = below(16);
+        file &file = files[random_below(FILES)];
+        const unsigned what = random_below(16);
         if (file.number == 0 || what < 7)
             write_file(file);
         else if (what < 9)
@@ -178,7 +173,7 @@ static void work()
             rename_file(file);
         else if (what < 15)
             change_folder();
-        else if (below(4) == 0)
+        else if (random_below(4) == 0)
             sync();
     }
 }
@@ -188,12 +183,12 @@ static int work_together()
     const int seed = open("seed", O_RDONLY);
     if (seed < 0)
         return 0;
-    CHECK(read(seed, &state, sizeof(state)) == sizeof(state));
+    CHECK(read(seed, &random_state, sizeof(random_state)) == sizeof(state));
     close(seed);
     CHECK(unlink("seed") == 0);
     CHECK(mkdir("a", 0755) == 0 && mkdir("b", 0755) == 0 && mkdir("a/c", 0755) == 0);
     for (self = 0; self < PROCESSES; self++) {
-        state = (state + self) * 2654435761u | 1;
+        random_state = (random_state + self) * 2654435761u | 1;
         if (fork() == 0) {
             work();
             _exit(failed_checks != 0);

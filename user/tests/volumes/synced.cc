@@ -7,12 +7,6 @@
 #include <fcntl.h>
 #include <sys/mman.h>
 
-static unsigned state;
-static unsigned random_below(unsigned limit)
-{
-    return next_below(state, limit);
-}
-
 static constexpr int FILES = 6, OTHERS = 12, STEPS = 400;
 static char data[24 * 1024];
 
@@ -61,7 +55,7 @@ static void sync_directory()
 static int work()
 {
     const int seed = open("seed", O_RDONLY);
-    CHECK(read(seed, &state, sizeof(state)) == sizeof(state));
+    CHECK(read(seed, &random_state, sizeof(random_state)) == sizeof(state));
     close(seed);
     unsigned sizes[FILES] = {}, other_sizes[OTHERS] = {};
     int others[OTHERS] = {}, next = FILES;

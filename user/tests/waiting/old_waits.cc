@@ -3,6 +3,7 @@
 #include "abi/sigevent.h"
 #include "abi/siginfo.h"
 #include "check.h"
+#include "measure.h"
 #include <aio.h>
 #include <errno.h>
 #include <fcntl.h>
@@ -42,13 +43,6 @@ static mqd_t open_queue(const char *name)
     const mqd_t mqd = mq_open(name, O_RDWR | O_CREAT | O_EXCL, 0600, &attributes);
     CHECK(mqd != mqd_t(-1) && mq_unlink(name) == 0);
     return mqd;
-}
-
-static long long now()
-{
-    timespec time;
-    CHECK(clock_gettime(CLOCK_REALTIME, &time) == 0);
-    return time.tv_sec * 1000000000ll + time.tv_nsec;
 }
 
 /* Each waits until the limit, which is a while or a time of day; then it tells this error. */
@@ -95,11 +89,12 @@ static constexpr struct {
 static void wait_for_nothing()
 {
     for (const auto &w : waits) {
-        const long long start = now(), end = w.time_of_day ? start + LIMIT : LIMIT;
+        const long long start = nanoseconds(CLOCK_REALTIME),
+                        end = w.time_of_day ? start + LIMIT : LIMIT;
         errno = 0;
         w.wait({std::int32_t(end / 1000000000), std::int32_t(end % 1000000000)});
         const int error = errno;
-        const long long waited = now() - start;
+        const long long waited = nanoseconds(CLOCK_REALTIME) - start;
         if (error == w.error && waited >= LIMIT && waited < 10 * LIMIT)
             continue;
         print(w.name, ": error ", error, " after ", waited, " ns");

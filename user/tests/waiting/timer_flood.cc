@@ -3,6 +3,7 @@
  * hear of them, others get their share of the processor.
  */
 #include "children.h"
+#include "measure.h"
 #include <errno.h>
 #include <signal.h>
 #include <sys/event.h>
@@ -68,18 +69,11 @@ static constexpr struct {
     {"events", queue_events},
 };
 
-static long long now()
-{
-    timespec time;
-    clock_gettime(CLOCK_MONOTONIC, &time);
-    return time.tv_sec * 1000000000ll + time.tv_nsec;
-}
-
 /* How much an ordinary program gets done in a while. */
 static int work()
 {
     int steps = 0;
-    for (const long long end = now() + 300'000'000; now() < end; steps++)
+    for (const long long end = nanoseconds() + 300'000'000; nanoseconds() < end; steps++)
         continue;
     return steps;
 }

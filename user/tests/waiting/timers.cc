@@ -1,5 +1,6 @@
 /* Timers send their signals when they should, as often as they should. */
 #include "check.h"
+#include "measure.h"
 #include <errno.h>
 #include <initializer_list>
 #include <signal.h>
@@ -19,24 +20,17 @@ static void note_signal(int signal, siginfo_t *info, void *)
     last_code = info->si_code;
 }
 
-static long long now()
-{
-    timespec time;
-    CHECK(clock_gettime(CLOCK_MONOTONIC, &time) == 0);
-    return time.tv_sec * 1000000000ll + time.tv_nsec;
-}
-
 /* Sleep or compute until so many signals have come, and tell how long that took. */
 static long long wait_for(int signal, int count, bool busy)
 {
-    const long long start = now();
+    const long long start = nanoseconds();
     const timespec moment = {0, MS};
 
-    while (caught[signal] < count && now() - start < 20000ll * MS)
+    while (caught[signal] < count && nanoseconds() - start < 20000ll * MS)
         if (!busy)
             nanosleep(&moment, nullptr);
     CHECK(caught[signal] >= count);
-    return now() - start;
+    return nanoseconds() - start;
 }
 
 static void clocks_of_a_process()

@@ -56,11 +56,5 @@ END(\name)
     stub mutex_spin_enter, mips_locore_atomicvec, 6
     stub mutex_spin_exit, mips_locore_atomicvec, 7
 
-    ALIAS(atomic_cas_32, atomic_cas_uint)
-    ALIAS(atomic_cas_uint_ni, atomic_cas_uint)
-    ALIAS(atomic_cas_32_ni, atomic_cas_uint)
     ALIAS(atomic_cas_ulong, _atomic_cas_ulong)
     ALIAS(atomic_cas_ptr, _atomic_cas_ulong)
-    ALIAS(atomic_cas_ulong_ni, _atomic_cas_ulong)
-    ALIAS(atomic_cas_ptr_ni, _atomic_cas_ulong)
-    ALIAS(_ucas_32, __ucas_32)

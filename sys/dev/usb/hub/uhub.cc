@@ -31,8 +31,6 @@ enum : int {                       /* protocols of high-speed hubs */
              UDPROTO_HSHUBMTT = 2, /* one for each */
 };
 
-static constinit int uhub_ubermatch = 0; /* take hubs from every other driver */
-
 /* What the interrupt pipe tells: bit 0 for the hub itself, then one for each port. */
 struct uhub_softc {
     device *sc_dev;
@@ -323,9 +321,7 @@ static bool start_hub(uhub_softc *sc)
 static int uhub_match(device *, cfdata *, void *aux)
 {
     const auto *uaa = static_cast<const usb_devattach_args *>(aux);
-    if (uaa->uaa_class != UDCLASS_HUB)
-        return 0;
-    return uhub_ubermatch ? 16 : 10;
+    return uaa->uaa_class == UDCLASS_HUB ? 10 : 0;
 }
 
 static void uhub_attach(device *parent, device *self, void *aux)

@@ -10,13 +10,6 @@
 #include "lib/libkern/string.h"
 #include <climits>
 
-/* With the zero that ends the stored path. */
-static void copy_name(const unpcb *unp, char *to)
-{
-    const sockaddr *name = unp_name(unp);
-    memcpy(to, name, name->sa_len);
-}
-
 static void describe_socket(const file_listing &ls, const proc *, unsigned, const fdfile *,
                             const file *fp, void *record)
 {
@@ -34,9 +27,9 @@ static void describe_socket(const file_listing &ls, const proc *, unsigned, cons
     info->pi_sostate = so->so_state;
     info->pi_rcvq = so->so_rcv.sb_cc;
     info->pi_sndq = so->so_snd.sb_cc;
-    copy_name(unp, info->pi_src_room);
+    unp_setaddr(unp, &info->pi_src);
     if (unp->unp_conn)
-        copy_name(unp->unp_conn, info->pi_dst_room);
+        unp_setaddr(unp->unp_conn, &info->pi_dst);
     info->pi_inode = unp->unp_inum;
     show_address(ls, info->pi_vnode, unp->unp_vnode);
     show_address(ls, info->pi_conn, unp->unp_conn);

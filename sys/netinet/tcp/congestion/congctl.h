@@ -18,6 +18,7 @@ struct tcp_congctl {
     void (*fast_retransmit_newack)(tcpcb *, tcp_seq ack);
     void (*newack)(tcpcb *, tcp_seq ack); /* the same, later: may there be more on its way? */
     void (*congestion_exp)(tcpcb *);      /* a router was nearly full */
+    bool whole_window = false;            /* sends all that may go at once, not a few segments */
 };
 
 inline constexpr int TCPCC_MAXLEN = 12; /* of a name, with its end */

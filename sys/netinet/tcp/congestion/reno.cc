@@ -197,6 +197,7 @@ constinit const tcp_congctl tcp_reno_ctl = {
     .fast_retransmit_newack = tcp_reno_fast_retransmit_newack,
     .newack = tcp_reno_newack,
     .congestion_exp = tcp_reno_congestion_exp,
+    .whole_window = true,
 };
 
 constinit const tcp_congctl tcp_newreno_ctl = {
