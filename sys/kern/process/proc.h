@@ -104,7 +104,6 @@ struct sigctx {
     /* What its debugger sees of the signal that it stopped for. */
     siginfo_data ps_info;
     lwpid_t ps_lwp;
-    bool ps_faked; /* made by the kernel for the debugger; it was never pending */
 
     sigset_t ps_sigpass;
     sigset_t ps_sigignore;

@@ -12,6 +12,7 @@
 #include "kern/process/life/watcher.h"
 #include "kern/sched/priorities.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/fate.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/thread/life.h"
@@ -77,7 +78,8 @@ bool sigpost(lwp *l, bool by_default, std::uint32_t prop, int sig)
         l->l_flag &= ~LW_DBGSUSPEND;
     }
     signotify(l);
-    const bool blocked = sigismember(&l->l_sigmask, sig);
+    const sigset_t all_blocked = blocked_now(l);
+    const bool blocked = sigismember(&all_blocked, sig);
     if (blocked && !((prop & SIGP_CONT) && l->l_stat == LSSTOP)) {
         lwp_unlock(l);
         return false;
@@ -171,9 +173,13 @@ static next_step for_process(proc *p, bool traced, bool by_default, std::uint32_
  */
 static bool is_blocked(const proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
 {
-    for (const lwp &l : p->p_lwps)
-        if ((lid == 0 || l.l_lid == lid) && l.l_stat != LSZOMB && !sigismember(&l.l_sigmask, sig))
+    for (const lwp &l : p->p_lwps) {
+        if ((lid != 0 && l.l_lid != lid) || l.l_stat == LSZOMB)
+            continue;
+        const sigset_t blocked = blocked_now(&l);
+        if (!sigismember(&blocked, sig))
             return false;
+    }
     return true;
 }
 
@@ -198,7 +204,8 @@ int kpsignal2(proc *p, ksiginfo *ksi)
 
     follow_shared_action(p, sig);
     const lwpid_t lid = prop & SIGP_TOALL ? 0 : ksi->ksi_lid;
-    const bool traced = (p->p_slflag & PSL_TRACED) && !sigismember(&p->p_sigctx.ps_sigpass, sig);
+    const bool traced = (p->p_slflag & PSL_TRACED) && (ksi->ksi_flags & KSI_SHOWN) == 0 &&
+                        !sigismember(&p->p_sigctx.ps_sigpass, sig);
     const bool by_default = traced || !sigismember(&p->p_sigctx.ps_sigcatch, sig);
     const bool ignored = sigismember(&p->p_sigctx.ps_sigignore, sig);
     const bool blocked = (ignored || (prop & SIGP_CONT)) && is_blocked(p, sig, lid);

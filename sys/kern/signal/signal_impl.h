@@ -85,5 +85,4 @@ void trace_own_signal(lwp *, const ksiginfo *);
  * goes on, and are without its lock until then.
  */
 void sigswitch(proc *p, unsigned ppmask, int sig) REQUIRES(p->p_lock);
-void sigswitch_unlock_and_switch_away(proc *p) REQUIRES(p->p_lock);
 void proc_stop_callout(void *);

@@ -15,6 +15,7 @@
 #include "kern/process/syscalls.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/fate.h"
 #include "kern/signal/ksiginfo.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/life.h"
@@ -61,7 +62,7 @@ bool exit_other_lwps(lwp *l)
     mutex_guard guard(*p->p_lock);
 
     for (;;) {
-        if (p->p_sflag & (PS_WEXIT | PS_WCORE))
+        if (is_last(next_fate(l)))
             return false;
         if (p->p_nlwps == 1)
             return true;
@@ -316,9 +317,9 @@ int sys_exit(lwp *l, const sys_exit_args *uap, register_t *)
     proc *p = l->l_proc;
 
     mutex_enter(p->p_lock);
-    if (p->p_sflag & PS_WEXIT) {
+    if (next_fate(l) <= fate::hold_still) { /* another thread is faster */
         mutex_exit(p->p_lock);
-        lwp_exit(l);
+        lwp_userret(l);
         panic("sys_exit");
     }
     exit1(l, uap->rval, 0);
