@@ -63,7 +63,7 @@ bool is_killed(lwp *l)
     return (flags & KILLED) || ((flags & LW_PENDSIG) && sigispending(l, SIGKILL));
 }
 
-/* For a scope, all signals but SIGKILL wait. */
+/* For a scope, all signals wait but SIGKILL and those that stop the process. */
 namespace
 {
 
@@ -72,10 +72,14 @@ class deaf_thread
 public:
     deaf_thread()
     {
-        sigset_t all = {{~0u, ~0u, ~0u, ~0u}};
-        sigdelset(&all, SIGKILL);
         mutex_guard guard(*l_->l_proc->p_lock);
         before_ = l_->l_sigmask;
+
+        sigset_t stops = stopsigmask, all = {{~0u, ~0u, ~0u, ~0u}};
+        sigminusset(&before_, &stops);
+        sigminusset(&l_->l_proc->p_sigctx.ps_sigcatch, &stops);
+        sigminusset(&stops, &all);
+        sigdelset(&all, SIGKILL);
         l_->l_sigmask = all;
     }
     ~deaf_thread()
