@@ -170,10 +170,7 @@ static void release_traced_child(proc *p, proc *child) REQUIRES(proc_lock)
         killproc(child, "orphaned traced process");
         return;
     }
-    /* It has ended before its debugger, who alone was told. */
-    if (child->p_exitsig != 0)
-        exit_psignal(child);
-    cv_broadcast(&child->p_pptr->p_waitcv);
+    tell_who_collects(child); /* it has ended before its debugger, who alone was told */
 }
 
 /* False: it had none. */
@@ -208,25 +205,6 @@ static void leave_lists(lwp *l) REQUIRES(proc_lock)
         list<proc, &proc::p_sibling>::remove(p);
         parent->p_children.push_front(p);
     }
-}
-
-/* Tell who is to collect it. True: that is process 1 now, though it was not the parent. */
-static bool notify_parent(proc *p) REQUIRES(proc_lock)
-{
-    proc *parent = p->p_pptr;
-    bool disowned = false;
-
-    if ((parent->p_flag & (PK_NOCLDWAIT | PK_CLDSIGIGN)) && parent != initproc) {
-        if (p->p_opptr == parent) /* was its debugger, too */
-            p->p_opptr = initproc;
-        proc_reparent(p, initproc);
-        disowned = true;
-        if (parent->p_children.empty())
-            cv_broadcast(&parent->p_waitcv);
-    }
-    if (p->p_exitsig != 0)
-        exit_psignal(p);
-    return disowned;
 }
 
 /* With proc_lock held: nothing is left to do for it but to switch away. */
@@ -292,13 +270,12 @@ void exit1(lwp *l, int exitcode, int signo)
         session_terminal.leader_ends(p->p_pgrp->pg_session);
     if (p->p_slflag & PSL_CHTRACED)
         forget_lent_children(p);
-    bool wake_init = give_children_away(p);
+    if (give_children_away(p))
+        cv_broadcast(&initproc->p_waitcv);
     pg_member_ends(p);
     leave_lists(l);
     calcru(p, &p->p_stats->p_ru.ru_utime, &p->p_stats->p_ru.ru_stime, nullptr, nullptr);
-    wake_init |= notify_parent(p);
-    if (wake_init)
-        cv_broadcast(&initproc->p_waitcv);
+    tell_who_collects(p);
 
     callout_destroy(&l->l_timeout_ch);
     pcu_discard_all(l);
