@@ -55,14 +55,12 @@ void trace_own_signal(lwp *l, const ksiginfo *ksi)
     trace_signal(p, ksi->ksi_info._signo, &l->l_sigmask, ksi);
 }
 
-/* Let the debugger see the signal, with what is known of it. */
-static void show_debugger(proc *p, sigpend *from, int sig) REQUIRES(p->p_lock)
+void show_debugger(proc *p, sigpend *from, int sig)
 {
-    const lwp *l = curlwp;
     sigctx &context = p->p_sigctx;
     const ksiginfo *ksi = sigpeek(from, sig);
 
-    context.ps_lwp = ksi ? ksi->ksi_lid : from == &l->l_sigpend ? l->l_lid : 0;
+    context.ps_lwp = ksi ? ksi->ksi_lid : from == &p->p_sigpend ? 0 : curlwp->l_lid;
     if (ksi) {
         context.ps_info = ksi->ksi_info;
     } else {
@@ -131,12 +129,14 @@ static bool is_for_debugger(const proc *p, sigpend *from, int sig) REQUIRES(p->p
     sigswitch(p, 0, sig);
 }
 
-static void stop_looking(lwp *l)
+static void stop_looking(lwp *l) REQUIRES(l->l_proc->p_lock)
 {
     lwp_lock(l);
     l->l_flag &= ~LW_PENDSIG;
     lwp_unlock(l);
     l->l_sigpendset = nullptr;
+    if (l->l_proc->p_nlwps > 1)
+        offer_what_is_left(l->l_proc, l);
 }
 
 int issignal(lwp *l)

@@ -117,6 +117,23 @@ static void offer_to_all(proc *p, bool by_default, std::uint32_t prop, int sig) 
             break;
 }
 
+void offer_what_is_left(proc *p, const lwp *but)
+{
+    sigset_t left = p->p_sigpend.sp_set;
+
+    while (const int sig = firstsig(&left)) {
+        const bool by_default = !sigismember(&p->p_sigctx.ps_sigcatch, sig);
+
+        sigdelset(&left, sig);
+        for (lwp &l : p->p_lwps) {
+            const sigset_t blocked = blocked_now(&l);
+            if (&l != but && !sigismember(&blocked, sig) &&
+                sigpost(&l, by_default, sigprop[sig], sig))
+                break;
+        }
+    }
+}
+
 static void leave_stop(proc *p) REQUIRES(proc_lock, p->p_lock)
 {
     if (p->p_stat == SSTOP && p->p_waited == 0)
@@ -250,6 +267,8 @@ int kpsignal2(proc *p, ksiginfo *ksi)
             offer_to_all(p, by_default, prop, sig);
     }
     ksiginfo_free(record); /* unless it is queued */
+    if (prop & SIGP_STOP)
+        stop_if_nobody_runs(p);
     ksiginfo_queue_drain(&dead);
     return sig == SIGKILL ? 0 : error;
 }

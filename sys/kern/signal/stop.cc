@@ -103,6 +103,40 @@ void proc_stop_callout(void *)
         callout_schedule(&proc_stop_ch, 1);
 }
 
+/* Of those that wait for the process, the one that a thread would stop for, if it ran; or 0. */
+static int find_stop(const proc *p) REQUIRES(p->p_lock)
+{
+    for (const lwp &l : p->p_lwps) {
+        if (!lwp_alive(&l))
+            continue;
+        sigset_t stops = stopsigmask;
+        const sigset_t blocked = blocked_now(&l);
+        sigandset(&p->p_sigpend.sp_set, &stops);
+        sigminusset(&blocked, &stops);
+        if ((p->p_slflag & PSL_TRACED) == 0) {
+            sigminusset(&p->p_sigctx.ps_sigcatch, &stops);
+            sigminusset(&p->p_sigctx.ps_sigignore, &stops);
+        }
+        if (int sig = firstsig(&stops))
+            return sig;
+    }
+    return 0;
+}
+
+void stop_if_nobody_runs(proc *p)
+{
+    if (p->p_nrlwps != 0 || is_stopping(p))
+        return;
+    const int sig = find_stop(p);
+    if (sig == 0)
+        return;
+    show_debugger(p, &p->p_sigpend, sig);
+    sigget(&p->p_sigpend, nullptr, sig, nullptr);
+    p->p_xsig = sig;
+    p->p_sflag = (p->p_sflag & ~PS_CONTINUED) | PS_STOPPING;
+    callout_schedule(&proc_stop_ch, 1);
+}
+
 static void begin_stop(proc *p, int sig) REQUIRES(p->p_lock)
 {
     p->p_sflag |= PS_STOPPING;

@@ -337,6 +337,7 @@ static void leave_vfork_child(lwp *l, proc *child) REQUIRES(proc_lock)
         other.l_flag &= ~LW_LWPCTL;
         lwp_unlock(&other);
     }
+    offer_what_is_left(child, nullptr); /* which was held back */
 }
 
 int fork1(lwp *l, const fork_setup &setup, register_t *result)
