@@ -104,11 +104,11 @@ bool cv_wait_unless_killed(kcondvar *cv, kmutex *mtx)
 {
     lwp *l = curlwp;
 
-    if (cv_wait_sig(cv, mtx) == 0)
-        return true;
+    if (sigispending(l, 0) == 0)
+        return cv_wait_sig(cv, mtx) == 0 || !is_killed(l);
     if (is_killed(l))
         return false;
-    /* Some other signal, which stays pending and would end each further sleep at once. */
+    /* A signal that stays pending would end each sleep at once. */
     deaf_thread guard;
     return cv_wait_sig(cv, mtx) == 0 || !is_killed(l);
 }
