@@ -68,6 +68,15 @@ static void run_for_ever(int)
         give_way();
 }
 
+static void run_for(int nanoseconds)
+{
+    timespec begin, now;
+    clock_gettime(CLOCK_MONOTONIC, &begin);
+    do
+        clock_gettime(CLOCK_MONOTONIC, &now);
+    while ((now.tv_sec - begin.tv_sec) * 1000000000 + now.tv_nsec - begin.tv_nsec < nanoseconds);
+}
+
 /* The child, whose parent waits, has asked to be traced. */
 static void kill_traced_vfork_child()
 {
@@ -126,11 +135,7 @@ static void stop_exec()
                 0);
             /* The other thread's turn comes while the arguments are copied, or before, or after. */
             sleep_milliseconds(20);
-            timespec begin, now;
-            clock_gettime(CLOCK_MONOTONIC, &begin);
-            do
-                clock_gettime(CLOCK_MONOTONIC, &now);
-            while (now.tv_nsec - begin.tv_nsec < i * 1000000);
+            run_for(i * 1000000);
             store(in_exec, 1);
             stay_on();
         });
