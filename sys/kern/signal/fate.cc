@@ -3,16 +3,6 @@
 #include "kern/sched/switch.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/sync/biglock.h"
-#include "kern/thread/lwp.h"
-
-sigset_t blocked_now(const lwp *l)
-{
-    sigset_t blocked = l->l_sigmask;
-
-    if (in_vfork(l->l_proc))
-        sigplusset(&vforksigmask, &blocked);
-    return blocked;
-}
 
 fate next_fate(const lwp *l)
 {
@@ -31,10 +21,12 @@ fate next_fate(const lwp *l)
     if (is_stopping(p))
         return fate::stop;
 
-    const sigset_t blocked = blocked_now(l);
-    if (firstsig_without(&l->l_sigpend.sp_set, &blocked) ||
-        firstsig_without(&p->p_sigpend.sp_set, &blocked))
-        return fate::take_signal;
+    if (has_signals(l)) {
+        const sigset_t blocked = blocked_now(l);
+        if (firstsig_without(&l->l_sigpend.sp_set, &blocked) ||
+            firstsig_without(&p->p_sigpend.sp_set, &blocked))
+            return fate::take_signal;
+    }
     return l->l_flag & (LW_WSUSPEND | LW_WREBOOT) ? fate::suspended : fate::go_on;
 }
 

@@ -5,10 +5,10 @@
  */
 #pragma once
 
-#include "abi/signal.h"
-#include "kern/base/annotations.h"
-
-struct lwp;
+#include "kern/process/proc.h"
+#include "kern/signal/pending.h"
+#include "kern/signal/sigset.h"
+#include "kern/thread/lwp.h"
 
 /* What counts first comes first. */
 enum class fate {
@@ -43,8 +43,24 @@ inline bool is_last(fate next)
 /* Changes nothing, and what it says holds as long as the lock is. */
 fate next_fate(const lwp *l) REQUIRES(l->l_proc->p_lock);
 
+/* Any signal is pending for it or for its process; mostly there is none. */
+inline bool has_signals(const lwp *l)
+{
+    const std::uint32_t *own = l->l_sigpend.sp_set.bits;
+    const std::uint32_t *common = l->l_proc->p_sigpend.sp_set.bits;
+
+    return (own[0] | own[1] | common[0] | common[1]) != 0;
+}
+
 /* Its mask, and the stops that are held back from a child whose parent waits in vfork. */
-sigset_t blocked_now(const lwp *);
+inline sigset_t blocked_now(const lwp *l)
+{
+    sigset_t blocked = l->l_sigmask;
+
+    if (l->l_proc->p_lflag & PL_PPWAIT)
+        sigplusset(&vforksigmask, &blocked);
+    return blocked;
+}
 
 /* Until the process goes on, or the thread may. The lock is given up meanwhile. */
 void stand_still(lwp *l) REQUIRES(l->l_proc->p_lock);

@@ -18,8 +18,8 @@ int signal_in_sleep(lwp *);
 bool must_not_sleep(const lwp *l) REQUIRES(l);
 
 /*
- * A wait that can last, but is not given up for any signal. Like others it may end too early. False:
- * the current thread has been killed, or has to end because its process goes on without it.
+ * A wait that can last, but is not given up for any signal. Like others it may end too early.
+ * False: the current thread has been killed, or has to end because its process goes on without it.
  */
 bool cv_wait_unless_killed(kcondvar *, kmutex *mutex) REQUIRES(*mutex);
 

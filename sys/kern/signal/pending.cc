@@ -164,6 +164,8 @@ int sigispending(lwp *l, int sig)
     std::uint32_t pending[2];
 
     membar_consumer(); /* whoever set the thread's flag has set the signal before */
+    if (!has_signals(l))
+        return 0;
     const sigset_t blocked = blocked_now(l);
     for (int i = 0; i < 2; i++)
         pending[i] = (l->l_sigpend.sp_set.bits[i] | p->p_sigpend.sp_set.bits[i]) &

@@ -12,7 +12,7 @@ static constexpr std::uint32_t MINSIGSTKSZ = 8192;
 
 bool look_for_signals(lwp *l)
 {
-    if (next_fate(l) == fate::go_on)
+    if (!has_signals(l) || next_fate(l) == fate::go_on)
         return false;
     lwp_lock(l);
     signotify(l);

@@ -19,6 +19,7 @@
 #include "kern/sched/run_time.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/fate.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwpctl.h"
@@ -72,7 +73,8 @@ static void lwp_become_zombie(lwp *l, proc *p) RELEASES(p->p_lock)
         strlcpy(l->l_name, "(zombie)", LWP_NAME_SIZE);
     lwp_unlock(l);
     p->p_nrlwps--;
-    stop_if_nobody_runs(p);
+    if (p->p_nrlwps == 0)
+        stop_if_nobody_runs(p);
     cv_broadcast(&p->p_lwpcv);
     if (l->l_lwpctl)
         l->l_lwpctl->lc_curcpu = LWPCTL_CPU_EXITED;
@@ -120,7 +122,8 @@ void lwp_exit(lwp *l) UNCHECKED_LOCKS
 
     mutex_enter(p->p_lock);
     become_spare(l, p);
-    offer_what_is_left(p, l);
+    if (has_signals(l))
+        offer_what_is_left(p, l);
     lwp_become_zombie(l, p); /* releases the lock */
     cpu_lwp_free(l, 0);
     if (!current)

@@ -170,7 +170,9 @@ static void release_traced_child(proc *p, proc *child) REQUIRES(proc_lock)
         killproc(child, "orphaned traced process");
         return;
     }
-    tell_who_collects(child); /* it has ended before its debugger, who alone was told */
+    /* It has ended before its debugger, who alone was told. */
+    tell_who_collects(child);
+    cv_broadcast(&child->p_pptr->p_waitcv);
 }
 
 /* False: it had none. */

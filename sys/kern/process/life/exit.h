@@ -34,7 +34,7 @@ void proc_disown(proc *child) REQUIRES(proc_lock);
 /*
  * With proc_lock held: the process has ended, and its parent is told. One that does not want to
  * hear of its children leaves them to process 1, and a debugger to the parent that it took them
- * from.
+ * from. Whoever is the parent afterwards may be waiting, and is to be woken.
  */
 void tell_who_collects(proc *p) REQUIRES(proc_lock);
 

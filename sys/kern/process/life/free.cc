@@ -25,6 +25,7 @@
     mutex_exit(p->p_lock);
     proc_reparent(p, original ? original : initproc);
     tell_who_collects(p);
+    cv_broadcast(&p->p_pptr->p_waitcv);
     mutex_exit(&proc_lock);
 }
 

@@ -141,5 +141,4 @@ void tell_who_collects(proc *p)
     }
     if (p->p_exitsig != 0)
         exit_psignal(p);
-    cv_broadcast(&p->p_pptr->p_waitcv);
 }
