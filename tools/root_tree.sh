@@ -35,10 +35,12 @@ devices=(
     usb,char,major=45,minor=255,mode=600
     usb0,char,major=45,minor=0,mode=600
     usb1,char,major=45,minor=1,mode=600
+    pci0,char,major=66,minor=0,mode=600
     clockctl,char,major=69,minor=0,mode=660
     ksyms,char,major=76,minor=0,mode=440
     ptm,char,major=165,minor=1,mode=666
     drvctl,char,major=167,minor=0,mode=444
+    veriexec,char,major=170,minor=0,mode=600
 )
 for unit in 0 1 2; do
     for partition in 0:a 1:b 2:c; do

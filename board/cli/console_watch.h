@@ -1,4 +1,4 @@
-/* Reads along on the console: did the kernel panic, and is it still talking? */
+/* Reads along on the console: did the kernel panic or halt, and is it still talking? */
 #pragma once
 
 #include "machine/clock.h"
@@ -17,16 +17,17 @@ public:
         if (c == '\n' || c == '\r')
             line_.clear();
         else if (line_.size() < longest_start)
-            panicked_ |= is_panic(line_ += c);
+            judge(line_ += c);
     }
     void rebooted(cycles now)
     {
         line_.clear();
-        panicked_ = false;
+        panicked_ = halted_ = false;
         last_output_ = now;
     }
 
     bool panicked() const { return panicked_; }
+    bool halted() const { return halted_; }
     cycles last_output() const { return last_output_; }
     /* Is there what may be a prompt? The kernel's own messages begin with a time stamp. */
     bool may_prompt() const { return !line_.empty() && line_.front() != '['; }
@@ -34,10 +35,15 @@ public:
 private:
     static constexpr std::size_t longest_start = 40;
 
-    /* At the start of the line, or behind the kernel's time stamp: "[   1.0000030] ". */
-    static bool is_panic(std::string_view line)
+    void judge(std::string_view line)
     {
-        static constexpr std::string_view words = "panic: ";
+        panicked_ |= begins_with(line, "panic: ");
+        halted_ |= begins_with(line, "Please press any key");
+    }
+
+    /* At the start of the line, or behind the kernel's time stamp: "[   1.0000030] ". */
+    static bool begins_with(std::string_view line, std::string_view words)
+    {
         if (!line.ends_with(words))
             return false;
         line.remove_suffix(words.size());
@@ -45,7 +51,7 @@ private:
     }
 
     std::string line_; /* its start */
-    bool panicked_ = false;
+    bool panicked_ = false, halted_ = false;
     cycles last_output_ = 0;
 };
 

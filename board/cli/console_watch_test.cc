@@ -20,6 +20,19 @@ TEST(console_watch, knows_a_panic_from_talk_about_one)
     }
 }
 
+TEST(console_watch, knows_a_halted_kernel)
+{
+    console_watch watch;
+    for (const char c : std::string_view("say: Please press any key\r\n"))
+        watch.printed(c, 0);
+    EXPECT_FALSE(watch.halted());
+    for (const char c : std::string_view("[  12.3400000] Please press any key to reboot.\r\n"))
+        watch.printed(c, 0);
+    EXPECT_TRUE(watch.halted());
+    watch.rebooted(0);
+    EXPECT_FALSE(watch.halted());
+}
+
 TEST(console_watch, takes_no_message_of_the_kernel_for_a_prompt)
 {
     const std::pair<std::string_view, bool> cases[] = {

@@ -135,7 +135,8 @@ int session::run()
                 debug_until_stopped();
             run_until_stopped();
         } catch (const run_stopped &stop) {
-            if (stop.why() != stop_reason::reset || reboots == options_.reboots)
+            const bool wanted = terminal_.interactive() && !watch_.panicked();
+            if (stop.why() != stop_reason::reset || (reboots == options_.reboots && !wanted))
                 return finish(stop);
             boot_again("reset, booting again");
             if (debugger_)
@@ -160,10 +161,7 @@ pause_reason session::run_slice()
     if (now >= options_.limit)
         throw run_stopped(stop_reason::limit, "the limit of " + std::to_string(options_.limit) +
                                                   " instructions is reached");
-    const cycles slept = board_.cpu.statistics().slept;
-    const pause_reason why = board_.cpu.run(std::min(now + slice, options_.limit));
-    idle_ += board_.cpu.statistics().slept - slept;
-    return why;
+    return board_.cpu.run(std::min(now + slice, options_.limit));
 }
 
 void session::run_until_stopped()
@@ -244,10 +242,6 @@ void session::type_script()
     }
 }
 
-/*
- * An idle kernel lets this program sleep too, so that its clock does not run away, and so
- * does one that only asks for a key again and again.
- */
 void session::obey_user()
 {
     using namespace std::chrono;
@@ -261,12 +255,13 @@ void session::obey_user()
     }
     milliseconds patience{0};
     if (terminal_.interactive()) {
-        if (idle_ > board_.time.from_microseconds(2000)) {
-            patience = milliseconds(idle_ * 1000 / board_.time.hz());
-            idle_ = 0;
-        }
-        if (board_.console.fruitless_polls() > most_fruitless_polls)
-            patience = 10ms;
+        const auto hz = std::int64_t(board_.time.hz());
+        const auto now = std::int64_t(board_.time.now());
+        const nanoseconds board = seconds(now / hz) + nanoseconds(now % hz * 1'000'000'000 / hz);
+        patience =
+            duration_cast<milliseconds>(pace_.ahead(board, steady_clock::now().time_since_epoch()));
+        if (board_.console.fruitless_polls() > most_fruitless_polls && watch_.halted())
+            throw run_stopped(stop_reason::quit, "halted");
     }
     for (const char key : terminal_.read_keys(patience)) {
         if (!terminal_.interactive())

@@ -11,6 +11,7 @@
 #include "cli/escape_keys.h"
 #include "cli/host_terminal.h"
 #include "cli/options.h"
+#include "cli/pace.h"
 #include "debug/gdb_server.h"
 #include "debug/profile.h"
 #include "machine/board.h"
@@ -62,7 +63,7 @@ private:
     console_watch watch_;
     bool prompted_ = false; /* by the kernel, for the first time */
     bool last_return_typed_ = false;
-    cycles idle_ = 0; /* simulated time slept, not yet slept by this program */
+    pace pace_;
 
     std::unique_ptr<gdb_target> debugged_;
     std::unique_ptr<gdb_server> debugger_;

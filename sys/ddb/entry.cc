@@ -61,13 +61,14 @@ void db_trap(int type)
     if (db_trap_callback)
         db_trap_callback(1);
     attempt([&] { stops = db_stop_at_pc(type, &is_breakpoint); });
-    if (stops)
-        attempt([&] { report_stop(is_breakpoint); });
-    do {
+    for (bool goes_on = false, known = true; !goes_on;) {
+        if (stops && known)
+            attempt([&] { report_stop(is_breakpoint); });
         if (stops)
             db_command_loop();
         stops = true; /* the prompt comes back where the thread cannot go on */
-    } while (!attempt([&] { db_restart_at_pc(type == T_WATCH); }));
+        known = attempt([&] { goes_on = db_restart_at_pc(type == T_WATCH, &is_breakpoint); });
+    }
     if (db_trap_callback)
         db_trap_callback(0);
 }

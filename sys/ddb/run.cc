@@ -1,5 +1,6 @@
 #include "ddb/run.h"
 #include "arch/mips/ddb/instructions.h"
+#include "arch/mips/ddb/machine.h"
 #include "arch/mips/ddb/plant.h"
 #include "arch/mips/ddb/registers.h"
 #include "arch/mips/ddb/step.h"
@@ -21,7 +22,8 @@ enum run_mode : int {
 
 static constinit run_mode db_run_mode = RUN_NONE;
 static constinit int db_loop_count = 0; /* steps that are left */
-static constinit int db_call_depth = 0;
+static constinit int db_call_depth = 0; /* of what `next` prints on its way */
+static constinit db_return_place db_end_of_run = {};
 static constinit bool db_sstep_print = false;
 
 constinit int db_inst_count = 0;
@@ -86,7 +88,7 @@ static bool db_set_single_step()
         pc += 4;
     }
     pc += 4;
-    if (!inst_unconditional_flow_transfer(word) && !db_find_breakpoint_here(pc) && pc != target)
+    if (!inst_unconditional_flow_transfer(word) && pc != target)
         plant_step(&db_not_taken_bkpt, pc);
     if (db_taken_bkpt.address != 0 || db_not_taken_bkpt.address != 0)
         return true;
@@ -108,12 +110,22 @@ static bool step_ends(std::uint32_t pc)
     return false;
 }
 
+/* Whichever register the function returns by. */
+static bool returns_to(std::uint32_t pc, const db_return_place &place)
+{
+    const std::uint32_t word = instruction_at(pc);
+    const bool jumps = word >> 26 == 0 && (word & 63) == 8;
+
+    return jumps && branch_taken(pc) == place.pc && stack_behind_branch(pc) == place.sp;
+}
+
 static bool function_ends(std::uint32_t pc)
 {
     const std::uint32_t word = instruction_at(pc);
 
-    if (inst_return(word) && --db_call_depth == 0)
+    if (returns_to(pc, db_end_of_run))
         return true;
+    db_call_depth -= inst_return(word);
     if (db_sstep_print && (inst_call(word) || inst_return(word))) {
         db_printf("[after %6d]     ", db_inst_count);
         for (int depth = db_call_depth; depth > 1; depth--)
@@ -153,6 +165,20 @@ static bool stop()
     return true;
 }
 
+/* Where a step has led, or the run: is it the end? */
+static bool ends_at(std::uint32_t pc, bool is_step, bool *is_breakpoint)
+{
+    db_bkpt *bkpt = db_find_breakpoint_here(stopped_at());
+
+    *is_breakpoint = bkpt;
+    if (!bkpt)
+        return is_step && run_ends(pc) && stop();
+    if (--bkpt->count > 0)
+        return false;
+    bkpt->count = bkpt->init_count;
+    return stop();
+}
+
 bool db_stop_at_pc(int trap_type, bool *is_breakpoint)
 {
     const std::uint32_t pc = ddb_regs[TF_PC];
@@ -163,15 +189,10 @@ bool db_stop_at_pc(int trap_type, bool *is_breakpoint)
 
     if (trap_type != T_BREAK)
         return stop();
-    if (db_bkpt *bkpt = db_find_breakpoint_here(stopped_at())) {
-        if (--bkpt->count > 0)
-            return false;
-        bkpt->count = bkpt->init_count;
-        return stop();
-    }
-    *is_breakpoint = false;
-    if (is_step)
-        return run_ends(pc) && stop();
+    if (ends_at(pc, is_step, is_breakpoint))
+        return true;
+    if (is_step || *is_breakpoint)
+        return false;
     /* Somebody's own way in, as cpu_Debugger() has it, also on the way: go on behind it. */
     if ((instruction_at(pc) & 0xfc00003f) == 0x0d)
         ddb_regs[TF_PC] += 4;
@@ -192,24 +213,35 @@ static bool stands_on_breakpoint(std::uint32_t pc)
            (db_find_breakpoint_here(pc + 4) && has_delay_slot(instruction_at(pc)));
 }
 
-void db_restart_at_pc(bool from_watchpoint)
+static void count_step(std::uint32_t pc)
 {
-    const std::uint32_t pc = ddb_regs[TF_PC];
+    if (db_run_mode != RUN_COUNT && db_run_mode != RUN_RETURN && db_run_mode != RUN_CALLT)
+        return;
+    const std::uint32_t word = instruction_at(pc);
+    count_instruction(word);
+    if (has_delay_slot(word))
+        count_instruction(instruction_at(pc + 4));
+}
 
-    if (db_run_mode == RUN_COUNT || db_run_mode == RUN_RETURN || db_run_mode == RUN_CALLT) {
-        const std::uint32_t word = instruction_at(pc);
-        count_instruction(word);
-        if (has_delay_slot(word))
-            count_instruction(instruction_at(pc + 4));
-    }
-    if (db_run_mode == RUN_CONTINUE && (from_watchpoint || stands_on_breakpoint(pc)))
+bool db_restart_at_pc(bool from_watchpoint, bool *is_breakpoint)
+{
+    if (db_run_mode == RUN_CONTINUE && (from_watchpoint || stands_on_breakpoint(ddb_regs[TF_PC])))
         db_run_mode = RUN_INVISIBLE;
-    if (db_run_mode != RUN_CONTINUE && !db_set_single_step())
-        db_run_mode = RUN_CONTINUE;
+    while (db_run_mode != RUN_CONTINUE) {
+        count_step(ddb_regs[TF_PC]);
+        if (!db_step_interrupts()) {
+            if (!db_set_single_step())
+                db_run_mode = RUN_CONTINUE;
+            break;
+        }
+        if (ends_at(ddb_regs[TF_PC], true, is_breakpoint))
+            return false;
+    }
     if (db_run_mode == RUN_CONTINUE)
         db_set_breakpoints();
     if (!from_watchpoint) /* the access that it reported is still to come */
         db_set_watchpoints();
+    return true;
 }
 
 /* The commands. */
@@ -238,6 +270,11 @@ void db_trace_until_call_cmd(std::uint32_t, bool, std::uint32_t, const char *mod
 void db_trace_until_matching_cmd(std::uint32_t, bool, std::uint32_t, const char *modifier)
 {
     db_call_depth = 1;
+    bool known = db_find_return(0, &db_end_of_run);
+    if (known && returns_to(ddb_regs[TF_PC], db_end_of_run))
+        known = db_find_return(1, &db_end_of_run);
+    if (!known)
+        db_error("nobody knows where this returns to\n");
     run(RUN_RETURN, modifier);
 }
 

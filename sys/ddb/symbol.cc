@@ -7,18 +7,27 @@
 
 constinit int db_maxoff = 0x100000;
 
-bool db_value_of_name(const char *name, db_value *value)
+/* MODULE:NAME. Two colons are the name's own. */
+static char *split_name(char *text, const char **module)
 {
-    char table[128];
-    const char *module = nullptr;
+    char *colon = strchr(text, ':');
+
+    *module = nullptr;
+    if (!colon || colon[1] == ':')
+        return text;
+    *colon = '\0';
+    *module = text;
+    return colon + 1;
+}
+
+bool db_value_of_name(const char *text, db_value *value)
+{
+    char whole[DB_LINE_SIZE];
+    const char *module;
     unsigned long found;
 
-    strlcpy(table, name, sizeof(table));
-    if (char *colon = strchr(table, ':')) {
-        *colon = '\0';
-        module = table;
-        name = colon + 1;
-    }
+    strlcpy(whole, text, sizeof(whole));
+    const char *name = split_name(whole, &module);
     if (ksyms_getval_unlocked(module, name, nullptr, &found, KSYMS_GLOBAL) != 0 &&
         ksyms_getval_unlocked(module, name, nullptr, &found, KSYMS_ANYTYPE) != 0)
         return false;
@@ -111,13 +120,8 @@ void db_sifting_cmd(std::uint32_t, bool, std::uint32_t, const char *)
         return db_reject("Bad argument (non-string)\n");
     db_skip_to_eol();
 
-    char *text = db_tok_string;
-    const char *module = nullptr;
-    if (char *colon = strchr(text, ':')) {
-        *colon = '\0';
-        module = text;
-        text = colon + 1;
-    }
+    const char *module;
+    const char *text = split_name(db_tok_string, &module);
     if (ksyms_sift(module, text, mode) == ENODEV)
         db_error("invalid symbol table name");
     db_printf("\n");

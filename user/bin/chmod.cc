@@ -1,14 +1,13 @@
 /* chmod MODE PATH..., the mode being an octal number */
 #include "each.h"
-#include <string.h>
+#include "numbers.h"
 #include <sys/stat.h>
 
-int main(int count, char **words)
+int main(int, char **words)
 {
-    char *end = nullptr;
-    const mode_t mode = count > 1 ? strtoul(words[1], &end, 8) : 0;
+    const options none(words, "", "chmod MODE PATH...");
+    long long mode = 0;
 
-    if (count < 3 || *end != '\0')
-        errx(2, "usage: chmod MODE PATH...");
-    return do_to_each(words + 1, [=](const char *path) { return chmod(path, mode); });
+    none.need(words[1] && read_number(words[1], 0, 07777, &mode, 8));
+    return do_to_each(none, words + 1, [=](const char *path) { return chmod(path, mode_t(mode)); });
 }

@@ -4,9 +4,11 @@
 #include "options.h"
 
 template <class Deed>
-int do_to_each(char **paths, Deed deed)
+int do_to_each(const options &given, char **paths, Deed deed)
 {
     bool all = true;
+
+    given.need(paths[1]);
     while (*++paths)
         if (deed(*paths) != 0) {
             warn("%s", *paths);

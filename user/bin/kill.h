@@ -1,6 +1,8 @@
 /* What kill does, as a program and in the shell. */
 #pragma once
 
+#include "numbers.h"
+#include <climits>
 #include <err.h>
 #include <signal.h>
 #include <stdio.h>
@@ -21,10 +23,9 @@ inline constexpr signal_name signal_names[] = {
 /* A number or a name, with or without SIG before it; -1: neither. */
 inline int signal_called(const char *text)
 {
-    char *end;
-    const long number = strtoll(text, &end, 10);
+    long long number;
 
-    if (*text != '\0' && *end == '\0')
+    if (read_number(text, 0, INT_MAX, &number))
         return int(number);
     if (strncmp(text, "SIG", 3) == 0)
         text += 3;
@@ -46,18 +47,18 @@ inline int kill_each(char **words, pid_t (*find)(const char *))
             return 2;
         }
     }
+    if (!words[1]) {
+        warnx("usage: kill [-SIGNAL] PROCESS...");
+        return 2;
+    }
     while (*++words) {
-        char *end;
-        pid_t process = find(*words);
-        if (process == 0) {
-            process = strtoll(*words, &end, 10);
-            if (*end != '\0' || end == *words) {
-                warnx("%s: no process", *words);
-                status = 2;
-                continue;
-            }
+        long long process = find(*words);
+        if (process == 0 && !read_number(*words, INT_MIN, INT_MAX, &process)) {
+            warnx("%s: no process", *words);
+            status = 2;
+            continue;
         }
-        if (kill(process, number) != 0) {
+        if (kill(pid_t(process), number) != 0) {
             warn("%s", *words);
             status = 1;
         }

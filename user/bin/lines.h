@@ -9,7 +9,8 @@ class lines
 public:
     explicit lines(int fd) : fd_(fd) {}
 
-    /* Null after the last one. What is longer than the buffer comes in pieces. */
+    /* Null after the last one, or when no more can be read. What is longer than the buffer comes
+     * in pieces. */
     char *next()
     {
         for (;;) {
@@ -27,6 +28,7 @@ public:
                 end_ += count;
                 continue;
             }
+            failed_ = failed_ || count < 0;
             if (end_ == 0)
                 return nullptr;
             buffer_[end_] = '\0';
@@ -35,9 +37,12 @@ public:
         }
     }
 
+    bool failed() const { return failed_; }
+
 private:
     static constexpr std::size_t SIZE = 16 * 1024;
     int fd_;
     std::size_t at_ = 0, end_ = 0;
+    bool failed_ = false;
     char buffer_[SIZE + 1];
 };

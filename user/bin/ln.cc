@@ -1,11 +1,16 @@
 /* ln [-s] PATH... TARGET */
 #include "target.h"
-#include <unistd.h>
+
+static const char *complaint_of(int result)
+{
+    return result == 0 ? nullptr : strerror(errno);
+}
 
 int main(int, char **paths)
 {
-    const bool symbolic = options(paths, "s", "ln [-s] PATH... TARGET")[0];
+    const options given(paths, "s", "ln [-s] PATH... TARGET");
     return for_each_target(
-        paths, symbolic ? [](const char *to, const char *name) { return symlink(to, name) == 0; }
-                        : [](const char *to, const char *name) { return link(to, name) == 0; });
+        given, paths,
+        given[0] ? [](const char *to, const char *name) { return complaint_of(symlink(to, name)); }
+                 : [](const char *to, const char *name) { return complaint_of(link(to, name)); });
 }

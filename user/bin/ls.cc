@@ -1,9 +1,7 @@
 /* ls [-al] [PATH]... */
+#include "calendar.h"
+#include "folder.h"
 #include "options.h"
-#include <dirent.h>
-#include <stdio.h>
-#include <stdlib.h>
-#include <string.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -47,6 +45,7 @@ static bool print(const char *path, const char *name)
         printf("%4u, %4u", unsigned(status.st_rdev >> 8 & 0xfff), unsigned(status.st_rdev & 0xff));
     else
         printf("%10lld", static_cast<long long>(status.st_size));
+    printf(" %.16s", time_text(status.st_mtim.tv_sec)); /* without seconds */
     printf(" %s", name);
     if (type == S_IFLNK) {
         char target[1024];
@@ -59,68 +58,58 @@ static bool print(const char *path, const char *name)
 
 static bool list(const char *path)
 {
-    char **names = nullptr;
-    unsigned count = 0, room = 0;
-    DIR *dir = opendir(path);
+    folder names(path);
+    bool all = names.error() == 0;
 
-    if (!dir) {
-        warn("%s", path);
-        return false;
-    }
-    while (const dirent *entry = readdir(dir)) {
-        if (entry->d_name[0] == '.' && !hidden_too)
-            continue;
-        if (count == room) {
-            room = room ? 2 * room : 64;
-            auto **larger = static_cast<char **>(malloc(room * sizeof(char *)));
-            if (!larger)
-                err(1, "%s", path);
-            memcpy(larger, names, count * sizeof(char *));
-            free(names);
-            names = larger;
-        }
-        names[count++] = strdup(entry->d_name);
-    }
-    closedir(dir);
-    qsort(names, count, sizeof(char *), [](const void *a, const void *b) {
-        return strcmp(*static_cast<char *const *>(a), *static_cast<char *const *>(b));
-    });
-
-    bool all = true;
-    for (unsigned i = 0; i < count; i++) {
+    for (const char *name : names.sorted()) {
         char whole[2048];
-        snprintf(whole, sizeof(whole), "%s/%s", path, names[i]);
-        all = print(whole, names[i]) && all;
-        free(names[i]);
+        snprintf(whole, sizeof(whole), "%s/%s", path, name);
+        if (name[0] != '.' || hidden_too)
+            all = print(whole, name) && all;
     }
-    free(names);
+    if (names.error() != 0) {
+        errno = names.error();
+        warn("%s", path);
+    }
     return all;
 }
 
 int main(int, char **paths)
 {
-    bool all = true;
-    const char *before = "";
-
     const options given(paths, "al", "ls [-al] [PATH]...");
     hidden_too = given[0];
     details = given[1];
-    const int count = count_words(paths);
-    if (!paths[1])
-        return !list(".");
-    while (*++paths) {
+    const int count = count_words(paths) - 1;
+    if (count == 0)
+        return list(".") ? 0 : 2;
+
+    /* What is no folder comes first. */
+    char **const folders = ++paths;
+    int folder_count = 0;
+    const char *before = "";
+    bool all = true;
+    sort_names(paths, count);
+    for (; *paths; paths++) {
         struct stat status;
         if (lstat(*paths, &status) != 0) {
             warn("%s", *paths);
             all = false;
-        } else if (S_ISDIR(status.st_mode)) {
-            if (count > 2)
-                printf("%s%s:\n", before, *paths);
-            all = list(*paths) && all;
+            continue;
+        }
+        if (S_ISLNK(status.st_mode) && !details)
+            stat(*paths, &status);
+        if (S_ISDIR(status.st_mode)) {
+            folders[folder_count++] = *paths;
         } else {
             all = print(*paths, *paths) && all;
+            before = "\n";
         }
+    }
+    for (int i = 0; i < folder_count; i++) {
+        if (count > 1)
+            printf("%s%s:\n", before, folders[i]);
+        all = list(folders[i]) && all;
         before = "\n";
     }
-    return !all;
+    return all ? 0 : 2;
 }

@@ -4,6 +4,6 @@
 
 int main(int, char **paths)
 {
-    options(paths, "", "mkdir PATH...");
-    return do_to_each(paths, [](const char *path) { return mkdir(path, 0777); });
+    const options none(paths, "", "mkdir PATH...");
+    return do_to_each(none, paths, [](const char *path) { return mkdir(path, 0777); });
 }

@@ -1,9 +1,18 @@
 /* mv PATH... TARGET, within a volume */
 #include "target.h"
 
+static const char *move(const char *from, const char *to)
+{
+    struct stat source, target;
+
+    /* To rename a file to another name that it has does nothing. */
+    if (lstat(from, &source) == 0 && lstat(to, &target) == 0 && is_same_file(source, target))
+        return "the same file";
+    return rename(from, to) == 0 ? nullptr : strerror(errno);
+}
+
 int main(int, char **paths)
 {
-    options(paths, "", "mv PATH... TARGET");
-    return for_each_target(paths,
-                           [](const char *from, const char *to) { return rename(from, to) == 0; });
+    const options none(paths, "", "mv PATH... TARGET");
+    return for_each_target(none, paths, move);
 }

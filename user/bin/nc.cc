@@ -4,7 +4,9 @@
  * A TCP connection between the terminal, or whatever input and output are, and somebody else. With
  * -l, wait for one that comes to this address of the host; 0.0.0.0 stands for any.
  */
+#include "numbers.h"
 #include "options.h"
+#include "streams.h"
 #include <arpa/inet.h>
 #include <poll.h>
 #include <stdlib.h>
@@ -33,26 +35,22 @@ static bool pass_on(int from, int to)
 
     if (length < 0)
         err(1, "read");
-    for (ssize_t done = 0; done < length;) {
-        const ssize_t written = write(to, data + done, length - done);
-        if (written < 0)
-            err(1, "write");
-        done += written;
-    }
+    if (!write_all(to, data, length))
+        err(1, "write");
     return length > 0;
 }
 
 int main(int, char **words)
 {
-    constexpr const char *usage = "nc [-l] ADDRESS PORT";
-    const options given(words, "l", usage);
+    const options given(words, "l", "nc [-l] ADDRESS PORT");
     sockaddr_in sin = {};
+    long long port;
 
-    if (count_words(words) != 3 || inet_pton(AF_INET, words[1], &sin.sin_addr) != 1)
-        errx(2, "usage: %s", usage);
+    given.need(count_words(words) == 3 && inet_pton(AF_INET, words[1], &sin.sin_addr) == 1 &&
+               read_number(words[2], 1, 65535, &port));
     sin.sin_len = sizeof(sin);
     sin.sin_family = AF_INET;
-    sin.sin_port = std::uint16_t(strtoul(words[2], nullptr, 10));
+    sin.sin_port = std::uint16_t(port);
     const auto *address = reinterpret_cast<const sockaddr *>(&sin);
 
     int fd = socket(AF_INET, SOCK_STREAM, 0);

@@ -1,74 +1,80 @@
 /* rm [-r] PATH... */
+#include "folder.h"
 #include "options.h"
-#include <dirent.h>
-#include <errno.h>
+#include "paths.h"
 #include <stdio.h>
-#include <string.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 static bool remove_all(const char *path);
 
-/* The folder is read anew after each pass: removing entries while it is read may hide others. */
 static bool remove_contents(const char *path)
 {
-    for (bool found = true; found;) {
-        found = false;
-        DIR *dir = opendir(path);
-        if (!dir)
-            return false;
-        while (const dirent *entry = readdir(dir)) {
-            if (strcmp(entry->d_name, ".") == 0 || strcmp(entry->d_name, "..") == 0)
-                continue;
-            char inside[2048];
-            snprintf(inside, sizeof(inside), "%s/%s", path, entry->d_name);
-            if (!remove_all(inside)) {
-                closedir(dir);
-                return false;
-            }
-            found = true;
-        }
-        closedir(dir);
+    const folder names(path);
+    bool all = true;
+
+    for (const char *name : names) {
+        if (strcmp(name, ".") == 0 || strcmp(name, "..") == 0)
+            continue;
+        char inside[2048];
+        snprintf(inside, sizeof(inside), "%s/%s", path, name);
+        all = remove_all(inside) && all;
     }
-    return true;
+    if (names.error() == 0)
+        return all;
+    errno = names.error();
+    warn("%s", path);
+    return false;
 }
 
+/* Tells itself what stays, and why. */
 static bool remove_all(const char *path)
 {
     struct stat status;
-    if (lstat(path, &status) != 0)
+    const bool is_folder = lstat(path, &status) == 0 && S_ISDIR(status.st_mode);
+
+    if (is_folder && !remove_contents(path))
         return false;
-    if (!S_ISDIR(status.st_mode))
-        return unlink(path) == 0;
-    return remove_contents(path) && rmdir(path) == 0;
+    if ((is_folder ? rmdir : unlink)(path) == 0)
+        return true;
+    warn("%s", path);
+    return false;
 }
 
-/* Not the root, nor the folder where somebody is or the one above: nobody means that. */
-static bool may_remove_all(const char *path)
+/* The root, where somebody is or the folder above, and what a link leads to: nobody means these. */
+static const char *reason_to_keep(char *path)
 {
-    std::size_t end = strlen(path);
+    const last_name name(path);
+    char *const end = path + (name.at - path) + name.length;
+    struct stat status;
 
-    while (end > 0 && path[end - 1] == '/')
-        end--;
-    std::size_t dots = 0;
-    while (dots < end && path[end - 1 - dots] == '.')
-        dots++;
-    /* Nothing but slashes, or a last name of one or two dots. */
-    if (end != 0 && (dots == 0 || dots > 2 || (dots != end && path[end - 1 - dots] != '/')))
-        return true;
-    errno = EINVAL;
-    return false;
+    if (name.length == 0 || name.is(".") || name.is(".."))
+        return "not this folder";
+    if (*end == '\0')
+        return nullptr;
+    *end = '\0';
+    const bool link = lstat(path, &status) == 0 && S_ISLNK(status.st_mode);
+    *end = '/';
+    return link ? "a link, and no folder" : nullptr;
 }
 
 int main(int, char **paths)
 {
-    const bool folders = options(paths, "r", "rm [-r] PATH...")[0];
+    const options given(paths, "r", "rm [-r] PATH...");
     bool all = true;
 
-    while (*++paths)
-        if (folders ? !may_remove_all(*paths) || !remove_all(*paths) : unlink(*paths) != 0) {
-            warn("%s", *paths);
+    given.need(paths[1]);
+    while (char *path = *++paths) {
+        const char *reason = given[0] ? reason_to_keep(path) : nullptr;
+        if (reason) {
+            warnx("%s: %s", path, reason);
+            all = false;
+        } else if (given[0]) {
+            all = remove_all(path) && all;
+        } else if (unlink(path) != 0) {
+            warn("%s", path);
             all = false;
         }
+    }
     return !all;
 }

@@ -4,6 +4,6 @@
 
 int main(int, char **paths)
 {
-    options(paths, "", "rmdir PATH...");
-    return do_to_each(paths, rmdir);
+    const options none(paths, "", "rmdir PATH...");
+    return do_to_each(none, paths, rmdir);
 }

@@ -1,19 +1,24 @@
 /* sleep SECONDS, with a fraction if need be */
+#include "numbers.h"
+#include <climits>
 #include <err.h>
-#include <string.h>
 #include <time.h>
 
 int main(int count, char **words)
 {
-    char *end = nullptr;
     timespec time = {};
+    long long seconds = 0;
+    char *fraction = count == 2 ? strchr(words[1], '.') : nullptr;
 
-    if (count == 2)
-        time.tv_sec = strtoull(words[1], &end, 10);
-    if (end && *end == '.')
-        for (int unit = 100'000'000; *++end >= '0' && *end <= '9'; unit /= 10)
-            time.tv_nsec += (*end - '0') * unit;
-    if (!end || *end != '\0')
+    if (fraction)
+        *fraction++ = '\0';
+    bool understood = count == 2 && read_number(words[1], 0, INT_MAX, &seconds);
+    time.tv_sec = seconds;
+    for (int unit = 100'000'000; fraction && *fraction; unit /= 10, fraction++) {
+        understood = understood && *fraction >= '0' && *fraction <= '9';
+        time.tv_nsec += (*fraction - '0') * unit;
+    }
+    if (!understood)
         errx(2, "usage: sleep SECONDS");
     return nanosleep(&time, nullptr) != 0;
 }

@@ -1,8 +1,65 @@
 /* sysctl [NAME[=VALUE]]...: settings of the kernel, all of them or all below a name */
+#include "abi/loadavg.h"
+#include "abi/uvmexp.h"
+#include "calendar.h"
+#include "numbers.h"
 #include "options.h"
+#include <climits>
 #include <errno.h>
-#include <stdio.h>
 #include <sys/sysctl.h>
+#include <time.h>
+
+static void print_memory(const void *record)
+{
+    auto *memory = static_cast<const uvmexp *>(record);
+    const int pages = (1 << 20) / memory->pagesize; /* of a MiB */
+
+    printf("%d of %d MiB free, %d of %d MiB swap in use", memory->free / pages,
+           memory->npages / pages, memory->swpginuse / pages, memory->swpages / pages);
+}
+
+static void print_load(const void *record)
+{
+    auto *load = static_cast<const loadavg *>(record);
+
+    const char *before = "";
+    for (const std::uint32_t average : load->ldavg) {
+        const unsigned hundredths = average * 100 / load->fscale;
+        printf("%s%u.%02u", before, hundredths / 100, hundredths % 100);
+        before = " ";
+    }
+}
+
+static void print_start(const void *record)
+{
+    const long long start = static_cast<const timespec *>(record)->tv_sec;
+    timespec now;
+
+    clock_gettime(CLOCK_REALTIME, &now);
+    printf("%s, %lld seconds ago", time_text(start), now.tv_sec - start);
+}
+
+/* What people ask for; other records are for programs. */
+static constexpr struct {
+    const char *name;
+    void (*print)(const void *record);
+} records[] = {
+    {"kern.boottime", print_start},
+    {"vm.loadavg", print_load},
+    {"vm.uvmexp", print_memory},
+};
+
+static void print_record(const char *name, const void *record, std::size_t size)
+{
+    for (const auto &known : records)
+        if (strcmp(known.name, name) == 0) {
+            printf("%s = ", name);
+            known.print(record);
+            printf("\n");
+            return;
+        }
+    printf("%s: a record of %u bytes\n", name, unsigned(size));
+}
 
 static void print_value(const int *path, unsigned length, const sysctlnode &node, const char *name)
 {
@@ -31,7 +88,7 @@ static void print_value(const int *path, unsigned length, const sysctlnode &node
         printf("%s = %s\n", name, value.text);
         break;
     default:
-        printf("%s: a record of %u bytes\n", name, unsigned(size));
+        print_record(name, &value, size);
     }
 }
 
@@ -54,22 +111,32 @@ static void print_all(int *path, unsigned length, const char *name)
 
 static int set(const int *path, unsigned length, const sysctlnode &node, const char *text)
 {
-    const long long number = strtoll(text, nullptr, 0);
-    const int word = number;
-    const bool truth = number;
+    const unsigned type = node.sysctl_flags & SYSCTL_TYPEMASK;
+    long long least = LLONG_MIN, most = LLONG_MAX, number;
 
-    switch (node.sysctl_flags & SYSCTL_TYPEMASK) {
-    case CTLTYPE_INT:
-        return sysctl(path, length, nullptr, nullptr, &word, sizeof(word));
-    case CTLTYPE_QUAD:
-        return sysctl(path, length, nullptr, nullptr, &number, sizeof(number));
-    case CTLTYPE_BOOL:
-        return sysctl(path, length, nullptr, nullptr, &truth, sizeof(truth));
-    case CTLTYPE_STRING:
+    if (type == CTLTYPE_STRING)
         return sysctl(path, length, nullptr, nullptr, text, strlen(text) + 1);
+    if (type == CTLTYPE_INT) {
+        least = INT_MIN;
+        most = node.sysctl_flags & CTLFLAG_HEX ? UINT_MAX : INT_MAX;
+    } else if (type == CTLTYPE_BOOL) {
+        least = 0;
+        most = 1;
+    } else if (type != CTLTYPE_QUAD) {
+        errno = EINVAL;
+        return -1;
     }
-    errno = EINVAL;
-    return -1;
+    if (!read_number(text, least, most, &number, 0)) {
+        errno = ERANGE;
+        return -1;
+    }
+    const int word = int(number);
+    const bool truth = number != 0;
+    if (type == CTLTYPE_INT)
+        return sysctl(path, length, nullptr, nullptr, &word, sizeof(word));
+    if (type == CTLTYPE_BOOL)
+        return sysctl(path, length, nullptr, nullptr, &truth, sizeof(truth));
+    return sysctl(path, length, nullptr, nullptr, &number, sizeof(number));
 }
 
 int main(int, char **names)

@@ -5,7 +5,7 @@
 
 int main(int, char **paths)
 {
-    const bool force = options(paths, "f", "umount [-f] FOLDER...")[0];
-    return do_to_each(
-        paths, [force](const char *path) { return unmount(path, force ? int{MNT_FORCE} : 0); });
+    const options given(paths, "f", "umount [-f] FOLDER...");
+    const int how = given[0] ? int{MNT_FORCE} : 0;
+    return do_to_each(given, paths, [how](const char *path) { return unmount(path, how); });
 }

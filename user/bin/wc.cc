@@ -1,9 +1,7 @@
 /* wc [-clw] [FILE]...: lines, words and bytes. */
 #include "options.h"
-#include <fcntl.h>
+#include "streams.h"
 #include <stdio.h>
-#include <string.h>
-#include <unistd.h>
 
 struct counts {
     unsigned long long lines, words, bytes;
@@ -49,7 +47,6 @@ int main(int, char **words)
     static constexpr char letters[] = "lwc";
     bool any = false;
     counts total = {};
-    int files = 0;
 
     const options given(words, letters, "wc [-clw] [FILE]...");
     for (int i = 0; i < 3; i++)
@@ -65,11 +62,11 @@ int main(int, char **words)
         print(all, "");
         return !read;
     }
+    const bool several = words[1];
     int status = 0;
     for (; *words; words++) {
-        const int fd = open(*words, O_RDONLY);
+        const int fd = open_input(*words);
         if (fd == -1) {
-            warn("%s", *words);
             status = 1;
             continue;
         }
@@ -81,9 +78,8 @@ int main(int, char **words)
         close(fd);
         print(all, *words);
         total = {total.lines + all.lines, total.words + all.words, total.bytes + all.bytes};
-        files++;
     }
-    if (files > 1)
+    if (several)
         print(total, "total");
     return status;
 }

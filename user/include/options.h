@@ -11,7 +11,7 @@ class options
 {
 public:
     /* Moves `words` on, so that words[1] is the first one that is no option. */
-    options(char **&words, const char *letters, const char *usage)
+    options(char **&words, const char *letters, const char *usage) : usage_(usage)
     {
         for (; words[1] && words[1][0] == '-' && words[1][1] != '\0'; words++) {
             if (strcmp(words[1], "--") == 0) {
@@ -20,8 +20,7 @@ public:
             }
             for (const char *letter = words[1] + 1; *letter != '\0'; letter++) {
                 const char *known = strchr(letters, *letter);
-                if (!known)
-                    errx(2, "usage: %s", usage);
+                need(known);
                 given_ |= 1u << (known - letters);
             }
         }
@@ -30,7 +29,15 @@ public:
     /* By its place among the letters. */
     bool operator[](unsigned place) const { return given_ >> place & 1; }
 
+    /* Otherwise the program was called wrongly. */
+    void need(bool enough) const
+    {
+        if (!enough)
+            errx(2, "usage: %s", usage_);
+    }
+
 private:
+    const char *usage_;
     unsigned given_ = 0;
 };
 

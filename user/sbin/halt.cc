@@ -2,17 +2,17 @@
  * halt, or reboot: the kernel writes everything back and unmounts all volumes first. With -d it
  * also writes its memory to the dump device.
  */
-#include <err.h>
-#include <string.h>
+#include "options.h"
 #include <sys/reboot.h>
 
-int main(int count, char **words)
+int main(int, char **words)
 {
     const std::size_t length = strlen(words[0]);
     const bool again = length >= 6 && strcmp(words[0] + length - 6, "reboot") == 0;
 
-    const bool dump = count > 1 && strcmp(words[1], "-d") == 0;
+    const options given(words, "d", again ? "reboot [-d]" : "halt [-d]");
 
-    reboot((again ? 0 : HOWTO_HALT) | (dump ? HOWTO_DUMP : 0), nullptr);
+    given.need(!words[1]);
+    reboot((again ? 0 : HOWTO_HALT) | (given[0] ? HOWTO_DUMP : 0), nullptr);
     err(1, "the kernel refuses");
 }

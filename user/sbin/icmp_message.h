@@ -1,6 +1,7 @@
 /* What ping and traceroute have in common: ICMP messages as a raw socket gives them. */
 #pragma once
 
+#include "numbers.h"
 #include "netinet/icmp/icmp.h"
 #include <arpa/inet.h>
 #include <err.h>
@@ -67,9 +68,8 @@ static const char *text_of(in_addr address)
 
 static unsigned parse_number(const char *word, unsigned most)
 {
-    char *end = nullptr;
-    const unsigned long number = word ? strtoul(word, &end, 10) : 0;
-    if (!word || end == word || *end || number > most)
+    long long number;
+    if (!word || !read_number(word, 0, most, &number))
         errx(2, "%s: not a number up to %u", word ? word : "nothing", most);
     return unsigned(number);
 }

@@ -7,6 +7,7 @@
  *     alias                     add the address to those that are there
  *     delete                    take it away
  */
+#include "numbers.h"
 #include "options.h"
 #include <arpa/inet.h>
 #include <errno.h>
@@ -112,22 +113,20 @@ static bool parse_address(const char *word, sockaddr_in *sin)
     return inet_pton(AF_INET, word, &sin->sin_addr) == 1;
 }
 
-static int parse_number(const char *word, int most)
+static int parse_number(const char *word, int least, int most)
 {
-    int number = 0;
+    long long number;
 
-    for (const char *at = word; *at || at == word; at++) {
-        if (*at < '0' || *at > '9' || (number = 10 * number + (*at - '0')) > most)
-            errx(2, "%s: not a number up to %d", word, most);
-    }
-    return number;
+    if (!read_number(word, least, most, &number))
+        errx(2, "%s: not a number from %d to %d", word, least, most);
+    return int(number);
 }
 
 /* An address with or without the length of its network's prefix. */
 static void parse_own_address(char *word, in_alias_request *alias)
 {
     if (char *slash = strchr(word, '/')) {
-        const int bits = parse_number(slash + 1, 32);
+        const int bits = parse_number(slash + 1, 0, 32);
         *slash = '\0';
         parse_address("0.0.0.0", &alias->ifra_mask);
         alias->ifra_mask.sin_addr.s_addr = bits ? ~0u << (32 - bits) : 0;
@@ -135,6 +134,14 @@ static void parse_own_address(char *word, in_alias_request *alias)
     if (!parse_address(word, &alias->ifra_addr))
         errx(2, "%s: neither a word nor an address", word);
 }
+
+/* What the words ask for. */
+struct changes {
+    int flags = 0, no_flags = 0;
+    int mtu = -1;
+    bool add = false, remove = false;
+    in_alias_request alias = {};
+};
 
 static void change_flags(const char *name, int set, int clear)
 {
@@ -145,18 +152,53 @@ static void change_flags(const char *name, int set, int clear)
     must(IFIOC_SETFLAGS, &request, name);
 }
 
-static void change_address(in_alias_request *alias, bool add, bool remove)
+/* The new address is there before the first one goes. */
+static void replace_address(in_alias_request *alias)
 {
-    if (remove) {
-        must(IFIOC_DELADDR, alias, alias->ifra_name);
-        return;
-    }
-    if (!add) {
-        ifreq first = request_for(alias->ifra_name);
-        if (ioctl(network, IFIOC_DELADDR, &first) != 0 && errno != EADDRNOTAVAIL)
-            err(1, "%s", alias->ifra_name);
-    }
+    ifreq first = request_for(alias->ifra_name);
+    const bool replaces = ioctl(network, IFIOC_GETADDR, &first) == 0;
+
+    if (!replaces && errno != EADDRNOTAVAIL)
+        err(1, "%s", alias->ifra_name);
     must(IFIOC_ADDALIAS, alias, alias->ifra_name);
+    const auto *old = reinterpret_cast<const sockaddr_in *>(&first.ifr_addr);
+    if (replaces && old->sin_addr.s_addr != alias->ifra_addr.sin_addr.s_addr)
+        must(IFIOC_DELADDR, &first, alias->ifra_name);
+}
+
+/* Of the first address. */
+static void change_part(const char *name, unsigned long command, const sockaddr_in &value)
+{
+    ifreq request = request_for(name);
+
+    memcpy(&request.ifr_addr, &value, sizeof(value));
+    must(command, &request, name);
+}
+
+static void carry_out(changes *wanted)
+{
+    in_alias_request *const alias = &wanted->alias;
+    const char *const name = alias->ifra_name;
+
+    if (wanted->mtu != -1) {
+        ifreq request = request_for(name);
+        request.ifr_mtu = wanted->mtu;
+        must(IFIOC_SETMTU, &request, name);
+    }
+    if (wanted->remove) {
+        must(IFIOC_DELADDR, alias, name);
+    } else if (wanted->add) {
+        must(IFIOC_ADDALIAS, alias, name);
+    } else if (alias->ifra_addr.sin_len != 0) {
+        replace_address(alias);
+    } else {
+        if (alias->ifra_mask.sin_len != 0)
+            change_part(name, IFIOC_SETNETMASK, alias->ifra_mask);
+        if (alias->ifra_dstaddr.sin_len != 0)
+            change_part(name, IFIOC_SETBRDADDR, alias->ifra_dstaddr);
+    }
+    if (wanted->flags != 0 || wanted->no_flags != 0)
+        change_flags(name, wanted->flags, wanted->no_flags);
 }
 
 /* A word that another one has to follow. */
@@ -167,25 +209,26 @@ static const char *argument_of(char **&words)
     return *++words;
 }
 
+/* Nothing is done before all words are understood. */
 static void change(const char *name, char **words)
 {
-    in_alias_request alias = {};
-    bool add = false, remove = false;
+    changes wanted;
+    in_alias_request &alias = wanted.alias;
 
     strlcpy(alias.ifra_name, request_for(name).ifr_name, sizeof(alias.ifra_name));
     for (; *words; words++) {
         if (strcmp(*words, "up") == 0) {
-            change_flags(name, IFF_UP, 0);
+            wanted.flags = IFF_UP;
+            wanted.no_flags = 0;
         } else if (strcmp(*words, "down") == 0) {
-            change_flags(name, 0, IFF_UP);
+            wanted.flags = 0;
+            wanted.no_flags = IFF_UP;
         } else if (strcmp(*words, "mtu") == 0) {
-            ifreq request = request_for(name);
-            request.ifr_mtu = parse_number(argument_of(words), 65535);
-            must(IFIOC_SETMTU, &request, name);
+            wanted.mtu = parse_number(argument_of(words), 68, 65535);
         } else if (strcmp(*words, "alias") == 0) {
-            add = true;
+            wanted.add = true;
         } else if (strcmp(*words, "delete") == 0) {
-            remove = true;
+            wanted.remove = true;
         } else if (strcmp(*words, "netmask") == 0) {
             if (!parse_address(argument_of(words), &alias.ifra_mask))
                 errx(2, "%s: not a mask", *words);
@@ -198,13 +241,16 @@ static void change(const char *name, char **words)
             errx(2, "%s: neither a word nor an address", *words);
         }
     }
-    if (alias.ifra_addr.sin_len != 0 || remove)
-        change_address(&alias, add, remove);
+    if (wanted.add && alias.ifra_addr.sin_len == 0)
+        errx(2, "alias: which address?");
+    carry_out(&wanted);
 }
 
 int main(int, char **words)
 {
-    const options none(words, "", "ifconfig [INTERFACE [WORD]...]");
+    const options none(words, "",
+                       "ifconfig [INTERFACE [WORD]...], the words being up, down, mtu BYTES,\n"
+                       "    ADDRESS[/BITS] [PEER], netmask MASK, broadcast ADDRESS, alias, delete");
     network = socket(AF_INET, SOCK_DGRAM, 0);
     if (network == -1)
         err(1, "a socket");

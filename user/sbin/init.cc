@@ -114,6 +114,8 @@ static void set_up_loopback()
 
 int main()
 {
+    if (getpid() != 1)
+        errx(2, "only the kernel starts this, and once");
     open_console();
     make_root_writable();
     set_up_loopback();

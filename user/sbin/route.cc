@@ -10,7 +10,9 @@
  *
  * A destination is an address, a network as in 10.0.0.0/8, or `default`.
  */
+#include "numbers.h"
 #include <arpa/inet.h>
+#include <climits>
 #include <err.h>
 #include <errno.h>
 #include <net/if.h>
@@ -117,10 +119,9 @@ static bool parse_address(const char *word, sockaddr_in *sin)
 
 static unsigned parse_bits(const char *word)
 {
-    char *end;
-    const unsigned long bits = strtoul(word, &end, 10);
+    long long bits;
 
-    if (end == word || *end || bits > 32)
+    if (!read_number(word, 0, 32, &bits))
         errx(2, "%s: a network has up to 32 bits", word);
     return unsigned(bits);
 }
@@ -248,10 +249,13 @@ static void print_change(const rt_msghdr *message)
 /* For ever, if no number is given. */
 static void watch(const char *count)
 {
+    long long left = -1;
+    if (count && !read_number(count, 0, INT_MAX, &left))
+        errx(2, "%s: not a number", count);
     const int routing = open_routing();
     route_message message;
 
-    for (long left = count ? long(strtoul(count, nullptr, 10)) : -1; left != 0; left--) {
+    for (; left != 0; left--) {
         if (read(routing, &message, sizeof(message)) == -1)
             err(1, "changes");
         print_change(&message.rtm);

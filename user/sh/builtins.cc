@@ -1,6 +1,8 @@
 /* Commands that change the shell itself, or that scripts need all the time. */
 #include "../bin/kill.h"
+#include "numbers.h"
 #include "shell.h"
+#include <climits>
 #include <err.h>
 #include <fcntl.h>
 #include <stdio.h>
@@ -8,13 +10,27 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-static int change_directory(int, char **words)
+/* What a command does not know is not guessed at, and what follows must not rely on it. */
+static int refuse(const char *command, const char *word)
 {
+    warnx("%s: \"%s\" is not for this shell", command, word);
+    return give_up();
+}
+
+static bool is_name(const char *word)
+{
+    return *word && word[name_length(word)] == '\0';
+}
+
+static int change_directory(int count, char **words)
+{
+    if (count > 2 || (words[1] && (words[1][0] == '-' || words[1][0] == '\0')))
+        return refuse("cd", words[count - 1]);
     const char *to = words[1] ? words[1] : get_variable("HOME");
     if (chdir(to ? to : "/") == 0)
         return 0;
     warn("cd: %s", to);
-    return 1;
+    return 2;
 }
 
 static int print_directory(int, char **)
@@ -28,22 +44,22 @@ static int print_directory(int, char **)
     return 0;
 }
 
-static int number_or(const char *text, int usual)
-{
-    return text ? int(strtoll(text, nullptr, 10)) : usual;
-}
-
 static int leave_shell(int, char **words)
 {
+    long long status = last_status;
+    if (words[1] && !read_number(words[1], 0, INT_MAX, &status))
+        return refuse("exit", words[1]);
     fflush(stdout);
     leave_terminal();
-    exit(number_or(words[1], last_status) & 0xff);
+    exit(int(status) & 0xff);
 }
 
-static int leave_loops(const char *count, bool go_on)
+static int leave_loops(char **words, bool go_on)
 {
-    const int wanted = number_or(count, 1);
-    leaving_loops = wanted < loops ? wanted : loops;
+    long long wanted = 1;
+    if (words[1] && !read_number(words[1], 1, INT_MAX, &wanted))
+        return refuse(words[0], words[1]);
+    leaving_loops = wanted < loops ? int(wanted) : loops;
     next_round = go_on && leaving_loops != 0;
     return 0;
 }
@@ -54,6 +70,8 @@ static int export_variables(int, char **words)
         const char *value = assigned_value(*words);
         if (value)
             (*words)[value - *words - 1] = '\0';
+        if (!is_name(*words))
+            return refuse("export", *words);
         const char *old = get_variable(*words);
         set_variable(*words, value ? value : old ? old : "")->exported = true;
     }
@@ -62,20 +80,28 @@ static int export_variables(int, char **words)
 
 static int print_variables(int, char **words)
 {
-    if (words[1]) {
-        warnx("set: this shell has no options, and takes no arguments");
-        return 2;
-    }
+    if (words[1])
+        return refuse("set", words[1]);
     for (const variable *v = variables; v; v = v->next)
         printf("%s=%s\n", v->name, v->value);
     return 0;
 }
 
+static int remove_variables(int, char **words)
+{
+    while (*++words) {
+        if (!is_name(*words))
+            return refuse("unset", *words);
+        unset_variable(*words);
+    }
+    return 0;
+}
+
 static int shift_arguments(int, char **words)
 {
-    const int by = number_or(words[1], 1);
-    if (by < 0 || by > argument_count)
-        return 1;
+    long long by = 1;
+    if ((words[1] && !read_number(words[1], 0, INT_MAX, &by)) || by > argument_count)
+        return refuse("shift", words[1] ? words[1] : "an argument that is not there");
     char *const name = arguments[0];
     arguments += by;
     arguments[0] = name;
@@ -92,6 +118,11 @@ static int read_line(int, char **words)
 
     if (words[1] && strcmp(words[1], "-r") == 0)
         words++;
+    for (char **name = words + 1; name == words + 1 || *name; name++)
+        if (!*name || !is_name(*name)) {
+            warnx("usage: read [-r] NAME...");
+            return 2;
+        }
     while ((count = read(0, &c, 1)) == 1 && c != '\n')
         line.add(c);
     const bool complete = count == 1;
@@ -120,7 +151,7 @@ static int run_file(int, char **words)
     const int fd = words[1] ? open(words[1], O_RDONLY | O_CLOEXEC) : -1;
     if (fd == -1) {
         warn("%s", words[1] ? words[1] : ".");
-        return 1;
+        return give_up();
     }
     source in(fd, false, false);
     const int status = run_all(in);
@@ -171,7 +202,12 @@ static int kill_jobs(int, char **words)
 static int set_mask(int, char **words)
 {
     if (words[1]) {
-        umask(strtoull(words[1], nullptr, 8));
+        long long wanted;
+        if (!read_number(words[1], 0, 0777, &wanted, 8)) {
+            warnx("umask: %s: not an octal number", words[1]);
+            return 2;
+        }
+        umask(mode_t(wanted));
         return 0;
     }
     const mode_t mask = umask(0);
@@ -180,43 +216,62 @@ static int set_mask(int, char **words)
     return 0;
 }
 
-static constexpr struct {
-    const char *name;
-    builtin *function;
-} builtins[] = {
-    {":", [](int, char **) { return 0; }},
+static int replace_shell(int, char **words)
+{
+    if (!words[1])
+        return 0;
+    const int status = execute(words + 1);
+    if (!interactive)
+        exit(status);
+    return status;
+}
+
+/* These would change the shell, and a script that went on without that might do anything. */
+static int refuse_all(int, char **words)
+{
+    warnx("%s: this shell does not know it", words[0]);
+    return give_up();
+}
+
+static constexpr builtin builtins[] = {
+    {":", [](int, char **) { return 0; }, true},
     {"true", [](int, char **) { return 0; }},
     {"false", [](int, char **) { return 1; }},
     {"[", test},
     {"test", test},
     {"cd", change_directory},
     {"pwd", print_directory},
-    {"exit", leave_shell},
-    {"break", [](int, char **words) { return leave_loops(words[1], false); }},
-    {"continue", [](int, char **words) { return leave_loops(words[1], true); }},
-    {"export", export_variables},
-    {"set", print_variables},
-    {"unset",
-     [](int, char **words) {
-         while (*++words)
-             unset_variable(*words);
-         return 0;
-     }},
-    {"shift", shift_arguments},
+    {"exit", leave_shell, true},
+    {"exec", replace_shell, true},
+    {"break", [](int, char **words) { return leave_loops(words, false); }, true},
+    {"continue", [](int, char **words) { return leave_loops(words, true); }, true},
+    {"export", export_variables, true},
+    {"set", print_variables, true},
+    {"unset", remove_variables, true},
+    {"shift", shift_arguments, true},
     {"read", read_line},
-    {".", run_file},
+    {".", run_file, true},
     {"wait", wait_for_jobs},
     {"jobs", list_jobs},
     {"fg", [](int, char **words) { return continue_named(words[1], true); }},
     {"bg", [](int, char **words) { return continue_named(words[1], false); }},
     {"kill", kill_jobs},
     {"umask", set_mask},
+    {"alias", refuse_all},
+    {"command", refuse_all},
+    {"eval", refuse_all},
+    {"getopts", refuse_all},
+    {"local", refuse_all},
+    {"readonly", refuse_all},
+    {"return", refuse_all},
+    {"trap", refuse_all},
+    {"ulimit", refuse_all},
 };
 
-builtin *find_builtin(const char *name)
+const builtin *find_builtin(const char *name)
 {
-    for (const auto &entry : builtins)
+    for (const builtin &entry : builtins)
         if (strcmp(entry.name, name) == 0)
-            return entry.function;
+            return &entry;
     return nullptr;
 }

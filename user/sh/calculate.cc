@@ -20,55 +20,105 @@ constexpr operation operations[] = {
 class calculation
 {
 public:
-    explicit calculation(const char *text) : at_(text) {}
+    explicit calculation(const char *text) : text_(text), at_(text) {}
 
-    /* As far as operations bind more strongly than `strength`. */
-    long long value(int strength);
-    bool ended()
+    bool result(long long *to)
     {
-        skip_blanks();
-        return *at_ == '\0';
+        *to = value(0);
+        if (*at_ != '\0')
+            fail("not a calculation");
+        return !failed_;
     }
 
 private:
-    void skip_blanks()
-    {
-        while (*at_ == ' ' || *at_ == '\t' || *at_ == '\n')
-            at_++;
-    }
+    /* As far as operations bind more strongly than `strength`. */
+    long long value(int strength);
     long long operand();
+    long long variable();
+    long long number(const char *text, const char **end);
     long long apply(const operation &, long long a, long long b);
 
-    const char *at_;
+    static bool is_blank(char c) { return c == ' ' || c == '\t' || c == '\n'; }
+    static bool begins_operand(const char *text)
+    {
+        return (*text >= '0' && *text <= '9') || *text == '(' || name_length(text) != 0;
+    }
+    void skip_blanks()
+    {
+        while (is_blank(*at_))
+            at_++;
+    }
+    void fail(const char *why)
+    {
+        if (!failed_)
+            warnx("%s: %s", text_, why);
+        failed_ = true;
+    }
+
+    const char *const text_, *at_;
+    bool counts_ = true; /* not behind `0 &&` or `1 ||` */
+    bool failed_ = false;
 };
+
+long long calculation::number(const char *text, const char **end)
+{
+    char *behind;
+    const long long found = strtoll(text, &behind, 0);
+    if (behind == text)
+        fail("not a calculation");
+    *end = behind;
+    return found;
+}
+
+long long calculation::variable()
+{
+    growing<char> name;
+    for (std::size_t length = name_length(at_); length != 0; length--)
+        name.add(*at_++);
+
+    const char *value = get_variable(name.terminated());
+    if (!value || *value == '\0')
+        return 0;
+    const char *behind;
+    const long long found = number(value, &behind);
+    while (is_blank(*behind))
+        behind++;
+    if (*behind != '\0')
+        fail("a variable that is no number");
+    return found;
+}
 
 long long calculation::operand()
 {
     skip_blanks();
     if (*at_ == '-' || *at_ == '+' || *at_ == '!') {
         const char sign = *at_++;
+        if (sign != '!' && *at_ == sign && name_length(at_ + 1) != 0)
+            fail("variables do not change here");
         const long long of = operand();
         return sign == '-' ? 0ULL - of : sign == '+' ? of : !of;
     }
     if (*at_ == '(') {
         at_++;
         const long long inner = value(0);
-        skip_blanks();
         if (*at_ == ')')
             at_++;
+        else
+            fail("a bracket that never ends");
+        skip_blanks();
         return inner;
     }
-    if (const std::size_t length = name_length(at_)) {
-        growing<char> name;
-        for (std::size_t i = 0; i < length; i++)
-            name.add(*at_++);
-        const char *found = get_variable(name.terminated());
-        return found ? strtoll(found, nullptr, 0) : 0;
+    if (name_length(at_) == 0) {
+        const long long found = number(at_, &at_);
+        skip_blanks();
+        return found;
     }
-    char *end;
-    const long long number = strtoll(at_, &end, 0);
-    at_ = end;
-    return number;
+    const long long found = variable();
+    const char sign = *at_;
+    if ((sign == '+' || sign == '-') && at_[1] == sign && !begins_operand(at_ + 2))
+        fail("variables do not change here");
+    skip_blanks();
+    return found;
 }
 
 /* In unsigned numbers, which may overflow. */
@@ -98,7 +148,8 @@ long long calculation::apply(const operation &op, long long a, long long b)
         return left * right;
     }
     if (b == 0) {
-        warnx("division by zero");
+        if (counts_)
+            fail("division by zero");
         return 0;
     }
     if (b == -1)
@@ -111,25 +162,26 @@ long long calculation::value(int strength)
     long long left = operand();
 
     for (;;) {
-        skip_blanks();
         const operation *found = nullptr;
         for (const operation &op : operations)
             if (!found && strncmp(at_, op.sign, strlen(op.sign)) == 0)
                 found = &op;
-        if (!found || found->strength <= strength)
+        if (failed_ || !found || found->strength <= strength)
             return left;
         at_ += strlen(found->sign);
-        left = apply(*found, left, value(found->strength));
+
+        const bool counted = counts_;
+        if (found->sign[0] == '&' || found->sign[0] == '|')
+            counts_ = counts_ && !left == (found->sign[0] == '|');
+        const long long right = value(found->strength);
+        left = apply(*found, left, right);
+        counts_ = counted;
     }
 }
 
 } // namespace
 
-long long calculate(const char *text)
+bool calculate(const char *text, long long *result)
 {
-    calculation all(text);
-    const long long result = all.value(0);
-    if (!all.ended())
-        warnx("%s: not a calculation", text);
-    return result;
+    return calculation(text).result(result);
 }

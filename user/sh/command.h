@@ -46,8 +46,8 @@ public:
     /* The commands up to the end of the line, or more where they go on; null: there are none. */
     command *next_line();
 
-    bool ended() const; /* there is no further line */
-    bool failed() const { return failed_; }
+    bool ended() const { return token_ == end; }         /* there is no further line */
+    const char *complaint() const { return complaint_; } /* null: the line can be understood */
 
 private:
     enum token {
@@ -67,7 +67,7 @@ private:
     void advance();
     void read_word();
     void read_redirection(int fd);
-    void fail(const char *near);
+    void fail(const char *complaint);
     void unexpected();
 
     bool at(const char *reserved) const;
@@ -88,7 +88,7 @@ private:
     token token_ = newline;
     const char *text_ = nullptr; /* of a word */
     redirection redirection_;    /* of a redirect, without its word */
-    bool failed_ = false;
+    const char *complaint_ = nullptr;
 };
 
 /*

@@ -2,6 +2,7 @@
 #include "shell.h"
 #include <err.h>
 #include <errno.h>
+#include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <sys/wait.h>
@@ -27,6 +28,7 @@ public:
     }
     void finish_field();
     char *text() { return text_.terminated(); }
+    bool failed() const { return failed_; } /* which a complaint has told */
 
 private:
     const char *part(const char *, bool quoted);
@@ -56,6 +58,7 @@ private:
     growing<char> text_;
     bool started_ = false; /* there is a field, even if nothing is in it */
     bool pattern_ = false;
+    bool failed_ = false;
 };
 
 void expansion::finish_field()
@@ -63,7 +66,7 @@ void expansion::finish_field()
     if (!started_)
         return;
     char *text = text_.terminated();
-    if (!pattern_ || !find_files(text, fields_)) {
+    if (!pattern_ || !find_files(text, fields_, &failed_)) {
         char *to = text;
         for (const char *from = text; *from; *to++ = *from++)
             if (*from == '\\')
@@ -142,13 +145,20 @@ void expansion::substitute(const char *commands, bool quoted)
     int ends[2];
     if (pipe(ends) != 0) {
         warn("pipe");
+        failed_ = true;
         return;
     }
     const pid_t child = fork();
-    if (child == -1)
+    if (child == -1) {
         warn("fork");
+        failed_ = true;
+    }
     if (child == 0) {
+        /* This is no job: nobody could continue it after ^Z. */
+        const bool at_terminal = interactive;
         become_child();
+        if (at_terminal)
+            signal(SIGTSTP, SIG_IGN);
         dup2(ends[1], 1);
         close(ends[0]);
         close(ends[1]);
@@ -176,6 +186,7 @@ void expansion::substitute(const char *commands, bool quoted)
         if (terminal_is_lost())
             interrupted = true;
     take_terminal();
+    failed_ = failed_ || interrupted;
     substituted_status = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
 
     while (output.count() != 0 && output[output.count() - 1] == '\n')
@@ -197,11 +208,14 @@ const char *expansion::dollar(const char *at, bool quoted)
         if (next == '{') {
             if (const char *found = get_variable(inner))
                 value(found, quoted);
-            else if (inner[name_length(inner)] != '\0')
-                warnx("${%s}: no such expansion", inner);
         } else if (inner[0] == '(' && part[length - 2] == ')') {
             part[length - 2] = '\0';
-            number(calculate(expand_whole(inner + 1)), quoted);
+            const char *text = expand_whole(inner + 1);
+            long long result;
+            if (text && calculate(text, &result))
+                number(result, quoted);
+            else
+                failed_ = true;
         } else {
             substitute(inner, quoted);
         }
@@ -244,11 +258,12 @@ const char *expansion::dollar(const char *at, bool quoted)
 
 } // namespace
 
-void expand(const char *word, growing<char *> &fields)
+bool expand(const char *word, growing<char *> &fields)
 {
     expansion all(fields, false);
     all.add(word);
     all.finish_field();
+    return !all.failed();
 }
 
 char *expand_whole(const char *word)
@@ -256,5 +271,5 @@ char *expand_whole(const char *word)
     growing<char *> none;
     expansion all(none, true);
     all.add(word);
-    return all.text();
+    return all.failed() ? nullptr : all.text();
 }

@@ -1,7 +1,7 @@
 /* Patterns of file names. */
+#include "../bin/folder.h"
 #include "shell.h"
-#include <dirent.h>
-#include <stdlib.h>
+#include <err.h>
 #include <sys/stat.h>
 
 /* [a-z], [!a-z]: past it, or null when it is not one. */
@@ -31,35 +31,43 @@ static const char *match_set(const char *set, char c, bool *matches)
     return set + 1;
 }
 
+/* Past the pattern's next sign; null: it does not stand for this character. */
+static const char *match_one(const char *pattern, char c)
+{
+    bool in_set;
+    const char *behind = *pattern == '[' ? match_set(pattern + 1, c, &in_set) : nullptr;
+
+    if (behind)
+        return in_set ? behind : nullptr;
+    if (*pattern == '?')
+        return pattern + 1;
+    if (*pattern == '\\')
+        pattern++;
+    return *pattern == c ? pattern + 1 : nullptr;
+}
+
 static bool matches(const char *pattern, const char *name)
 {
-    for (; *pattern; name++) {
+    /* Behind the last star, and where what it does not stand for began. */
+    const char *star = nullptr, *rest = nullptr;
+
+    while (*name) {
         if (*pattern == '*') {
-            for (pattern++;; name++) {
-                if (matches(pattern, name))
-                    return true;
-                if (!*name)
-                    return false;
-            }
-        }
-        if (!*name)
-            return false;
-        bool in_set;
-        const char *behind = *pattern == '[' ? match_set(pattern + 1, *name, &in_set) : nullptr;
-        if (behind) {
-            if (!in_set)
-                return false;
+            star = ++pattern;
+            rest = name;
+        } else if (const char *behind = match_one(pattern, *name)) {
             pattern = behind;
-        } else if (*pattern == '?') {
-            pattern++;
+            name++;
+        } else if (star) {
+            pattern = star;
+            name = ++rest;
         } else {
-            if (*pattern == '\\')
-                pattern++;
-            if (*pattern++ != *name)
-                return false;
+            return false;
         }
     }
-    return !*name;
+    while (*pattern == '*')
+        pattern++;
+    return !*pattern;
 }
 
 static bool has_signs(const char *pattern)
@@ -73,8 +81,8 @@ static bool has_signs(const char *pattern)
     return false;
 }
 
-/* Name by name: `path` is what was found so far. */
-static void find_below(growing<char> path, const char *pattern, growing<char *> &found)
+/* Name by name: `path` is what was found so far. False: a folder could not be read. */
+static bool find_below(growing<char> path, const char *pattern, growing<char *> &found)
 {
     while (*pattern == '/')
         path.add(*pattern++);
@@ -95,34 +103,38 @@ static void find_below(growing<char> path, const char *pattern, growing<char *> 
         }
         struct stat status;
         if (*pattern)
-            find_below(longer, pattern, found);
-        else if (lstat(longer.terminated(), &status) == 0)
+            return find_below(longer, pattern, found);
+        if (lstat(longer.terminated(), &status) == 0)
             found.add(longer.terminated());
+        return true;
     };
     if (!has_signs(wanted))
         return add(wanted, true);
 
-    DIR *dir = opendir(path.count() != 0 ? path.terminated() : ".");
-    if (!dir)
-        return;
-    while (const dirent *entry = readdir(dir))
-        if ((entry->d_name[0] != '.' || wanted[0] == '.') && matches(wanted, entry->d_name))
-            add(entry->d_name, false);
-    closedir(dir);
+    const char *const where = path.count() != 0 ? path.terminated() : ".";
+    const folder names(where);
+    for (const char *entry : names)
+        if ((entry[0] != '.' || wanted[0] == '.') && matches(wanted, entry) && !add(entry, false))
+            return false;
+    /* Where there is no folder, or none for us, nothing matches. */
+    errno = names.error();
+    if (errno == 0 || errno == ENOENT || errno == ENOTDIR || errno == EACCES)
+        return true;
+    warn("%s", where);
+    return false;
 }
 
-bool find_files(const char *pattern, growing<char *> &fields)
+bool find_files(const char *pattern, growing<char *> &fields, bool *failed)
 {
     growing<char *> found;
 
     if (!has_signs(pattern))
         return false;
-    find_below({}, pattern, found);
+    if (!find_below({}, pattern, found))
+        *failed = true;
     if (found.count() == 0)
         return false;
-    qsort(found.begin(), found.count(), sizeof(char *), [](const void *a, const void *b) {
-        return strcmp(*static_cast<char *const *>(a), *static_cast<char *const *>(b));
-    });
+    sort_names(found.begin(), unsigned(found.count()));
     for (char *name : found)
         fields.add(name);
     return true;

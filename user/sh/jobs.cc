@@ -1,5 +1,6 @@
+#include "numbers.h"
 #include "shell.h"
-#include <array>
+#include <climits>
 #include <err.h>
 #include <errno.h>
 #include <signal.h>
@@ -49,7 +50,10 @@ job *new_job(const command *c)
     for (const job *other = jobs; other; other = other->next)
         if (other->number >= number)
             number = other->number + 1;
-    auto *j = static_cast<job *>(malloc(sizeof(job)));
+    int commands = 1;
+    for (; c->what == command::pipeline; c = c->right)
+        commands++;
+    auto *j = static_cast<job *>(malloc(sizeof(job) + commands * sizeof(pid_t)));
     if (!j)
         errx(2, "out of memory");
     *j = {};
@@ -71,54 +75,13 @@ static void forget_job(job *gone)
         }
 }
 
-/*
- * In a loop, a job at the terminal has one more member, which listens for ^C until the shell has
- * the terminal again: when a command has just ended, nobody else would get it.
- */
-static void start_listener(job *j)
-{
-    const pid_t child = fork();
-    if (child == 0) {
-        become_child();
-        for (;;)
-            pause();
-    }
-    if (child != -1 && setpgid(child, child) == 0)
-        j->group = j->listener = child;
-}
-
-static void listener_ended(job *j, int status)
-{
-    j->listener = 0;
-    if (WIFSIGNALED(status) && WTERMSIG(status) == SIGINT)
-        interrupted = true;
-}
-
-static void dismiss_listener(job *j)
-{
-    int status;
-
-    /* A SIGINT that it already has comes first. */
-    kill(j->listener, SIGTERM);
-    kill(j->listener, SIGCONT);
-    if (waitpid(j->listener, &status, 0) != -1)
-        listener_ended(j, status);
-}
-
-bool fork_into(job *j, bool foreground)
+pid_t fork_into(job *j, bool foreground)
 {
     fflush(stdout);
-    if (j->count == int(std::size(j->members))) {
-        warnx("more than %d commands in a pipeline", j->count);
-        return true;
-    }
-    if (interactive && foreground && loops != 0 && j->group == 0)
-        start_listener(j);
     const pid_t child = fork();
     if (child == -1) {
         warn("fork");
-        j->status = 126;
-        return true;
+        return -1;
     }
     if (interactive) {
         /* Both do it, since either may be the first to need it. */
@@ -135,14 +98,14 @@ bool fork_into(job *j, bool foreground)
             signal(SIGINT, SIG_IGN);
             signal(SIGQUIT, SIG_IGN);
         }
-        return false;
+        return 0;
     }
     /* A ^C that a shell still got while the job started is for the job. */
     if (interactive && foreground && interrupted)
         kill(-j->group, SIGINT);
     j->members[j->count++] = j->last = child;
     j->live++;
-    return true;
+    return child;
 }
 
 static void note_change(pid_t child, int status)
@@ -185,8 +148,6 @@ int wait_for(job *j)
         int status;
         const pid_t child = waitpid(-1, &status, WUNTRACED);
         if (child > 0) {
-            if (child == j->listener && !WIFSTOPPED(status))
-                listener_ended(j, status);
             if (!interactive && !WIFEXITED(status))
                 take_terminal_from(child, WIFSTOPPED(status));
             note_change(child, status);
@@ -206,14 +167,14 @@ int wait_for(job *j)
         restore_settings();
     else if (j->status == 0)
         note_settings();
-    if (j->listener != 0)
-        dismiss_listener(j);
     if (j->live != 0 && !j->stopped)
         return 128 + SIGINT;
     const int status = j->status;
     if (j->stopped) {
         fprintf(stderr, "\n");
         print_job(j, "stopped");
+        leaving_loops = loops;
+        next_round = false;
         return status;
     }
     if (j->signal == SIGINT)
@@ -254,7 +215,9 @@ job *find_job(const char *name)
 {
     if (!name)
         return jobs;
-    const int number = strtoll(*name == '%' ? name + 1 : name, nullptr, 10);
+    long long number;
+    if (!read_number(*name == '%' ? name + 1 : name, 1, INT_MAX, &number))
+        return nullptr;
     for (job *j = jobs; j; j = j->next)
         if (*name == '%' ? j->number == number : j->last == number)
             return j;
@@ -268,9 +231,9 @@ int continue_job(job *j, bool foreground)
     if (foreground) {
         if (!give_terminal(j->front))
             give_terminal(j->group);
-        for (pid_t member : j->members)
-            if (member != 0)
-                kill(member, SIGCONT);
+        for (int i = 0; i < j->count; i++)
+            if (j->members[i] != 0)
+                kill(j->members[i], SIGCONT);
         if (j->front > 0)
             kill(-j->front, SIGCONT);
     }

@@ -1,5 +1,4 @@
 #include "shell.h"
-#include <err.h>
 #include <stdio.h>
 
 static constexpr char word_ends[] = " \t\n;&|()<>";
@@ -31,6 +30,39 @@ static bool read_nested(source &in, growing<char> &to, int closing)
 }
 
 const char *unknown_syntax;
+
+/* What is within a $(...) is known before anything of its line runs. */
+static bool check_commands(const char *text)
+{
+    source in(text);
+
+    for (;;) {
+        parser line(in);
+        line.next_line();
+        if (line.complaint())
+            unknown_syntax = line.complaint();
+        if (line.complaint() || line.ended())
+            return !line.complaint();
+    }
+}
+
+/* Behind a $, with its brackets. */
+static bool check_expansion(char *text, std::size_t length)
+{
+    const char closing = text[length - 1];
+
+    text[length - 1] = '\0';
+    bool known;
+    if (closing == '}') {
+        known = length > 2 && text[1 + name_length(text + 1)] == '\0';
+        if (!known)
+            unknown_syntax = "${: this shell knows ${NAME} only";
+    } else {
+        known = (text[1] == '(' && text[length - 2] == ')') || check_commands(text + 1);
+    }
+    text[length - 1] = closing;
+    return known;
+}
 
 bool read_part(source &in, growing<char> &to, bool quoted)
 {
@@ -70,23 +102,18 @@ bool read_part(source &in, growing<char> &to, bool quoted)
     }
     if (c == '$' && (in.peek() == '(' || in.peek() == '{')) {
         const int opening = in.next();
+        const std::size_t start = to.count();
         to.add(opening);
-        return read_nested(in, to, opening == '(' ? ')' : '}');
+        return read_nested(in, to, opening == '(' ? ')' : '}') &&
+               check_expansion(&to[start], to.count() - start);
     }
     return true;
 }
 
-/* Syntax that is not known ends the line only. */
-bool parser::ended() const
+void parser::fail(const char *complaint)
 {
-    return token_ == end && !unknown_syntax;
-}
-
-void parser::fail(const char *near)
-{
-    if (!failed_ && !interrupted)
-        warnx("syntax error at %s", near);
-    failed_ = true;
+    if (!complaint_)
+        complaint_ = complaint;
 }
 
 void parser::unexpected()
@@ -133,6 +160,11 @@ void parser::read_word()
         return read_redirection(text[0] - '0');
     text_ = text.terminated();
     token_ = word;
+    const char *value = assigned_value(text_);
+    if (*text_ == '~' || (value && *value == '~'))
+        fail("~, which this shell does not know: take $HOME");
+    if (strncmp(text_, "IFS=", 4) == 0)
+        fail("IFS: this shell always divides words at blanks");
 }
 
 void parser::advance()
@@ -219,7 +251,7 @@ command *parser::next_line()
     command *all = list(true);
     if (token_ != newline && token_ != end)
         unexpected();
-    return failed_ ? nullptr : all;
+    return complaint_ ? nullptr : all;
 }
 
 /* What closes the list that stands before it. */
@@ -235,7 +267,7 @@ command *parser::list(bool one_line)
 {
     command *first = nullptr, **next = &first;
 
-    while (!failed_) {
+    while (!complaint_) {
         if (!one_line)
             skip_newlines();
         if (token_ == end || token_ == newline || token_ == close ||
@@ -257,7 +289,7 @@ command *parser::list(bool one_line)
 command *parser::and_or()
 {
     command *all = pipeline();
-    while (!failed_ && (token_ == two_ampersands || token_ == two_bars)) {
+    while (!complaint_ && (token_ == two_ampersands || token_ == two_bars)) {
         const auto kind = token_ == two_bars ? command::either : command::both;
         advance();
         skip_newlines();
@@ -273,7 +305,7 @@ command *parser::pipeline()
         return make(command::negation, pipeline());
     }
     command *first = element();
-    if (failed_ || token_ != bar)
+    if (complaint_ || token_ != bar)
         return first;
     advance();
     skip_newlines();
@@ -305,7 +337,7 @@ command *parser::element()
     } else {
         return simple();
     }
-    while (!failed_ && token_ == redirect)
+    while (!complaint_ && token_ == redirect)
         redirections(made);
     return made;
 }
@@ -335,7 +367,7 @@ command *parser::simple()
         fail(at("case") ? "case, which this shell does not know"
                         : "function, which this shell does not know");
 
-    while (!failed_) {
+    while (!complaint_) {
         if (token_ == word) {
             words.add(text_);
             advance();
@@ -385,7 +417,7 @@ command *parser::for_each()
     command *made = make(command::each);
 
     advance();
-    if (token_ != word) {
+    if (token_ != word || text_[name_length(text_)] != '\0') {
         unexpected();
         return made;
     }

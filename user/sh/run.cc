@@ -1,3 +1,4 @@
+#include "numbers.h"
 #include "shell.h"
 #include <err.h>
 #include <errno.h>
@@ -9,27 +10,50 @@
 int last_status;
 volatile bool interrupted;
 int loops, leaving_loops;
-bool next_round;
+bool next_round, given_up;
 
 /* From here on descriptors are the shell's own. */
 static constexpr int FIRST_OWN = 10;
 
-static bool redirect(const redirection *r)
+int give_up()
 {
-    char *name = expand_whole(r->word);
+    if (!interactive) {
+        fflush(stdout);
+        exit(2);
+    }
+    given_up = true;
+    return 2;
+}
 
-    if (r->how == redirection::duplicate) {
+/* With their words expanded. */
+using redirections = growing<redirection>;
+
+static bool expand_redirections(const redirection *r, redirections &expanded)
+{
+    for (; r; r = r->next) {
+        const char *name = expand_whole(r->word);
+        if (!name)
+            return false;
+        expanded.add({nullptr, r->fd, r->how, name});
+    }
+    return true;
+}
+
+static bool redirect(const redirection &r)
+{
+    const char *const name = r.word;
+
+    if (r.how == redirection::duplicate) {
         if (strcmp(name, "-") == 0) {
-            close(r->fd);
+            close(r.fd);
             return true;
         }
-        char *end;
-        const long from = strtoll(name, &end, 10);
-        if (*name == '\0' || *end != '\0') {
+        long long from;
+        if (!read_number(name, 0, FIRST_OWN - 1, &from)) {
             warnx("%s: not a descriptor", name);
             return false;
         }
-        if (dup2(from, r->fd) != -1)
+        if (dup2(from, r.fd) != -1)
             return true;
         warn("%s", name);
         return false;
@@ -37,23 +61,15 @@ static bool redirect(const redirection *r)
 
     static constexpr int flags[] = {O_RDONLY, O_WRONLY | O_CREAT | O_TRUNC,
                                     O_WRONLY | O_CREAT | O_APPEND};
-    const int fd = open(name, flags[r->how], 0666);
+    const int fd = open(name, flags[r.how], 0666);
     if (fd == -1) {
         warn("%s", name);
         return false;
     }
-    if (fd != r->fd) {
-        dup2(fd, r->fd);
+    if (fd != r.fd) {
+        dup2(fd, r.fd);
         close(fd);
     }
-    return true;
-}
-
-static bool redirect_all(const redirection *r)
-{
-    for (; r; r = r->next)
-        if (!redirect(r))
-            return false;
     return true;
 }
 
@@ -64,11 +80,11 @@ namespace
 class redirections_for_now
 {
 public:
-    explicit redirections_for_now(const redirection *r)
+    explicit redirections_for_now(redirections &wanted)
     {
-        for (; r && done_; r = r->next) {
-            saved_.add({r->fd, fcntl(r->fd, F_DUPFD_CLOEXEC, FIRST_OWN)});
-            done_ = redirect(r);
+        for (const redirection &r : wanted) {
+            saved_.add({r.fd, fcntl(r.fd, F_DUPFD_CLOEXEC, FIRST_OWN)});
+            done_ = done_ && redirect(r);
         }
     }
     ~redirections_for_now()
@@ -89,6 +105,13 @@ public:
 
     explicit operator bool() const { return done_; }
 
+    void keep()
+    {
+        for (const descriptor &d : saved_)
+            close(d.copy);
+        saved_.shorten(0);
+    }
+
 private:
     struct descriptor {
         int fd, copy;
@@ -97,38 +120,39 @@ private:
     bool done_ = true;
 };
 
-/* What stands before one of the shell's own commands holds only for that one. */
+/* What stands before a command holds only for that one. */
 class assignments_for_now
 {
 public:
-    assignments_for_now(const char *const *word, const char *const *end)
-    {
-        for (; word != end; word++) {
-            const std::size_t length = name_length(*word);
-            auto *name = static_cast<char *>(take_scratch(length + 1));
-            memcpy(name, *word, length);
-            name[length] = '\0';
-            const char *value = get_variable(name);
-            saved_.add({name, value ? strdup(value) : nullptr});
-        }
-    }
+    assignments_for_now() = default;
     ~assignments_for_now()
     {
         for (std::size_t i = saved_.count(); i-- > 0;) {
-            const auto [name, value] = saved_[i];
+            const auto [name, value, exported] = saved_[i];
             if (value)
-                set_variable(name, value);
+                set_variable(name, value)->exported = exported;
             else
                 unset_variable(name);
-            free(value);
         }
     }
     assignments_for_now(const assignments_for_now &) = delete;
     assignments_for_now &operator=(const assignments_for_now &) = delete;
 
+    void save(const char *assignment)
+    {
+        growing<char> name, value;
+        for (std::size_t i = 0; i < name_length(assignment); i++)
+            name.add(assignment[i]);
+        const variable *old = find_variable(name.terminated());
+        if (old)
+            add_text(value, old->value);
+        saved_.add({name.terminated(), old ? value.terminated() : nullptr, old && old->exported});
+    }
+
 private:
     struct assignment {
-        char *name, *value;
+        const char *name, *value;
+        bool exported;
     };
     growing<assignment> saved_;
 };
@@ -165,7 +189,7 @@ static void execute_file(char *path, char *const *words)
     execve(shell, script.terminated(), environment());
 }
 
-void execute(char *const *words)
+int execute(char *const *words)
 {
     char *const name = words[0];
     int error = ENOENT;
@@ -193,57 +217,67 @@ void execute(char *const *words)
         warnx("%s: not found", name);
     else
         warn("%s", name);
-    exit(error == ENOENT ? 127 : 126);
+    return error == ENOENT ? 127 : 126;
 }
 
 static int run_simple(const command *c, bool in_place)
 {
     growing<char *> fields;
-    const char *const *word = c->words;
+    redirections wanted;
+    const char *const *first = c->words;
 
     substituted_status = 0;
-    while (*word && assigned_value(*word))
-        word++;
-    const char *const *const first = word;
-    for (; *word; word++)
-        expand(*word, fields);
-    auto assign_all = [&](bool exported) {
-        for (word = c->words; word != first; word++) {
+    while (*first && assigned_value(*first))
+        first++;
+    for (const char *const *word = first; *word; word++)
+        if (!expand(*word, fields))
+            return give_up();
+    if (!expand_redirections(c->redirections, wanted))
+        return give_up();
+
+    char **const words = fields.terminated();
+    const builtin *const own = words[0] ? find_builtin(words[0]) : nullptr;
+    const bool lasting = !words[0] || (own && own->vital);
+    assignments_for_now kept;
+    auto assign_all = [&] {
+        for (const char *const *word = c->words; word != first; word++) {
+            if (!lasting)
+                kept.save(*word);
             variable *v = assign(*word);
-            if (exported)
-                v->exported = true;
+            if (!v)
+                return false;
+            v->exported = v->exported || words[0];
         }
+        return true;
     };
 
-    char **words = fields.terminated();
-    if (fields.count() != 0 && strcmp(words[0], "exec") == 0) {
-        if (!redirect_all(c->redirections))
-            return 1;
-        assign_all(words[1]);
-        if (words[1])
-            execute(words + 1);
-        return 0;
+    if (!words[0] || own) {
+        redirections_for_now redirected(wanted);
+        if (!redirected)
+            return own && own->vital ? give_up() : 2;
+        if (!assign_all())
+            return give_up();
+        if (own && strcmp(own->name, "exec") == 0 && !words[1])
+            redirected.keep();
+        return own ? own->run(fields.count(), words) : substituted_status;
     }
-    builtin *const function = fields.count() != 0 ? find_builtin(words[0]) : nullptr;
-    if (fields.count() == 0 || function) {
-        redirections_for_now redirected(c->redirections);
-        if (!function) {
-            assign_all(false);
-            return redirected ? substituted_status : 1;
-        }
-        const assignments_for_now kept(c->words, first);
-        assign_all(false);
-        return redirected ? function(fields.count(), words) : 1;
-    }
+    if (!assign_all())
+        return give_up();
 
-    job *j = in_place ? nullptr : new_job(c);
-    if (in_place || !fork_into(j, true)) {
-        if (!redirect_all(c->redirections))
-            exit(1);
-        assign_all(true);
-        execute(words);
-    }
-    return wait_for(j);
+    auto run_program = [&] {
+        for (const redirection &r : wanted)
+            if (!redirect(r))
+                exit(2);
+        exit(execute(words));
+    };
+    if (in_place)
+        run_program();
+    job *j = new_job(c);
+    const pid_t child = fork_into(j, true);
+    if (child == 0)
+        run_program();
+    const int status = wait_for(j);
+    return child == -1 ? give_up() : status;
 }
 
 static int run_part(const command *, bool in_place);
@@ -260,6 +294,7 @@ static int run_job(const command *c, bool foreground)
 {
     job *j = new_job(c);
     int input = -1;
+    bool complete = true; /* no part of a pipeline works on half of what it should get */
 
     if (!foreground && !interactive)
         input = open("/dev/null", O_RDONLY);
@@ -268,9 +303,11 @@ static int run_job(const command *c, bool foreground)
         int ends[2] = {-1, -1};
         if (more && pipe(ends) != 0) {
             warn("pipe");
+            complete = false;
             break;
         }
-        if (!fork_into(j, foreground)) {
+        const pid_t child = fork_into(j, foreground);
+        if (child == 0) {
             move_descriptor(input, 0);
             move_descriptor(ends[1], 1);
             if (more)
@@ -282,24 +319,29 @@ static int run_job(const command *c, bool foreground)
         if (more)
             close(ends[1]);
         input = ends[0];
-        c = more ? c->right : nullptr;
+        complete = child != -1;
+        c = more && complete ? c->right : nullptr;
     }
+    if (input != -1)
+        close(input);
+    int status = 0;
     if (foreground)
-        return wait_for(j);
-    leave_in_background(j);
-    return 0;
+        status = wait_for(j);
+    else
+        leave_in_background(j);
+    return complete ? status : give_up();
 }
 
 static bool stopping()
 {
-    return leaving_loops != 0 || interrupted;
+    return leaving_loops != 0 || interrupted || given_up;
 }
 
 /* After a round: whether it was the last. */
 static bool loop_ends()
 {
-    if (interrupted || leaving_loops == 0)
-        return interrupted;
+    if (interrupted || given_up || leaving_loops == 0)
+        return interrupted || given_up;
     if (--leaving_loops != 0 || !next_round)
         return true;
     next_round = false;
@@ -333,7 +375,8 @@ static int run_each(const command *c)
     if (c->all_arguments)
         expand("\"$@\"", fields);
     for (const char *const *word = c->words; *word; word++)
-        expand(*word, fields);
+        if (!expand(*word, fields))
+            return give_up();
     loops++;
     for (char *field : fields) {
         set_variable(c->name, field);
@@ -363,8 +406,10 @@ static int run_bare(const command *c, bool in_place)
         const int status = run(c->left);
         return (status == 0) == (c->what == command::both) && !stopping() ? run(c->right) : status;
     }
-    case command::negation:
-        return !run(c->left);
+    case command::negation: {
+        const int status = run(c->left);
+        return stopping() ? status : !status;
+    }
     case command::conditional: {
         const bool holds = run(c->left) == 0;
         return stopping() ? last_status : run(holds ? c->right : c->otherwise);
@@ -389,8 +434,11 @@ static int run_part(const command *c, bool in_place)
     if (c->what == command::simple || !c->redirections ||
         (c->what == command::subshell && !in_place))
         return last_status = run_bare(c, in_place);
-    redirections_for_now redirected(c->redirections);
-    return last_status = redirected ? run_bare(c, in_place) : 1;
+    redirections wanted;
+    if (!expand_redirections(c->redirections, wanted))
+        return last_status = give_up();
+    redirections_for_now redirected(wanted);
+    return last_status = redirected ? run_bare(c, in_place) : 2;
 }
 
 int run(const command *c)
@@ -409,18 +457,21 @@ int run_all(source &in)
                 fprintf(stderr, "\n");
                 read_terminal_again();
             }
-            interrupted = false;
+            interrupted = given_up = false;
             tell_of_jobs();
         }
         const command *c = line.next_line();
-        if (line.failed()) {
+        if (line.complaint()) {
+            if (!interrupted)
+                warnx("syntax error at %s", line.complaint());
             last_status = 2;
             if (!in.prompts())
-                return last_status;
+                return give_up();
             in.discard_line();
-        } else if (c) {
-            run(c);
+            continue;
         }
+        if (c)
+            run(c);
         if (line.ended() && !(in.prompts() && interrupted))
             return last_status;
     }

@@ -13,14 +13,15 @@ struct variable {
 };
 extern variable *variables;
 
-const char *get_variable(const char *name); /* null: there is none */
+variable *find_variable(const char *name); /* null: there is none */
+const char *get_variable(const char *name);
 variable *set_variable(const char *name, const char *value);
 void unset_variable(const char *name);
 std::size_t name_length(const char *text); /* of the name that it begins with; 0: none */
 
 /* NAME=VALUE: where the value begins; otherwise null. */
 const char *assigned_value(const char *word);
-variable *assign(const char *word);
+variable *assign(const char *word); /* null: its value could not be expanded */
 
 /* --- Words. --- */
 
@@ -30,16 +31,22 @@ extern pid_t shell_pid;
 extern int last_status;        /* $? */
 extern int substituted_status; /* of the latest $(...) */
 
-/* To fields: any number of them, with names of files in place of patterns. */
-void expand(const char *word, growing<char *> &fields);
-/* To one text. */
+/*
+ * To fields: any number of them, with names of files in place of patterns. False, after a
+ * complaint: the word could not be expanded, and its command must not run.
+ */
+bool expand(const char *word, growing<char *> &fields);
+/* To one text, or to null. */
 char *expand_whole(const char *word);
 
 /* `text` has no more variables with a $ in it; names alone are variables, too. */
-long long calculate(const char *text);
+bool calculate(const char *text, long long *result);
 
-/* Adds the files that match, in order. In a pattern, a backslash stands before what is no sign. */
-bool find_files(const char *pattern, growing<char *> &fields);
+/*
+ * Adds the files that match, in order. In a pattern, a backslash stands before what is no sign. A
+ * folder that cannot be read is a failure.
+ */
+bool find_files(const char *pattern, growing<char *> &fields, bool *failed);
 
 /* --- Running. --- */
 
@@ -54,12 +61,23 @@ extern int loops; /* that are running, one in another */
 extern int leaving_loops;
 extern bool next_round;
 
-/* Runs the program in place of the shell. */
-[[noreturn]] void execute(char *const *words);
+/*
+ * After a command that means something else than this shell can do: what follows may rely on it. A
+ * script ends with status 2; at the prompt the rest of the line does not run.
+ */
+int give_up();
+extern bool given_up;
 
-using builtin = int(int count, char **words);
-builtin *find_builtin(const char *name);
-builtin test;
+/* Runs the program in place of the shell. If it does not start: the status to end with. */
+int execute(char *const *words);
+
+struct builtin {
+    const char *name;
+    int (*run)(int count, char **words);
+    bool vital; /* what follows in a script relies on it */
+};
+const builtin *find_builtin(const char *name);
+int test(int count, char **words);
 
 /* --- The terminal. --- */
 
@@ -104,23 +122,22 @@ void restore_settings();
 struct job {
     job *next;
     int number;
-    pid_t group;    /* 0: the shell's own */
-    pid_t front;    /* the group that had the terminal last: a shell in the job has its own */
-    pid_t listener; /* 0: none; see jobs.cc */
-    int live;       /* processes that have not ended */
+    pid_t group; /* 0: the shell's own */
+    pid_t front; /* the group that had the terminal last: a shell in the job has its own */
+    int live;    /* processes that have not ended */
     bool stopped;
     pid_t last;         /* it gives the status */
     int status, signal; /* the latter is what ended or stopped it; 0: nothing did */
     char *text;
     int count;
-    pid_t members[16];
+    pid_t members[]; /* as many as the pipeline has commands */
 };
 
 void become_child(); /* after a fork: jobs are the parent's */
 
 job *new_job(const command *);
-/* Forks. False in the child, which is in its group then. */
-bool fork_into(job *, bool foreground);
+/* In the child it gives 0, and the child is in its group then; -1: there is no child. */
+pid_t fork_into(job *, bool foreground);
 int wait_for(job *);
 void leave_in_background(job *);
 void tell_of_jobs();

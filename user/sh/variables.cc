@@ -4,7 +4,7 @@
 
 variable *variables;
 
-static variable *find(const char *name)
+variable *find_variable(const char *name)
 {
     for (variable *v = variables; v; v = v->next)
         if (strcmp(v->name, name) == 0)
@@ -14,13 +14,13 @@ static variable *find(const char *name)
 
 const char *get_variable(const char *name)
 {
-    const variable *v = find(name);
+    const variable *v = find_variable(name);
     return v ? v->value : nullptr;
 }
 
 variable *set_variable(const char *name, const char *value)
 {
-    variable *v = find(name);
+    variable *v = find_variable(name);
     if (!v) {
         v = static_cast<variable *>(malloc(sizeof(variable)));
         if (!v)
@@ -73,5 +73,6 @@ variable *assign(const char *word)
 
     memcpy(name, word, length);
     name[length] = '\0';
-    return set_variable(name, expand_whole(word + length + 1));
+    const char *value = expand_whole(word + length + 1);
+    return value ? set_variable(name, value) : nullptr;
 }

@@ -11,6 +11,7 @@
 #include "dev/switch/devsw.h"
 #include "kern/base/printf.h"
 #include "kern/base/vm_param.h"
+#include "kern/hook/hooks.h"
 #include "arch/velmora/dump.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
@@ -102,8 +103,10 @@ static int dump_memory()
 
     for (const phys_ram_seg_t &cluster : clusters())
         for (std::uint64_t at = 0, piece; at < cluster.size; at += piece) {
-            if (left % (1024 * 1024) == 0)
+            if (left % (1024 * 1024) == 0) {
                 printf_nolog("%ld ", long(left / (1024 * 1024)));
+                docritpollhooks(); /* for the watchdog */
+            }
             piece = min(cluster.size - at, std::uint64_t{PAGE_SIZE});
             auto *from = reinterpret_cast<void *>(std::uintptr_t(MIPS_KSEG0_START + cluster.start + at));
             if (int error = bdev_dump(dumpdev, block, from, std::size_t(piece)))
@@ -161,6 +164,8 @@ void dumpsys()
     int error = cpu_dump();
     if (error == 0)
         error = dump_memory();
+    if (error == 0)
+        error = bdev_dump(dumpdev, dumplo, nullptr, 0); /* out of the disk's cache */
     print_outcome(error);
     printf("\n\n");
     delay(5'000'000);

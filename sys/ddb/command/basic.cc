@@ -3,6 +3,7 @@
 #include "ddb/lex.h"
 #include "kern/base/printf.h"
 #include "kern/base/system.h"
+#include "kern/cpu/info.h"
 #include "kern/sync/lockdebug.h"
 #include "machine/ipl.h"
 
@@ -51,11 +52,18 @@ void db_fncall(std::uint32_t, bool, std::uint32_t, const char *)
               db_num_to_str(call(a[0], a[1], a[2], a[3], a[4], a[5], a[6], a[7], a[8], a[9])));
 }
 
-/* Errors on the way down are the system's again. */
+/*
+ * Errors on the way down are the system's again. A break on the console comes in an interrupt,
+ * which waits for nobody: not for a file system either.
+ */
 [[noreturn]] static void leave_for_good(const char *reason, int howto)
 {
     db_recover = nullptr;
     panicstr = reason;
+    if (cpu_intr_p()) {
+        doing_shutdown = 1;
+        howto |= HOWTO_NOSYNC;
+    }
     kern_reboot(howto, nullptr);
 }
 
@@ -67,7 +75,8 @@ void db_reboot_cmd(std::uint32_t, bool, std::uint32_t, const char *)
         howto = 0;
     db_expect_eol();
     lockdebug_dismiss();
-    spl0();
+    if (!cpu_intr_p())
+        spl0();
     leave_for_good("reboot forced via kernel debugger", howto);
 }
 

@@ -1,5 +1,6 @@
 #include "ddb/command/command.h"
 #include "abi/errno.h"
+#include "arch/mips/ddb/plant.h"
 #include "ddb/command/basic.h"
 #include "ddb/input.h"
 #include "ddb/output.h"
@@ -235,7 +236,7 @@ static void db_command(const db_cmd_entry **last)
         if (!db_expression(&count))
             return db_reject("Count missing\n");
         db_skip_to_eol();
-        return repeat_command(*last, std::uint32_t(count));
+        return repeat_command(*last, db_last_count = std::uint32_t(count));
     case TK_EXCL:
         return db_fncall(0, false, 0, nullptr);
     case TK_IDENT:
@@ -284,6 +285,7 @@ void db_command_loop()
 
     setjmp(&here);
     while (!db_cmd_loop_done) {
+        db_lift_breakpoints(); /* which a called function may have left where it was stopped */
         if (db_print_position() != 0)
             db_printf("\n");
         db_new_page();

@@ -284,39 +284,3 @@ void db_whatis_cmd(std::uint32_t address, bool, std::uint32_t, const char *)
     uvm_whatis(address, db_printf);
     module_whatis(address, db_printf);
 }
-
-/* kill pid[,signal] */
-void db_kill_proc(std::uint32_t, bool, std::uint32_t, const char *)
-{
-    const db_value pid = db_expression_or("pid?\n");
-    db_value signal = SIGTERM;
-
-    const db_token token = db_read_token();
-    if (token == TK_COMMA)
-        signal = db_expression_or("sig?\n");
-    else
-        db_unread_token(token);
-    db_expect_eol();
-    if (signal < 1 || signal >= NSIG)
-        db_error("no such signal\n");
-
-    /* The kernel stands still: who holds the lock will not give it back. */
-    if (!mutex_tryenter(&proc_lock)) {
-        db_printf("could not acquire proc_lock mutex\n");
-        return;
-    }
-    proc *p = proc_find(pid);
-    if (!p) {
-        mutex_exit(&proc_lock);
-        db_error("no such proc\n");
-    }
-    if (mutex_tryenter(p->p_lock)) {
-        ksiginfo info = {};
-        info.ksi_info._signo = int(signal);
-        kpsignal2(p, &info);
-        mutex_exit(p->p_lock);
-    } else {
-        db_printf("could not acquire the process's lock\n");
-    }
-    mutex_exit(&proc_lock);
-}

@@ -11,7 +11,7 @@ struct proc;
  */
 proc *db_proc_find(int pid);
 
-db_command_function db_show_all_procs, db_show_proc, db_show_tstiles, db_whatis_cmd, db_kill_proc;
+db_command_function db_show_all_procs, db_show_proc, db_show_tstiles, db_whatis_cmd;
 db_command_function db_show_all_devices, db_event_print_cmd, db_show_files_cmd, db_show_panic,
     db_dmesg;
 

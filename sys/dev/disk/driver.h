@@ -30,6 +30,7 @@ struct dkdriver {
     int (*d_diskstart)(device *, buf *); /* EAGAIN or ENOMEM: later */
     /* The rest may be absent. */
     void (*d_iosize)(device *, int *bytes); /* of one write of a crash dump */
+    /* No blocks: those from before leave the cache of the disk. */
     int (*d_dumpblocks)(device *, void *, daddr_t sector, int count);
     int (*d_lastclose)(device *);
     int (*d_discard)(device *, off_t position, off_t length);

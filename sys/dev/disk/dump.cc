@@ -83,6 +83,9 @@ int dk_dump(dk_softc *sc, dev_t dev, daddr_t block, void *address, std::size_t s
         return error;
 
     const int chunk = int((unsigned(most) + secsize - 1) / secsize);
+    if (left == 0)
+        if (int error = driver->d_dumpblocks(sc->sc_dev, nullptr, sector, 0))
+            return error;
     for (auto *from = static_cast<char *>(address); left > 0;) {
         const int count = min(left, chunk);
         if (int error = driver->d_dumpblocks(sc->sc_dev, from, sector, count))

@@ -13,6 +13,8 @@
 #include "lib/libkern/humanize.h"
 #include "lib/libkern/string.h"
 #include "vfs/buffer/bufq.h"
+#include "vfs/journal/journal.h"
+#include "vfs/mount/mount.h"
 #include "vfs/vnode/vnode.h"
 #include <new>
 
@@ -94,6 +96,15 @@ static int build_transfer(const scsipi_periph *periph, const buf *bp, unsigned c
     return 16;
 }
 
+/* Nobody waits for a silent disk when the system or, by force, the volume is to go. */
+static bool is_given_up(const sd_softc *sd, vnode *vp)
+{
+    if (!(sd->flags & SDF_SILENT))
+        return false;
+    const mount *mp = vp ? mount_of_blocks(vp) : nullptr;
+    return shutting_down || (mp && mp->mnt_forced != 0);
+}
+
 static int sd_diskstart(device *dev, buf *bp)
 {
     sd_softc *sd = softc_of(dev);
@@ -109,7 +120,7 @@ static int sd_diskstart(device *dev, buf *bp)
         cv_broadcast(&periph->periph_cv);
         return EAGAIN;
     }
-    if (!is_loaded(sd))
+    if (!is_loaded(sd) || is_given_up(sd, bp->b_vp))
         return EIO;
 
     const unsigned control = XS_CTL_NOSLEEP | XS_CTL_ASYNC | XS_CTL_SIMPLE_TAG |
@@ -156,10 +167,15 @@ static void sddone(scsipi_xfer *xs, int error)
     if (!bp)
         return;
     sd_softc *sd = softc_of(xs->xs_periph->periph_dev);
-    if (!(bp->b_flags & B_READ)) {
-        /* A flush that ran meanwhile need not have covered it. */
+    {
         mutex_guard guard(*chan_mtx(xs->xs_periph->periph_channel));
-        sd->flags |= SDF_DIRTY;
+        /* A flush that ran meanwhile need not have covered it. */
+        if (!(bp->b_flags & B_READ))
+            sd->flags |= SDF_DIRTY;
+        if (xs->error == XS_TIMEOUT || xs->error == XS_RESET)
+            sd->flags |= SDF_SILENT;
+        else if (!is_given_up(sd, bp->b_vp))
+            sd->flags &= ~SDF_SILENT;
     }
     /* A disk has as many bytes as it says: less, and it has failed without telling. */
     if (error == 0 && xs->resid > 0)
@@ -208,6 +224,8 @@ static int synchronize_cache(scsipi_periph *periph, unsigned control)
 int sd_flush(sd_softc *sd, unsigned control)
 {
     scsipi_periph *periph = sd->sc_periph;
+    if (is_given_up(sd, nullptr))
+        return EIO;
     {
         mutex_guard guard(*chan_mtx(periph->periph_channel));
         sd->flags &= ~SDF_DIRTY;
@@ -364,6 +382,8 @@ static int sd_dumpblocks(device *dev, void *address, daddr_t block, int count) S
     static constinit scsipi_xfer dump = {};
     sd_softc *sd = softc_of(dev);
     scsipi_channel *chan = sd->sc_periph->periph_channel;
+    if (count == 0)
+        return sd_flush(sd, XS_CTL_NOSLEEP | XS_CTL_POLL);
     if (block + count > std::int64_t{0x100000000})
         return EINVAL;
 

@@ -11,6 +11,7 @@
 enum : unsigned {
     SDF_ANCIENT = 0x10, /* at most 255 sectors at once */
     SDF_DIRTY = 0x20,   /* something written may be in the disk's cache only */
+    SDF_SILENT = 0x40,  /* a transfer has had all its tries without an answer; none came since */
 };
 
 struct sd_softc {

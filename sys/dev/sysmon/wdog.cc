@@ -3,6 +3,7 @@
 #include "dev/sysmon/sysmon.h"
 #include "io/descriptor/open_flags.h"
 #include "kern/base/printf.h"
+#include "kern/base/system.h"
 #include "kern/hook/hooks.h"
 #include "kern/process/proc.h"
 #include "kern/sync/condvar.h"
@@ -129,11 +130,14 @@ static int sysmon_wdog_setmode(sysmon_wdog *smw, int mode, unsigned period)
     return error;
 }
 
-/* The armed watchdog, if it is the kernel that tickles it; null otherwise. */
+/*
+ * The armed watchdog, if it is the kernel that tickles it; null otherwise. On the way down nobody else
+ * can.
+ */
 static sysmon_wdog *kernel_tickle()
 {
     sysmon_wdog *smw = sysmon_armed_wdog;
-    if (!smw || (smw->smw_mode & WDOG_MODE_MASK) != WDOG_MODE_KTICKLE)
+    if (!smw || ((smw->smw_mode & WDOG_MODE_MASK) != WDOG_MODE_KTICKLE && !shutting_down))
         return nullptr;
     if (smw->smw_tickle(smw) != 0)
         printf("WARNING: KERNEL TICKLE OF WATCHDOG %s FAILED!\n", smw->smw_name);

@@ -3,6 +3,8 @@
 #include "dev/sysmon/sysmon.h"
 #include "dev/sysmon/wdog.h"
 #include "io/descriptor/open_flags.h"
+#include "kern/base/system.h"
+#include "kern/hook/hooks.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/test/processes.h"
@@ -10,6 +12,8 @@
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
+#include "machine/ipl.h"
+#include "machine/machdep.h"
 #include "uvm/mman/mmap.h"
 #include <initializer_list>
 
@@ -59,6 +63,22 @@ KTEST(the_kernel_tickles_in_time)
     pass(3);
     KCHECK_EQ(set_mode(mode(WDOG_MODE_DISARMED, 1)), 0);
     pass(2);
+}
+
+/* As in a crash dump. */
+KTEST(on_the_way_down_nobody_waits_for_a_program_to_tickle)
+{
+    KCHECK_EQ(set_mode(mode(WDOG_MODE_UTICKLE, 1)), 0);
+    {
+        const spl_guard closed(IPL_HIGH);
+        shutting_down = 1;
+        for (int i = 0; i < 6; i++) {
+            delay(500'000);
+            docritpollhooks();
+        }
+        shutting_down = 0;
+    }
+    KCHECK_EQ(set_mode(mode(WDOG_MODE_DISARMED, 1)), 0);
 }
 
 KTEST(a_program_tickles_until_it_closes_the_device)

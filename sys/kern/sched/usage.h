@@ -1,6 +1,7 @@
 /* Who used the CPU lately, and how many threads wanted to: counted once a second. */
 #pragma once
 
+#include "abi/loadavg.h"
 #include "abi/types.h"
 #include "kern/base/annotations.h"
 
@@ -11,12 +12,6 @@ struct proc;
 inline constexpr unsigned FSHIFT = 11;
 inline constexpr unsigned FSCALE = 1 << FSHIFT;
 inline constexpr unsigned ccpu = 1948; /* what a second leaves of a share of the CPU */
-
-/* Runnable threads, averaged over 1, 5 and 15 minutes. */
-struct loadavg {
-    std::uint32_t ldavg[3];
-    std::int32_t fscale;
-};
 
 extern "C" {
 extern loadavg averunnable;

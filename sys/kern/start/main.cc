@@ -4,6 +4,7 @@
  * The order of the steps is what the subsystems agree on: each may use whatever was set up
  * before it and nothing that comes later.
  */
+#include "ddb/command/basic.h"
 #include "dev/disk/disklabel.h"
 #include "dev/disk/wedge.h"
 #include "dev/mem.h"
@@ -208,6 +209,7 @@ static void start_files_and_drivers()
     inittimecounter();
     ntp_init();
     tty_init();
+    db_kill_init();
     ttyldisc_init();
     bufinit2();
     dkwedge_init();

@@ -77,7 +77,9 @@ static int set_filter(bpf_desc *d, bpf_filter_rec *bpf_desc::*which, const bpf_p
         return error;
     {
         const mutex_guard lists(bpf_mtx);
-        filter = __atomic_exchange_n(&(d->*which), filter, __ATOMIC_RELEASE);
+        bpf_filter_rec *const old = d->*which;
+        __atomic_store_n(&(d->*which), filter, __ATOMIC_RELEASE);
+        filter = old;
         bpf_flush(d);
         pserialize_perform(bpf_psz); /* then nobody runs the old one */
     }

@@ -171,10 +171,14 @@ static int replay_journal(ufsmount *ump, mount *mp, std::int64_t *location)
     else if (int error = ffs_wapbl_replay_write(mp, devvp))
         return error;
     spec_node_setmountedfs(devvp, mp);
+    const time_t noted = ump->um_fs->fs_time;
     kmem_free(ump->um_fs, ump->um_fs->fs_sbsize);
     ump->um_fs = nullptr;
     if (int error = find_superblock(ump, location))
         return error;
+    /* A machine without a clock goes by the newest time that anybody noted here. */
+    if (ump->um_fs->fs_time < noted)
+        ump->um_fs->fs_time = noted;
     if (ump->um_fs->fs_clean & FS_WASCLEAN) /* and nobody found any damage since */
         ump->um_fs->fs_clean = FS_ISCLEAN;
     return 0;
@@ -394,8 +398,13 @@ static void let_go(mount *mp) REQUIRES(mp->mnt_updating)
     const bool read_only = ump->um_fs->fs_ronly;
     ffs_wapbl_replay_finish(mp);
     vnode *devvp = ump->um_devvp;
-    if (devvp->v_type != VBAD)
+    if (devvp->v_type != VBAD) {
+        /* While the driver knows whose blocks these are, and whether they are worth waiting for. */
+        vn_lock(devvp, LK_EXCLUSIVE | LK_RETRY);
+        vflush_and_forget(devvp);
+        VOP_UNLOCK(devvp);
         spec_node_setmountedfs(devvp, nullptr);
+    }
     close_device(devvp, read_only);
     free_ufsmount(ump);
     mp->mnt_data = nullptr;

@@ -55,7 +55,7 @@ struct mount {
     wapbl_replay *mnt_wapbl_replay;
     std::uint64_t mnt_gen;
     volatile int mnt_refcnt;
-    volatile unsigned mnt_forced; /* attempts to unmount it by force that wait for its suspension */
+    volatile unsigned mnt_forced; /* attempts to unmount it by force that are under way */
     int mnt_synclist_slot;
     syncer *mnt_syncer; /* null: that of the disks */
     tailq<vnode, &vnode::v_mntvnodes> mnt_vnodelist GUARDED_BY(mnt_vnodelock);

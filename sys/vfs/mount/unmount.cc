@@ -59,24 +59,13 @@ static int sync_with_server(mount *mp, int flags, lwp *l)
     return error;
 }
 
-/* Where somebody waits for a server, the file system can end that, if it is to go by force. */
-static int suspend_for_unmount(mount *mp, int flags)
-{
-    if (!(flags & MNT_FORCE))
-        return vfs_suspend(mp, 0);
-    atomic_inc_uint(&mp->mnt_forced);
-    const int error = vfs_suspend(mp, 0);
-    atomic_dec_uint(&mp->mnt_forced);
-    return error;
-}
-
 static int suspend_and_unmount(mount *mp, int flags, lwp *l, bool also_covered)
 {
     const bool suspend = !fstrans_is_owner(mp);
     if (suspend) {
         if (int error = sync_with_server(mp, flags, l))
             return error;
-        if (int error = suspend_for_unmount(mp, flags))
+        if (int error = vfs_suspend(mp, 0))
             return error;
     }
     KASSERT((mp->mnt_iflag & IMNT_GONE) == 0);
@@ -118,14 +107,28 @@ static int suspend_and_unmount(mount *mp, int flags, lwp *l, bool also_covered)
     return 0;
 }
 
+/* Where somebody waits for a server or a disk, that can end if the file system is to go by force.
+ */
+static int unmount(mount *mp, int flags, lwp *l, bool also_covered)
+{
+    if (!(flags & MNT_FORCE))
+        return suspend_and_unmount(mp, flags, l, also_covered);
+    vfs_ref(mp);
+    atomic_inc_uint(&mp->mnt_forced);
+    const int error = suspend_and_unmount(mp, flags, l, also_covered);
+    atomic_dec_uint(&mp->mnt_forced);
+    vfs_rele(mp);
+    return error;
+}
+
 int dounmount(mount *mp, int flags, lwp *l)
 {
-    return suspend_and_unmount(mp, flags, l, true);
+    return unmount(mp, flags, l, true);
 }
 
 int dounmount_unless_covered(mount *mp, int flags, lwp *l)
 {
-    return suspend_and_unmount(mp, flags, l, false);
+    return unmount(mp, flags, l, false);
 }
 
 /* With the reference that it uses up. */

@@ -1,9 +1,13 @@
 /* From a trap into the debugger, and back. */
 #include "ddb/entry.h"
+#include "arch/mips/cpu/instruction.h"
 #include "arch/mips/cpu/md_records.h"
 #include "arch/mips/ddb/plant.h"
 #include "arch/mips/ddb/registers.h"
+#include "arch/mips/emul/emul.h"
+#include "arch/mips/trap/copy.h"
 #include "arch/mips/trap/trap.h"
+#include "ddb/breakpoint.h"
 #include "ddb/run.h"
 #include "dev/switch/cons.h"
 #include "kern/base/printf.h"
@@ -77,4 +81,20 @@ int kdb_trap(unsigned type, trapframe *tf)
     leave_debugger(before, tf);
     db_active--;
     return 1;
+}
+
+/*
+ * Its own processor would report the store again. What a program does by `sc` it does again until
+ * it succeeds, which it never would: then the watch is over.
+ */
+void kdb_watched_store(std::uint32_t cause, vaddr_t pc, trapframe *tf)
+{
+    std::uint32_t instruction;
+
+    kdb_trap(T_WATCH + T_USER, tf);
+    if (_ufetch_32(user_ptr<const std::uint32_t>(pc), &instruction) != 0 ||
+        instruction >> 26 == OP_SC)
+        return;
+    mips_emul_branchdelayslot(instruction, tf, cause);
+    db_set_watchpoints();
 }

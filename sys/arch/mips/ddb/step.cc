@@ -55,10 +55,17 @@ static bool change_status(std::uint32_t word)
     return true;
 }
 
+bool db_step_interrupts()
+{
+    if (!change_status(instruction_at(ddb_regs[TF_PC])))
+        return false;
+    ddb_regs[TF_PC] += 4;
+    return true;
+}
+
 void db_begin_step()
 {
-    while (change_status(stepped[0] = instruction_at(ddb_regs[TF_PC])))
-        ddb_regs[TF_PC] += 4;
+    stepped[0] = instruction_at(ddb_regs[TF_PC]);
     stepped[1] = has_delay_slot(stepped[0]) ? instruction_at(ddb_regs[TF_PC] + 4) : 0;
 
     const bool sleeps = (stepped[0] & 0xfe00003f) == 0x42000020; /* wait: for an interrupt */
@@ -87,6 +94,13 @@ std::uint32_t branch_taken(std::uint32_t pc)
     return mips_branch_target(&frame, pc, instruction_at(pc), pcb_->pcb_fpregs[32]);
 }
 
+std::uint32_t stack_behind_branch(std::uint32_t pc)
+{
+    const std::uint32_t slot = instruction_at(pc + 4);
+    const bool gives_back = slot >> 16 == 0x27bd; /* addiu sp,sp,n */
+    return ddb_regs[TF_SP] + (gives_back ? std::int16_t(slot) : 0);
+}
+
 std::uint32_t db_after_exception(std::uint32_t address)
 {
     const auto is_behind = [address](const void *place) {
@@ -99,11 +113,7 @@ std::uint32_t db_after_exception(std::uint32_t address)
         return address;
     if (is_behind(reinterpret_cast<void *>(user_exception)))
         return 0;
-    /* A function that returns there may give back its stack behind the jump. */
-    std::uint32_t frame = ddb_regs[TF_SP];
-    const auto slot = instruction_at(ddb_regs[TF_PC] + 4);
-    if (slot >> 16 == 0x27bd) /* addiu sp,sp,n */
-        frame += std::int16_t(slot);
+    const std::uint32_t frame = stack_behind_branch(ddb_regs[TF_PC]);
     const auto *tf = reinterpret_cast<const trapframe *>(frame + KERNFRAME_CALL);
     return db_read(&tf->tf_regs[TF_PC]);
 }

@@ -195,6 +195,23 @@ void stacktrace_subr(std::uint32_t a0, std::uint32_t a1, std::uint32_t a2, std::
     print("User-level: pid %d.%d\n", curlwp->l_proc->p_pid, curlwp->l_lid);
 }
 
+static void say_nothing(const char *, ...) {}
+
+bool db_find_return(unsigned outwards, db_return_place *place)
+{
+    call_frame frame = {.pc = std::uint32_t(ddb_regs[TF_PC]),
+                        .sp = std::uint32_t(ddb_regs[TF_SP]),
+                        .ra = std::uint32_t(ddb_regs[TF_RA])};
+
+    for (unsigned frames = 0; frames <= outwards; frames++) {
+        if (!read_frame(&frame, say_nothing) || frame.ra == 0)
+            return false;
+        frame = {.pc = frame.ra, .sp = frame.sp + frame.size};
+    }
+    *place = {frame.pc, frame.sp};
+    return true;
+}
+
 /* A thread that does not run, from where it was switched away from. */
 static void trace_thread(const lwp *l, db_printer print)
 {

@@ -48,6 +48,8 @@ void mips_emul_inst(std::uint32_t status, std::uint32_t cause, vaddr_t pc, trapf
 
 /* Into the debugger. Returns 0 when it does not take the trap. */
 int kdb_trap(unsigned type, trapframe *);
+/* A program is about to change a word that the debugger watches; afterwards it has. */
+void kdb_watched_store(std::uint32_t cause, vaddr_t pc, trapframe *);
 }
 
 /* The debugger's breakpoints, once nothing of it runs any more. */

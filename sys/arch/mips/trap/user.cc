@@ -168,7 +168,7 @@ static offence user_arithmetic(vaddr_t pc, trapframe *tf)
         what = bad_address(vaddr, BUS_OBJERR);
         break;
     case T_WATCH:
-        kdb_trap(T_WATCH + T_USER, tf);
+        kdb_watched_store(cause, at, tf);
         db_write_breakpoints();
         return;
     case T_BREAK:

@@ -4,6 +4,7 @@
 #include "kern/sync/mutex.h"
 #include "kern/sync/sleepq.h"
 #include "kern/thread/kthread.h"
+#include "machine/atomic.h"
 #include "machine/ipl.h"
 
 namespace
@@ -27,7 +28,7 @@ void usb_add_task(usb_task *task, unsigned queue)
     auto &taskq = usb_taskq[queue];
 
     mutex_guard guard(taskq.lock);
-    if (!__sync_bool_compare_and_swap(&task->queue, unsigned{USB_NUM_TASKQS}, queue))
+    if (atomic_cas_uint(&task->queue, USB_NUM_TASKQS, queue) != USB_NUM_TASKQS)
         return;
     taskq.tasks.push_back(task);
     cv_signal(&taskq.cv);

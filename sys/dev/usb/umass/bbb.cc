@@ -4,10 +4,11 @@
 #include "kern/base/printf.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include "machine/atomic.h"
 
 static constexpr std::uint8_t UR_BBB_RESET = 0xff;
 
-static constinit std::uint32_t cbw_tag = 42;
+static constinit std::uint32_t cbw_tag = 41; /* the last one */
 
 static unsigned data_endpoint(const umass_softc *sc)
 {
@@ -31,7 +32,7 @@ static void umass_bbb_transfer(umass_softc *sc, const umass_command &command)
 
     umass_bbb_cbw &cbw = sc->cbw;
     cbw.dCBWSignature = CBWSIGNATURE;
-    cbw.dCBWTag = __sync_fetch_and_add(&cbw_tag, 1);
+    cbw.dCBWTag = atomic_inc_32_nv(&cbw_tag);
     cbw.dCBWDataTransferLength = command.datalen;
     cbw.bCBWFlags = command.dir == DIR_IN ? 0x80 : 0;
     cbw.bCBWLUN = std::uint8_t(command.lun);

@@ -134,7 +134,7 @@ void hardclock(clockframe *frame)
     if (--spc->spc_ticks <= 0)
         sched_tick(ci);
 
-    hardclock_ticks = hardclock_ticks + 1;
+    hardclock_ticks = int(getticks() + 1); /* it wraps after 248 days */
     tc_ticktock();
     callout_hardclock();
 }

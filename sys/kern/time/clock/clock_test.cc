@@ -6,6 +6,7 @@
 #include "kern/test/ktest.h"
 #include "kern/time/clock/ticks.h"
 #include "kern/time/timer/callout.h"
+#include <climits>
 
 static void work_for(unsigned ticks)
 {
@@ -53,6 +54,16 @@ KTEST(ticks_are_charged_to_who_uses_the_cpu)
             KCHECK_EQ(cp_time[i] - before[i], c.ticks[i]);
         KCHECK_EQ(proc0.p_sticks - process, c.of_process);
     }
+}
+
+KTEST(the_ticks_go_on_when_their_number_wraps)
+{
+    const int before = hardclock_ticks;
+
+    hardclock_ticks = INT_MAX - 2;
+    interrupt_for(5); /* sleeps, and a callout comes meanwhile */
+    KCHECK(hardclock_ticks < 0);
+    hardclock_ticks = int(unsigned(before) + (getticks() - INT_MAX));
 }
 
 KTEST(clock_rates_are_told_to_programs)

@@ -1,0 +1,55 @@
+/* What tools read from, and where it goes. */
+#pragma once
+
+#include <err.h>
+#include <errno.h>
+#include <fcntl.h>
+#include <string.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+inline bool write_all(int to, const char *data, ssize_t size)
+{
+    for (ssize_t done = 0; done < size;) {
+        const ssize_t written = write(to, data + done, size - done);
+        if (written <= 0)
+            return false;
+        done += written;
+    }
+    return true;
+}
+
+inline bool is_same_file(const struct stat &a, const struct stat &b)
+{
+    return a.st_dev == b.st_dev && a.st_ino == b.st_ino;
+}
+
+/* A file that grows as it is read would never end. */
+inline bool is_own_output(int fd, const char *name)
+{
+    struct stat in, out;
+
+    if (fstat(fd, &in) != 0 || fstat(1, &out) != 0 || !S_ISREG(in.st_mode) || in.st_size == 0 ||
+        !is_same_file(in, out))
+        return false;
+    warnx("%s: the output goes there", name);
+    return true;
+}
+
+/* `-` is the standard input. -1, after a complaint: there is nothing to read. */
+inline int open_input(const char *name)
+{
+    const int fd = strcmp(name, "-") == 0 ? dup(0) : open(name, O_RDONLY);
+
+    struct stat status;
+
+    /* What a folder consists of is for nobody's eyes. */
+    if (fd != -1 && fstat(fd, &status) == 0 && S_ISDIR(status.st_mode)) {
+        close(fd);
+        errno = EISDIR;
+    } else if (fd != -1) {
+        return fd;
+    }
+    warn("%s", name);
+    return -1;
+}

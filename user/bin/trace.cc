@@ -1,0 +1,37 @@
+/*
+ * trace FILE COMMAND [WORD]...
+ *
+ * Runs the command, and has the file get records of all that it and its children do. They are read
+ * with tools/show_trace, where the system was built.
+ */
+#include "options.h"
+#include <errno.h>
+#include <fcntl.h>
+#include <initializer_list>
+#include <stdio.h>
+#include <sys/ktrace.h>
+#include <unistd.h>
+
+int main(int, char **words)
+{
+    const options none(words, "", "trace FILE COMMAND [WORD]...");
+    constexpr int version = 2;
+
+    none.need(words[1] && words[2]);
+    const char *const file = words[1], *const command = words[2];
+    const int fd = open(file, O_WRONLY | O_CREAT | O_TRUNC, 0600);
+    if (fd == -1 || close(fd) != 0 ||
+        ktrace(file, KTROP_SET | version << KTR_VERSION_SHIFT, KTR_TYPES | KTR_INHERIT, getpid()) !=
+            0)
+        err(1, "%s", file);
+    for (const char *folder : {"", "/bin/", "/sbin/"}) {
+        char path[1024];
+        if ((*folder == '\0') != (strchr(command, '/') != nullptr))
+            continue;
+        snprintf(path, sizeof(path), "%s%s", folder, command);
+        execve(path, words + 2, environ);
+        if (errno != ENOENT)
+            break;
+    }
+    err(errno == ENOENT ? 127 : 126, "%s", command);
+}
