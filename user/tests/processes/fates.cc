@@ -116,6 +116,22 @@ static void stay_on()
     execve("/bin/fates", arguments, arguments + 199);
 }
 
+/* It was held back until the child had a memory of its own. */
+static void stop_after_vfork()
+{
+    const pid_t pid = in_group([] {
+        const pid_t child = vfork();
+        if (child == 0) {
+            kill(getpid(), SIGTSTP);
+            stay_on();
+        }
+        CHECK(status_soon(child, WUNTRACED) == W_STOPCODE(SIGTSTP));
+        kill(child, SIGKILL);
+        CHECK(status_soon(child) == SIGKILL);
+    });
+    CHECK(status_soon(pid) == 0);
+}
+
 static int in_exec;
 
 /* The process stops in any case, whether it runs the new program by then or not. */
@@ -224,6 +240,20 @@ static void pass_signals_to_threads()
     while (stop == SIGUSR1)
         stop = child.next_stop(SIGUSR1);
     CHECK(stop == ended_with(0));
+}
+
+/* It comes while the process tells its debugger of a call. */
+static void signal_stopped_process()
+{
+    const traced child = start_traced([] {
+        run_for_ever(0);
+        return 0;
+    });
+    CHECK(child.ask(PT_CONTINUE_TO_CALL, PT_HERE) == 0 && child.wait() == SIGTRAP);
+    kill(child.pid(), SIGUSR1);
+    CHECK(child.go_on() == 0);
+    CHECK(status_soon(child.pid()) == W_STOPCODE(SIGUSR1));
+    CHECK(child.next_stop(SIGUSR1) == killed_by(SIGUSR1));
 }
 
 static int continues()
@@ -339,10 +369,13 @@ int main(int, char **arguments)
     if (arguments[1] && strcmp(arguments[1], "stay") == 0)
         run_for_ever(0);
     static constexpr void (*cases[])() = {
-        wait_with_stop_held_back, kill_traced_vfork_child, stop_exec,
-        stop_dumping_process,     suspend_sleepers,        pass_signals_to_threads,
-        stop_without_runners,     attach_after_stop,       dump_users_core,
-        stop_vfork_parent,        stop_suspended_process,
+        wait_with_stop_held_back, kill_traced_vfork_child,
+        stop_after_vfork,         stop_exec,
+        stop_dumping_process,     suspend_sleepers,
+        pass_signals_to_threads,  signal_stopped_process,
+        stop_without_runners,     attach_after_stop,
+        dump_users_core,          stop_vfork_parent,
+        stop_suspended_process,
     };
     for (const auto one : cases)
         one();
