@@ -4,8 +4,10 @@
 #include "ddb/command/command.h"
 #include "ddb/output.h"
 #include "ddb/symbol.h"
+#include "kern/auth/kauth.h"
 #include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
+#include "kern/thread/head.h"
 #include "lib/libkern/string.h"
 
 constinit int db_fromconsole = 1;
@@ -109,6 +111,15 @@ void db_show_regs(std::uint32_t, bool, std::uint32_t, const char *)
     db_print_loc_and_inst(ddb_regs[TF_PC]);
 }
 
+/* It can write to memory, and a program can have the debugger enter. */
+static int set_command_on_enter(const sysctl_request *request, const sysctlnode *node)
+{
+    if (request->newp && request->l)
+        if (int error = kauth_authorize_machdep(cred_of(request->l), KAUTH_MACHDEP_DEVMEM))
+            return error;
+    return sysctl_lookup(request, node);
+}
+
 void sysctl_ddb_setup(sysctllog **)
 {
     constexpr std::uint32_t writable = CTLFLAG_PERMANENT | CTLFLAG_READWRITE;
@@ -150,7 +161,8 @@ void sysctl_ddb_setup(sysctllog **)
          .type = CTLTYPE_STRING,
          .flags = writable,
          .data = db_cmd_on_enter,
-         .size = DB_LINE_SIZE},
+         .size = DB_LINE_SIZE,
+         .handler = set_command_on_enter},
         {.number = CTL_CREATE,
          .name = "panicstackframes",
          .type = CTLTYPE_INT,

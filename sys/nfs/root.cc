@@ -65,22 +65,38 @@ static int mount_root_from(const nfs_bootmount &boot) HAS_IT_ALONE
     return 0;
 }
 
+static int find_and_mount_root()
+{
+    auto *boot = kmem_new<nfs_bootinfo>();
+    int error = nfs_boot_init(boot, curlwp);
+
+    if (!error) {
+        error = mount_root_from(boot->bi_root);
+        if (error)
+            nfs_boot_cleanup(boot, curlwp);
+        else
+            nfs_boot_keepaddress(boot->bi_ifp, boot->bi_myaddr);
+    }
+    kmem_delete(boot);
+    return error;
+}
+
 int nfs_mountroot()
 {
     constexpr timespec earliest = {60};
+    constexpr int attempts = 3;
+    int error = 0;
 
     if (device_class(root_device) != DV_IFNET)
         return ENODEV;
     /* Times of 0 mean that there is none. */
     if (time_second < earliest.tv_sec)
         tc_setclock(&earliest);
-    auto *boot = kmem_new<nfs_bootinfo>();
-    int error = nfs_boot_init(boot, curlwp);
-    if (!error) {
-        error = mount_root_from(boot->bi_root);
-        if (error)
-            nfs_boot_cleanup(boot, curlwp);
+    /* Somebody may have claimed the address, or a server may still be starting. */
+    for (int i = 0; i < attempts; i++) {
+        error = find_and_mount_root();
+        if (!error || error == ENXIO)
+            break;
     }
-    kmem_delete(boot);
     return error;
 }

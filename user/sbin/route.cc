@@ -92,15 +92,17 @@ static void show()
     char *list = nullptr;
     std::size_t size = 0;
 
-    /* When there are more meanwhile, the size is too small. */
-    do {
+    /* There may be more meanwhile than there is room for, or the system is short of memory. */
+    for (int attempts = 10;; attempts--) {
         free(list);
         if (sysctl(path, 6, nullptr, &size, nullptr, 0) != 0)
             err(1, "the list of routes");
         list = static_cast<char *>(malloc(size));
-        if (!list)
+        if (list && sysctl(path, 6, list, &size, nullptr, 0) == 0)
+            break;
+        if (!list || errno != ENOMEM || attempts == 0)
             err(1, "the list of routes");
-    } while (sysctl(path, 6, list, &size, nullptr, 0) != 0 && errno == ENOMEM);
+    }
 
     for (const char *at = list; at < list + size;) {
         auto *message = reinterpret_cast<const rt_msghdr *>(at);

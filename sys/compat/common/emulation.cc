@@ -1,6 +1,7 @@
 #include "compat/common/emulation.h"
 #include "kern/base/printf.h"
 #include "kern/exec/exec_image.h"
+#include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/string.h"
 #include "vfs/mount/mount.h"
 #include "vfs/name/namei.h"
@@ -24,10 +25,12 @@ std::uint32_t emul_flags_translate(const emul_flags_xtab *table, std::uint32_t f
 
 void compat_offseterr(vnode *vp, const char *caller)
 {
+    static constinit message_limit limit = {};
     const statvfs &where = vp->v_mount->mnt_stat;
 
-    log(LOG_ERR, "%s: dir offset too large on fs %s (mounted from %s)\n", caller, where.f_mntonname,
-        where.f_mntfromname);
+    if (limit.allows())
+        log(LOG_ERR, "%s: dir offset too large on fs %s (mounted from %s)\n", caller,
+            where.f_mntonname, where.f_mntfromname);
     uprintf("%s: dir offset too large for emulated program\n", caller);
 }
 

@@ -3,6 +3,7 @@
 #include "dev/disk/driver.h"
 #include "dev/tree/autoconf.h"
 #include "kern/base/printf.h"
+#include "kern/time/timer/ratecheck.h"
 #include "vfs/buffer/bufq.h"
 
 static void fail(buf *bp, int error)
@@ -130,7 +131,8 @@ void dk_start(dk_softc *sc, buf *bp)
 void dk_done(dk_softc *sc, buf *bp)
 {
     disk *dk = &sc->sc_dkdev;
-    if (bp->b_error != 0) {
+    static constinit message_limit limit = {};
+    if (bp->b_error != 0 && limit.allows()) {
         diskerr(bp, device_cfdriver(sc->sc_dev)->cd_name, "error", -1, 0, dk->dk_label);
         printf("\n");
     }

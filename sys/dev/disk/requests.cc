@@ -2,9 +2,13 @@
 #include "abi/errno.h"
 #include "dev/disk/driver.h"
 #include "dev/disk/label.h"
+#include "dev/disk/wedge.h"
 #include "io/descriptor/open_flags.h"
+#include "kern/auth/kauth.h"
+#include "kern/thread/head.h"
 #include "lib/libkern/string.h"
 #include "vfs/buffer/bufq.h"
+#include "vfs/vnode/spec.h"
 
 static int set_label(dk_softc *sc, dev_t dev, disklabel *wanted, bool write)
 {
@@ -58,6 +62,27 @@ static int set_strategy(dk_softc *sc, disk_strategy *wanted)
     return 0;
 }
 
+static bool changes_layout(unsigned long command)
+{
+    return command == DIO_SETLABEL || command == DIO_WRITELABEL || command == DIO_LABELWRITABLE;
+}
+
+/*
+ * Who says where the parts of a disk are can have the next one lie over a mounted one. That is as
+ * much as a command to the disk itself.
+ */
+static int authorize_layout(const disk *dk, dev_t dev, const lwp *l)
+{
+    dev_t whole;
+    if (int error = dkwedge_compute_pdev(dk->dk_name, &whole, true))
+        return error;
+    const auto ignore = [](mount *, void *) {};
+    if (!spec_node_mounted_from(whole, ignore, nullptr))
+        return 0;
+    return kauth_authorize_device_passthru(cred_of(l), dev, KAUTH_REQ_DEVICE_RAWIO_PASSTHRU_ALL,
+                                           nullptr);
+}
+
 static int check_state(const dk_softc *sc, unsigned long command, int flags)
 {
     switch (command) {
@@ -100,6 +125,10 @@ int dk_ioctl(dk_softc *sc, dev_t dev, unsigned long command, void *data, int fla
         return error;
     if (int error = disk_ioctl(&sc->sc_dkdev, dev, command, data, flags, l); error != EPASSTHROUGH)
         return error;
+
+    if (changes_layout(command))
+        if (int error = authorize_layout(&sc->sc_dkdev, dev, l))
+            return error;
 
     switch (command) {
     case DIO_SETLABEL:

@@ -29,6 +29,7 @@ device *dkwedge_find_by_wname(const char *);
 device *dkwedge_find_by_parent(const char *disk, std::size_t *unit);
 const char *dkwedge_get_parent_name(dev_t); /* null: that is no wedge */
 dev_t dkwedge_whole_disk(dev_t);            /* that a block device, a wedge or not, is a part of */
-void dkwedge_print_wnames();                /* each behind a blank */
+int dkwedge_compute_pdev(const char *disk, dev_t *, bool block); /* all of it. ENXIO */
+void dkwedge_print_wnames();                                     /* each behind a blank */
 bool dkwedge_is_swap(device *wedge);
 }

@@ -75,7 +75,6 @@ std::uint64_t dkwedge_size(dkwedge_softc *);
 void dkwedge_describe(dkwedge_softc *, dkwedge_info *);
 void dkrestart(void *wedge);
 
-int dkwedge_compute_pdev(const char *disk, dev_t *, bool block);
 int dk_open_parent(dev_t, int mode, vnode **);
 void dk_close_parent(vnode *);
 int dkwedge_read(disk *, vnode *, daddr_t, void *, std::size_t);

@@ -56,7 +56,7 @@ static int get_driver_on_bus(pcibus_driver_on_bus_req *request)
     return ENXIO;
 }
 
-static int pciioctl(dev_t dev, unsigned long command, void *data, int flags, lwp *)
+static int pciioctl(dev_t dev, unsigned long command, void *data, int flags, lwp *l)
 {
     const pci_bus_softc *sc = bus_of(dev);
     if (!sc)
@@ -71,6 +71,10 @@ static int pciioctl(dev_t dev, unsigned long command, void *data, int flags, lwp
     case PCIBUS_WRITE_CONF:
         if (!(flags & FWRITE))
             return EBADF;
+        /* It decides where a device's registers are, and whether the device writes to memory. */
+        if (int error = kauth_authorize_device_passthru(
+                cred_of(l), dev, KAUTH_REQ_DEVICE_RAWIO_PASSTHRU_ALL, nullptr))
+            return error;
         return access_configuration(sc, static_cast<pcibus_conf_req *>(data), true);
     case PCIBUS_GET_DRIVER: {
         auto *request = static_cast<pcibus_driver_req *>(data);

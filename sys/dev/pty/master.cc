@@ -50,6 +50,7 @@ static int ptcclose(dev_t dev, int, int, lwp *)
             ttyflush(tp, FREAD | FWRITE); /* with CLOCAL nobody else has woken the slave's users */
         cv_broadcast(&tp->t_cancv);
     }
+    tty_line_ends(tp, dev);
     clfree(&unread);
     tty_uncharge(charge);
     if (!(tp->t_state & TS_ISOPEN))

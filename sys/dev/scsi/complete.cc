@@ -14,6 +14,7 @@
 #include "kern/sched/switch.h"
 #include "kern/thread/kthread.h"
 #include "kern/time/clock/ticks.h"
+#include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/minmax.h"
 
 static constexpr std::uint8_t REQUEST_SENSE = 0x03;
@@ -99,6 +100,20 @@ void scsipi_end_xs(scsipi_xfer *xs, scsipi_xfer_result result)
     finish_for_caller(xs);
 }
 
+/* The device and its adapter decide how often. */
+static void complain(scsipi_periph *periph, const char *format, ...)
+{
+    static constinit message_limit limit = {};
+    va_list arguments;
+
+    if (!limit.allows())
+        return;
+    scsipi_printaddr(periph);
+    va_start(arguments, format);
+    vprintf(format, arguments);
+    va_end(arguments);
+}
+
 static void sense_for_sense(const scsipi_xfer *xs)
 {
     scsipi_printaddr(xs->xs_periph);
@@ -144,8 +159,7 @@ static void request_sense(scsipi_xfer *xs)
         return;
     default:
         xs->error = XS_DRIVER_STUFFUP;
-        scsipi_printaddr(periph);
-        printf("request sense failed with error %d\n", error);
+        complain(periph, "request sense failed with error %d\n", error);
     }
 }
 
@@ -164,8 +178,7 @@ static int queue_full(scsipi_xfer *xs)
         panic("scsipi_done");
     }
     if (openings == 0) {
-        scsipi_printaddr(periph);
-        printf("QUEUE FULL resulted in 0 openings\n");
+        complain(periph, "QUEUE FULL resulted in 0 openings\n");
         openings = 1;
     }
     scsipi_max_openings event = {periph->periph_target, periph->periph_lun, openings};
@@ -212,12 +225,10 @@ static int error_of(scsipi_xfer *xs)
     case XS_SHORTSENSE:
         return chan->chan_bustype->bustype_interpret_sense(xs);
     case XS_DRIVER_STUFFUP:
-        scsipi_printaddr(periph);
-        printf("generic HBA error\n");
+        complain(periph, "generic HBA error\n");
         return EIO;
     case XS_RESOURCE_SHORTAGE:
-        scsipi_printaddr(periph);
-        printf("adapter resource shortage\n");
+        complain(periph, "adapter resource shortage\n");
         [[fallthrough]];
     case XS_BUSY:
         return busy(xs);
@@ -232,8 +243,7 @@ static int error_of(scsipi_xfer *xs)
     case XS_REQUEUE:
         return ERESTART;
     default:
-        scsipi_printaddr(periph);
-        printf("invalid return code from adapter: %d\n", xs->error);
+        complain(periph, "invalid return code from adapter: %d\n", xs->error);
         return EIO;
     }
 }

@@ -9,8 +9,11 @@
 #include "dev/tree/device.h"
 #include "io/descriptor/open_flags.h"
 #include "kern/alloc/kmem.h"
+#include "kern/auth/kauth.h"
 #include "kern/base/printf.h"
 #include "kern/process/proc.h"
+#include "kern/thread/head.h"
+#include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/member.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
@@ -51,8 +54,11 @@ static int run(scsi_ioctl *si)
     buf *bp = &si->si_bp;
 
     if (std::uint32_t(bp->b_bcount) != request.datalen) {
-        scsipi_printaddr(si->si_periph);
-        printf("physio split the request.. cannot proceed\n");
+        static constinit message_limit limit = {};
+        if (limit.allows()) {
+            scsipi_printaddr(si->si_periph);
+            printf("physio split the request.. cannot proceed\n");
+        }
         return EIO;
     }
     if (request.timeout == 0)
@@ -208,8 +214,16 @@ static bool is_allowed(unsigned long command, const void *data, int flags)
     return command == SCIOC_COMMAND && only_reads(*static_cast<const scsi_request *>(data));
 }
 
+/* A command reaches all of the device, whichever part of it is open. */
+static int authorize(dev_t dev, const scsi_request &request, const lwp *l)
+{
+    const unsigned access = only_reads(request) ? KAUTH_REQ_DEVICE_RAWIO_PASSTHRU_READS
+                                                : KAUTH_REQ_DEVICE_RAWIO_PASSTHRU_ALL;
+    return kauth_authorize_device_passthru(cred_of(l), dev, access, nullptr);
+}
+
 int scsipi_do_ioctl(scsipi_periph *periph, dev_t dev, unsigned long command, void *data, int flags,
-                    lwp *)
+                    lwp *l)
 {
     if (!data)
         return EINVAL;
@@ -217,8 +231,12 @@ int scsipi_do_ioctl(scsipi_periph *periph, dev_t dev, unsigned long command, voi
         return EBADF;
 
     switch (command) {
-    case SCIOC_COMMAND:
-        return send_command(periph, dev, static_cast<scsi_request *>(data), flags);
+    case SCIOC_COMMAND: {
+        auto *request = static_cast<scsi_request *>(data);
+        if (int error = authorize(dev, *request, l))
+            return error;
+        return send_command(periph, dev, request, flags);
+    }
     case SCIOC_DEBUG:
         periph->periph_dbflags = *static_cast<const unsigned *>(data) & 0xf;
         return 0;

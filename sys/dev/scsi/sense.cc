@@ -4,6 +4,7 @@
 #include "dev/scsi/scsipi_impl.h"
 #include "kern/base/printf.h"
 #include "kern/hook/module.h"
+#include "kern/time/timer/ratecheck.h"
 
 /* A device tells each piece of news once. After so many it just always says the same. */
 static constexpr int MOST_NEWS = 8;
@@ -42,6 +43,9 @@ struct verdict {
 };
 
 } // namespace
+
+/* The device decides how often. */
+static constinit message_limit complaints = {};
 
 static void lose_medium(scsipi_periph *periph)
 {
@@ -200,6 +204,8 @@ static int interpret_old_code(const scsipi_xfer *xs)
     case 0x25:
         return EACCES;
     default:
+        if (!complaints.allows())
+            return EIO;
         scsipi_printaddr(xs->xs_periph);
         printf("Sense Error Code 0x%x", code);
         if (sense.response_code & 0x80) {
@@ -220,12 +226,12 @@ int scsipi_interpret_sense(scsipi_xfer *xs)
     if (!sense_has_key(xs->sense))
         return interpret_old_code(xs);
 
-    if ((xs->sense.response_code & 0x7f) == 0x71) {
+    if ((xs->sense.response_code & 0x7f) == 0x71 && complaints.allows()) {
         scsipi_printaddr(xs->xs_periph);
         printf(" DEFERRED ERROR, key = 0x%x\n", sense_key(xs->sense));
     }
     const verdict v = judge(xs);
-    if (!v.quiet)
+    if (!v.quiet && complaints.allows())
         report(xs);
     return v.error;
 }

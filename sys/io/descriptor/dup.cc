@@ -6,6 +6,7 @@
 #include "kern/base/printf.h"
 #include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
+#include "kern/time/timer/ratecheck.h"
 #include "machine/copy.h"
 
 bool fd_within_limits(unsigned fd)
@@ -65,7 +66,10 @@ int sys_close(lwp *, const sys_close_args *uap, register_t *)
     if (error != ERESTART)
         return error;
     /* The descriptor is closed: another time would close somebody else's. */
-    printf("%s[%d]: close(%d) returned ERESTART\n", curproc()->p_comm, curproc()->p_pid, uap->fd);
+    static constinit message_limit limit = {};
+    if (limit.allows())
+        printf("%s[%d]: close(%d) returned ERESTART\n", curproc()->p_comm, curproc()->p_pid,
+               uap->fd);
     return EINTR;
 }
 

@@ -8,6 +8,7 @@
 #include "kern/base/printf.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
+#include "kern/time/timer/ratecheck.h"
 #include "kern/trace/ktrace.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
@@ -98,10 +99,13 @@ static int ioctl_descriptor(int fd, file *fp, std::uint32_t asked, user_ptr<void
 
 [[gnu::cold]] static void complain(std::uint32_t command)
 {
-    printf("sys_ioctl: _IO%s%s('%c', %lu, %lu) returned -1: pid=%d comm=%s\n",
-           command & IOC_IN ? "W" : "", command & IOC_OUT ? "R" : "", IOCGROUP(command),
-           command & 0xfful, static_cast<unsigned long>(IOCPARM_LEN(command)), curproc()->p_pid,
-           curproc()->p_comm);
+    static constinit message_limit limit = {};
+
+    if (limit.allows())
+        printf("sys_ioctl: _IO%s%s('%c', %lu, %lu) returned -1: pid=%d comm=%s\n",
+               command & IOC_IN ? "W" : "", command & IOC_OUT ? "R" : "", IOCGROUP(command),
+               command & 0xfful, static_cast<unsigned long>(IOCPARM_LEN(command)), curproc()->p_pid,
+               curproc()->p_comm);
 }
 
 int sys_ioctl(lwp *l, const sys_ioctl_args *args, register_t *)

@@ -99,6 +99,16 @@ mbuf *m_getcl(int how, int type, int flags)
     return m;
 }
 
+mbuf *m_getfor(int length, int how, int type)
+{
+    mbuf *m = m_get(how, type);
+
+    /* What users have not read yet may hold all clusters. The network goes on with more mbufs. */
+    if (m && length >= MINCLSIZE)
+        m_clget(m, M_NOSLEEP);
+    return m;
+}
+
 void m_share(mbuf *to, mbuf *from)
 {
     KASSERT((to->m_flags & M_EXT) == 0);

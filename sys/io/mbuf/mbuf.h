@@ -242,9 +242,11 @@ extern const char *const mbuftypes[8];
 void mbinit();
 
 mbuf *m_get(int how, int type);
-mbuf *m_gethdr(int how, int type);                     /* with an empty packet header */
-mbuf *m_getcl(int how, int type, int flags);           /* with a cluster; M_PKTHDR or 0 */
-bool m_clget(mbuf *, int how);                         /* add a cluster; M_EXT tells whether, too */
+mbuf *m_gethdr(int how, int type);           /* with an empty packet header */
+mbuf *m_getcl(int how, int type, int flags); /* with a cluster; M_PKTHDR or 0 */
+bool m_clget(mbuf *, int how);               /* add a cluster; M_EXT tells whether, too */
+/* For the first of so many bytes: with a cluster if they are worth one and there is one. */
+mbuf *m_getfor(int length, int how, int type);
 void m_extadd(mbuf *, const m_outside &);              /* add storage */
 bool m_extmalloc(mbuf *, std::uint32_t size, int how); /* add a block of that size */
 bool m_extblock(mbuf *);                               /* add MBLOCKBYTES; never waits */

@@ -72,4 +72,10 @@ KTEST(the_limit_of_clusters_only_grows)
         KCHECK_EQ(old_sysctl(limit_path, 3, nullptr, nullptr, &c.value, sizeof(int), nullptr),
                   c.error);
     KCHECK_EQ(nmbclusters, before + 1);
+
+    /* And the stores that are always full are no larger. */
+    for (int store : {4, 5}) {
+        const int path[] = {CTL_KERN, 39, store}, too_much = nmbclusters + 1;
+        KCHECK_EQ(old_sysctl(path, 3, nullptr, nullptr, &too_much, sizeof(int), nullptr), EINVAL);
+    }
 }

@@ -90,7 +90,8 @@ static int sysctl_kern_mbuf(const sysctl_request *r, const sysctlnode *node)
     int error;
     if (!sysctl_new_int(r, node, &value, &error))
         return error;
-    if (value < 0)
+    /* What is kept in store nobody else can use, so it is no more than packets may hold. */
+    if (value < 0 || (node->sysctl_num != MBUF_NMBCLUSTERS && value > nmbclusters))
         return EINVAL;
 
     switch (node->sysctl_num) {

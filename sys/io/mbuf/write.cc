@@ -29,8 +29,7 @@ static mbuf *end_with_room(mbuf *last, int wanted)
         m_clget(last, M_NOSLEEP);
     if (M_TRAILINGSPACE(last) > 0)
         return last;
-    return last->m_next = wanted >= MINCLSIZE ? m_getcl(M_NOSLEEP, last->m_type, 0)
-                                              : m_get(M_NOSLEEP, last->m_type);
+    return last->m_next = m_getfor(wanted, M_NOSLEEP, last->m_type);
 }
 
 /*

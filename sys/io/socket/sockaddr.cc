@@ -6,10 +6,14 @@
 #include "kern/base/printf.h"
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 
 static constexpr socklen_t HEAD = offsetof(sockaddr, sa_data);
+
+/* Programs choose both. */
+static constinit message_limit bad_addresses = {};
 
 std::uint8_t sockaddr_getsize_by_family(int family)
 {
@@ -24,8 +28,9 @@ std::uint8_t sockaddr_getsize_by_family(int family)
     case AF_INET6:
         return 28;
     default:
-        printf("sockaddr_getsize_by_family: (%s:%u:%u) Unhandled address family=%hhu\n",
-               curproc()->p_comm, curproc()->p_pid, curlwp->l_lid, std::uint8_t(family));
+        if (bad_addresses.allows())
+            printf("sockaddr_getsize_by_family: (%s:%u:%u) Unhandled address family=%hhu\n",
+                   curproc()->p_comm, curproc()->p_pid, curlwp->l_lid, std::uint8_t(family));
         return 0;
     }
 }
@@ -33,6 +38,8 @@ std::uint8_t sockaddr_getsize_by_family(int family)
 /* Says so, and nothing else happens. */
 [[gnu::noinline, gnu::cold]] static void report_length(const sockaddr *sa, unsigned expected)
 {
+    if (!bad_addresses.allows())
+        return;
     char text[280];
     sockaddr_format(sa, text, sizeof(text));
     printf("sockaddr_checklen: %p bad len af=%hhu socklen=%hhu len=%u [%s]\n",

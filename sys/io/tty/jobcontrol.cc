@@ -16,6 +16,11 @@ bool isbackground(const proc *p, const tty *tp)
     return isctty(p, tp) && p->p_pgrp != tp->t_pgrp;
 }
 
+static bool has_terminal(const session *s)
+{
+    return s->s_ttyp && s->s_ttyp->t_session == s;
+}
+
 static int become_controlling(tty *tp, proc *p)
 {
     mutex_guard process_guard(proc_lock);
@@ -24,23 +29,25 @@ static int become_controlling(tty *tp, proc *p)
 
     if (own->s_leader != p)
         return EPERM;
-    if ((own->s_ttyvp || tp->t_session) && tp->t_session != own)
+    if ((has_terminal(own) || tp->t_session) && tp->t_session != own)
         return EPERM;
+    if (!(tp->t_state & TS_ISOPEN))
+        return EIO; /* it was revoked meanwhile, and the next user finds it as new */
     if (!tp->t_session)
         proc_sesshold(own);
     tp->t_session = own;
-    tp->t_pgrp = p->p_pgrp;
+    tty_set_foreground(tp, p->p_pgrp);
     own->s_ttyp = tp;
     p->p_lflag |= PL_CONTROLT;
     return 0;
 }
 
-static int set_foreground(tty *tp, pgrp *group, const proc *p)
+static int set_foreground(tty *tp, pgrp *group, const proc *p) REQUIRES(proc_lock)
 {
     if (!group || group->pg_session != p->p_pgrp->pg_session)
         return EPERM;
     mutex_spin_guard guard(tty_lock);
-    tp->t_pgrp = group;
+    tty_set_foreground(tp, group);
     return 0;
 }
 

@@ -8,7 +8,6 @@
 #include "kern/process/proc.h"
 #include "kern/sync/pserialize.h"
 #include "machine/atomic.h"
-#include <utility>
 
 int ttyopen(tty *tp, int dialout, int nonblock)
 {
@@ -66,21 +65,23 @@ int ttyclose(tty *tp)
     atomic_cas_ptr(&constty, tp, nullptr);
     pserialize_perform(constty_psz);
 
-    mutex_spin_enter(&tty_lock);
-    ttyflush(tp, FREAD | FWRITE);
-    session *s = std::exchange(tp->t_session, nullptr);
-    tp->t_pgrp = nullptr;
-    tp->t_state = 0;
-    tp->t_gen++;
-    cv_broadcast(&tp->t_cancv); /* flushing has woken all others */
+    mutex_enter(&proc_lock);
+    {
+        mutex_spin_guard guard(tty_lock);
+        ttyflush(tp, FREAD | FWRITE);
+        tty_set_foreground(tp, nullptr);
+        tp->t_state = 0;
+        tp->t_gen++;
+        cv_broadcast(&tp->t_cancv); /* flushing has woken all others */
+    }
+    if (session *s = tp->t_session)
+        session_leave_terminal(s); /* releases the lock */
+    else
+        mutex_exit(&proc_lock);
+
+    mutex_spin_guard guard(tty_lock);
     while (tp->t_refcnt > 0)
         cv_wait(&ttyref_cv, &tty_lock);
-    mutex_spin_exit(&tty_lock);
-
-    if (s) {
-        mutex_enter(&proc_lock);
-        proc_sessrele(s); /* releases the lock */
-    }
     return 0;
 }
 

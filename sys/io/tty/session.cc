@@ -1,41 +1,84 @@
 /* The terminal of a session, when its foreground group or its leader is gone. */
-#include "io/tty/tty.h"
+#include "io/tty/impl.h"
 #include "kern/process/identity/pgrp.h"
 #include "kern/process/proc.h"
 #include "kern/signal/signal.h"
 #include "kern/sync/mutex.h"
 #include "kern/time/clock/ticks.h"
 #include "vfs/mount/fstrans.h"
+#include "vfs/vnode/spec.h"
 #include "vfs/vnode/vnode.h"
 #include <utility>
 
-static void terminal_forget_group(tty *tp, const pgrp *group) REQUIRES(tty_lock)
+void tty_set_foreground(tty *tp, pgrp *group)
 {
-    if (tp->t_pgrp == group)
-        tp->t_pgrp = nullptr;
+    if (tp->t_pgrp)
+        list<tty, tty_link::foreground>::remove(tp);
+    tp->t_pgrp = group;
+    if (group)
+        group->pg_terminals.push_front(tp);
 }
 
-/* Take the terminal out of its session. Gives up proc_lock for a while. False: it was out. */
-static bool detach_terminal(session *s) REQUIRES(proc_lock)
+static void terminal_forget_group(pgrp *group) REQUIRES(proc_lock, tty_lock)
+{
+    while (tty *tp = group->pg_terminals.first())
+        tty_set_foreground(tp, nullptr);
+}
+
+/*
+ * Take the terminal out of its session, which keeps the terminal's hold. If the line is gone,
+ * whoever is in the foreground learns of it. False: it was not the session's.
+ */
+static bool detach_terminal(session *s, bool hang_up) REQUIRES(proc_lock)
 {
     tty *tp = s->s_ttyp;
-
-    mutex_spin_enter(&tty_lock);
-    if (tp->t_session != s) {
-        mutex_spin_exit(&tty_lock);
-        return false;
+    pgrp *foreground;
+    {
+        mutex_spin_guard guard(tty_lock);
+        if (!tp || tp->t_session != s)
+            return false;
+        foreground = tp->t_pgrp;
+        tty_set_foreground(tp, nullptr);
+        tp->t_session = nullptr;
     }
-    pgrp *foreground = std::exchange(tp->t_pgrp, nullptr);
-    tp->t_session = nullptr;
-    mutex_spin_exit(&tty_lock);
-
-    if (foreground)
+    if (hang_up && foreground)
         pgsignal(foreground, SIGHUP, 1);
-    mutex_exit(&proc_lock);
-    /* No signal reaches the leader any more, so it cannot wait for ever. */
-    ttywait_timo(tp, 5 * hz);
-    mutex_enter(&proc_lock);
     return true;
+}
+
+void session_leave_terminal(session *s)
+{
+    vnode *terminal = std::exchange(s->s_ttyvp, nullptr);
+
+    if (detach_terminal(s, false))
+        proc_sessrele(s); /* releases the lock */
+    else
+        mutex_exit(&proc_lock);
+    if (terminal)
+        vrele_async(terminal); /* it may be locked, or another one */
+}
+
+void tty_line_ends(tty *tp, dev_t line)
+{
+    ttysigintr(nullptr); /* the session's leader is told of the carrier while he can be found */
+    mutex_enter(&proc_lock);
+    session *s = tp->t_session;
+    if (!s) {
+        {
+            mutex_spin_guard guard(tty_lock);
+            tty_set_foreground(tp, nullptr);
+        }
+        mutex_exit(&proc_lock);
+        return;
+    }
+    vnode *terminal = std::exchange(s->s_ttyvp, nullptr);
+    detach_terminal(s, true);
+    proc_sessrele(s); /* releases the lock */
+    if (!terminal)
+        return;
+    if (spec_node_dev(terminal) != line)
+        VOP_REVOKE(terminal, REVOKEALL);
+    vrele_async(terminal);
 }
 
 /*
@@ -44,7 +87,13 @@ static bool detach_terminal(session *s) REQUIRES(proc_lock)
  */
 static void terminal_leader_ends(session *s) REQUIRES(proc_lock)
 {
-    const bool detached = s->s_ttyvp && detach_terminal(s);
+    const bool detached = detach_terminal(s, true);
+    if (detached) {
+        mutex_exit(&proc_lock);
+        /* No signal reaches the leader any more, so it cannot wait for ever. */
+        ttywait_timo(s->s_ttyp, 5 * hz);
+        mutex_enter(&proc_lock);
+    }
     vnode *terminal = std::exchange(s->s_ttyvp, nullptr);
 
     s->s_leader = nullptr;

@@ -99,8 +99,13 @@ struct tty {
     int t_flags WRITES_GUARDED_BY(tty_lock);
     int t_qsize WRITES_GUARDED_BY(tty_lock);
     queue_charge t_charge GUARDED_BY(tty_lock);
-    pgrp *t_pgrp WRITES_GUARDED_BY(tty_lock); /* in the foreground, or null */
-    /* The session that it controls, or null; holds a reference to it. */
+    /*
+     * Of job control, which needs proc_lock, too, to change: the group in the foreground, and the
+     * session that the terminal controls, whose `s_ttyp` it is and to which it holds a reference.
+     * Both may be null, and there may be a group without a session.
+     */
+    pgrp *t_pgrp WRITES_GUARDED_BY(tty_lock);
+    list_link<tty> t_foreground; /* by which the group keeps it */
     session *t_session WRITES_GUARDED_BY(tty_lock);
     selinfo t_rsel GUARDED_BY(tty_lock);
     selinfo t_wsel GUARDED_BY(tty_lock);
@@ -122,6 +127,11 @@ struct tty {
     tailq_link<tty> t_sigqueue;
     volatile unsigned t_refcnt;
 };
+
+inline list_link<tty> &link_by(const tty *tp, tty_link)
+{
+    return const_cast<tty *>(tp)->t_foreground;
+}
 
 struct speedtab {
     int sp_speed; /* -1: the end */
@@ -231,6 +241,18 @@ inline bool ttyconnected(const tty *tp)
     return tp->t_oproc &&
            ((tp->t_state & TS_CARR_ON) || (tp->t_termios.c_cflag & (CLOCAL | MDMBUF)));
 }
+
+/* With a group or null. */
+void tty_set_foreground(tty *, pgrp *) REQUIRES(proc_lock, tty_lock);
+
+/* The session has no terminal any more, if it had one. */
+void session_leave_terminal(session *) RELEASES(proc_lock);
+
+/*
+ * The other end of the line is gone, and who comes next is somebody else: the session that the
+ * terminal controls ends as with its leader. `line`: the device that is closing.
+ */
+void tty_line_ends(tty *, dev_t line);
 
 /* Is it the process's controlling terminal; and is the process not in the foreground there? */
 bool isctty(const proc *, const tty *);

@@ -138,6 +138,7 @@ enum kauth_device_req : int {
     KAUTH_REQ_DEVICE_RAWIO_SPEC_READ = 1,
     KAUTH_REQ_DEVICE_RAWIO_SPEC_WRITE = 2,
     KAUTH_REQ_DEVICE_RAWIO_SPEC_RW = 3,
+    KAUTH_REQ_DEVICE_RAWIO_PASSTHRU_READS = 0x4, /* the command changes nothing */
     KAUTH_REQ_DEVICE_RAWIO_PASSTHRU_ALL = 0xf,
 };
 

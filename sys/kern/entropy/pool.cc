@@ -379,6 +379,7 @@ void entropy_forget()
 static int wait_for_entropy(std::size_t length, int flags)
 {
     entropy_state &e = entropy_global;
+    static constinit message_limit waiters = {};
     bool told = false;
     while (pool_is_empty()) {
         if (int error = entropy_request(length, flags))
@@ -387,7 +388,7 @@ static int wait_for_entropy(std::size_t length, int flags)
             break;
         if (!(flags & ENTROPY_EXTRACT_WAIT))
             return EWOULDBLOCK;
-        if (!told)
+        if (!told && waiters.allows())
             printf("entropy: pid %d (%s) waiting for entropy(7)\n", curproc()->p_pid,
                    curproc()->p_comm);
         told = true;

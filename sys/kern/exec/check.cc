@@ -204,18 +204,14 @@ static int try_formats(lwp *l, exec_image *epp)
     return result;
 }
 
-/* With the program open, and unlocked. Nothing of it has been read yet. */
-static int check_fingerprint(lwp *l, exec_image *epp)
+int exec_check_fingerprint(lwp *l, vnode *vp, const char *name, int access)
 {
-    vnode *vp = epp->ep_vp;
     if (veriexec_lookup(vp)) {
         /* From here on nobody can begin to write to it. Who does so already fails the check. */
         vnode_lock_guard guard(vp, LK_SHARED);
         vn_marktext(vp);
     }
-    return veriexec_verify(l, vp, epp->ep_resolvedname,
-                           epp->ep_flags & EXEC_INDIRECT ? VERIEXEC_INDIRECT : VERIEXEC_DIRECT,
-                           nullptr);
+    return veriexec_verify(l, vp, name, access, nullptr);
 }
 
 static int describe_program(lwp *l, exec_image *epp)
@@ -258,7 +254,9 @@ static int read_header(lwp *l, exec_image *epp)
 
 int exec_describe_program(lwp *l, exec_image *epp)
 {
-    int error = check_fingerprint(l, epp);
+    int error =
+        exec_check_fingerprint(l, epp->ep_vp, epp->ep_resolvedname,
+                               epp->ep_flags & EXEC_INDIRECT ? VERIEXEC_INDIRECT : VERIEXEC_DIRECT);
     if (error == 0)
         error = read_header(l, epp);
     if (error == 0)

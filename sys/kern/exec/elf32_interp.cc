@@ -1,6 +1,7 @@
 /* The program that links another one to its libraries: it is loaded beside it, and runs first. */
 #include "abi/errno.h"
 #include "abi/stat.h"
+#include "abi/veriexec.h"
 #include "kern/exec/elf32.h"
 #include "kern/process/life/emul.h"
 #include "kern/thread/head.h"
@@ -166,9 +167,11 @@ int elf32_load_interp(lwp *l, exec_image *epp, const char *path, elf_exec_args *
         if (int error = emul_find_interp(l, epp, path))
             return error;
     vnode *vp = std::exchange(epp->ep_interp, nullptr);
+    int error = exec_check_fingerprint(l, vp, path, VERIEXEC_INDIRECT);
 
     vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
-    int error = open_interpreter(l, epp, vp);
+    if (error == 0)
+        error = open_interpreter(l, epp, vp);
     if (error == 0)
         error = describe_interpreter(l, epp, vp, ap, where);
     vput(vp);

@@ -110,6 +110,8 @@ extern const execsw exec_elf32_execsw, exec_script_execsw;
  */
 int exec_find_program(lwp *, exec_image *, pathbuf *);
 int exec_describe_program(lwp *, exec_image *);
+/* May the file run? It is open, and unlocked; nothing of it has been read yet. */
+int exec_check_fingerprint(lwp *, vnode *, const char *name, int access);
 
 /*
  * For a format that knows the file, whose vnode is locked: it is a program now. Only from then on

@@ -8,6 +8,7 @@
 #pragma once
 
 #include "abi/siginfo.h"
+#include "kern/process/identity/pgrp.h"
 #include "kern/signal/sigpend.h"
 #include "kern/sync/condvar.h"
 #include "kern/sync/mutex.h"
@@ -109,8 +110,6 @@ struct sigctx {
     sigset_t ps_sigignore;
     sigset_t ps_sigcatch;
 };
-
-extern "C" kmutex proc_lock;
 
 /* What each process has of its own: fork sets it up field by field. */
 struct proc_own {
@@ -225,6 +224,7 @@ struct pgrp {
     session *pg_session;
     pid_t pg_id;
     int pg_jobc; /* members whose parent is in another group of the session */
+    list<tty, tty_link::foreground> pg_terminals GUARDED_BY(tty_lock); /* of any session, or none */
 };
 
 struct session {

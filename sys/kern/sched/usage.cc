@@ -6,6 +6,7 @@
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
+#include "kern/time/timer/ratecheck.h"
 #include "machine/atomic.h"
 
 constinit loadavg averunnable = {{0, 0, 0}, FSCALE};
@@ -83,8 +84,10 @@ int sched_limit_signal(proc *p, std::uint64_t seconds)
     const std::uint64_t mark = p->p_xcputime > limit.rlim_cur ? p->p_xcputime : limit.rlim_cur;
 
     if (seconds >= limit.rlim_max) {
-        log(LOG_NOTICE, "pid %d, command %s, is killed: %s\n", p->p_pid, p->p_comm,
-            "exceeded RLIMIT_CPU");
+        static constinit message_limit limit = {};
+        if (limit.allows())
+            log(LOG_NOTICE, "pid %d, command %s, is killed: %s\n", p->p_pid, p->p_comm,
+                "exceeded RLIMIT_CPU");
         uprintf_locked("pid %d, command %s, is killed: %s\n", p->p_pid, p->p_comm,
                        "exceeded RLIMIT_CPU");
         return SIGKILL;

@@ -28,7 +28,9 @@ ksiginfo *ksiginfo_alloc(const proc *p, const ksiginfo *from)
 {
     ksiginfo *ksi = pool_cache_get(ksiginfo_cache, PR_NOWAIT);
     if (!ksi) {
-        printf("Out of memory allocating ksiginfo for pid %d\n", p->p_pid);
+        static constinit message_limit limit = {};
+        if (limit.allows())
+            printf("Out of memory allocating ksiginfo for pid %d\n", p->p_pid);
         return nullptr;
     }
     copy_words<sizeof(*ksi) / 4>(ksi, from);

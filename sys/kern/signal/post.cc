@@ -17,6 +17,7 @@
 #include "kern/signal/signal_impl.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/timer/ratecheck.h"
 #include "machine/atomic.h"
 
 void signotify(lwp *l)
@@ -315,7 +316,9 @@ void pgsignal(pgrp *group, int sig, int checkctty)
 void killproc(proc *p, const char *why)
 {
     KASSERT(mutex_owned(&proc_lock));
-    log(LOG_ERR, "pid %d was killed: %s\n", p->p_pid, why);
+    static constinit message_limit limit = {};
+    if (limit.allows())
+        log(LOG_ERR, "pid %d was killed: %s\n", p->p_pid, why);
     uprintf_locked("sorry, pid %d was killed: %s\n", p->p_pid, why);
     psignal(p, SIGKILL);
 }

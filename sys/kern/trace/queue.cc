@@ -8,6 +8,7 @@
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
+#include "kern/time/timer/ratecheck.h"
 #include "kern/trace/ktrace_impl.h"
 #include "lib/libkern/string.h"
 
@@ -124,7 +125,9 @@ static void wait_for_writer(ktrace_file *ktd) REQUIRES(ktrace_lock)
         ktd_wakeup(ktd);
         if (cv_timedwait(&ktd->ktd_sync_cv, &ktrace_lock, ktd_timeout * hz) != 0) {
             ktd->ktd_flags |= KTDF_BLOCKING;
-            log(LOG_NOTICE, "ktrace timeout\n");
+            static constinit message_limit limit = {};
+            if (limit.allows())
+                log(LOG_NOTICE, "ktrace timeout\n");
             return;
         }
     } while (p->p_tracep == ktd && (ktd->ktd_flags & (KTDF_WAIT | KTDF_DONE)) == KTDF_WAIT);

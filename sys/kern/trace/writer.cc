@@ -11,6 +11,7 @@
 #include "kern/thread/kthread.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
+#include "kern/time/timer/ratecheck.h"
 #include "kern/trace/ktrace_impl.h"
 #include "lib/libkern/string.h"
 #include "uvm/uio.h"
@@ -172,6 +173,9 @@ static int write_batch(file *fp, const ktrace_queue &batch, iovec *pieces)
     return 0;
 }
 
+/* Anybody may trace to a file that takes nothing. */
+static constinit message_limit complaints = {};
+
 /* False: the file takes no more. */
 static bool ktrwrite(ktrace_file *ktd, ktrace_queue *batch, iovec *pieces)
 {
@@ -180,7 +184,7 @@ static bool ktrwrite(ktrace_file *ktd, ktrace_queue *batch, iovec *pieces)
     ktrace_free_batch(batch);
     if (error == 0)
         return true;
-    if (error != EPIPE)
+    if (error != EPIPE && complaints.allows())
         log(LOG_NOTICE, "ktrace write failed, errno %d, tracing stopped\n", error);
     ktrderefall(ktd, false);
     return false;
@@ -216,7 +220,7 @@ static void write_records(ktrace_file *ktd)
         const int count = std::exchange(ktd->ktd_errcnt, 0);
         mutex_exit(&ktrace_lock);
 
-        if (faults)
+        if (faults && complaints.allows())
             log(LOG_NOTICE, "ktrace failed, fp %p, error 0x%x, total %d\n", (void *)ktd->ktd_fp,
                 faults, count);
         if (good)

@@ -194,25 +194,10 @@ static void release_terminal(vnode *vp)
 {
     mutex_enter(&proc_lock);
     session *s = curlwp->l_proc->p_pgrp->pg_session;
-    if (vp->v_specnode->sn_opencnt != 1 || s->s_ttyvp != vp) {
+    if (vp->v_specnode->sn_opencnt == 1 && s->s_ttyvp == vp)
+        session_leave_terminal(s); /* releases the lock */
+    else
         mutex_exit(&proc_lock);
-        return;
-    }
-    s->s_ttyvp = nullptr;
-    mutex_spin_enter(&tty_lock);
-    tty *tp = s->s_ttyp;
-    if (tp && tp->t_session) {
-        tp->t_pgrp = nullptr;
-        tp->t_session = nullptr;
-        mutex_spin_exit(&tty_lock);
-        proc_sessrele(s);
-    } else {
-        if (tp && tp->t_pgrp)
-            panic("spec_close: spurious pgrp ref");
-        mutex_spin_exit(&tty_lock);
-        mutex_exit(&proc_lock);
-    }
-    vrele(vp);
 }
 
 /* One opener less. Was it the device's last? Then it is closing. */

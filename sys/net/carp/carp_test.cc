@@ -7,6 +7,7 @@
 #include "kern/time/clock/ticks.h"
 #include "net/carp/carp_impl.h"
 #include "net/carp/carp_packet.h"
+#include "net/ethernet/arp_impl.h"
 #include "net/ethernet/ether_test_link.h"
 #include "net/interface/link_address.h"
 #include "net/interface/netstat.h"
@@ -199,6 +200,28 @@ KTEST(who_hears_no_master_becomes_it)
     t.link.receive(station, ETHERTYPE_IP, "", 1);
     KCHECK_EQ(ip_counted(IP_STAT_TOTAL) - before, 1);
     KCHECK_EQ(t.next_message(&message), -1);
+}
+
+/* Who insists on having the address gets it, but not for ever. */
+KTEST(a_master_takes_its_address_back)
+{
+    carp_fixture t;
+    carp_message message;
+
+    KCHECK_EQ(t.next_message(&message), 34);
+    in_ifaddr *ia;
+    {
+        const pserialize_read_guard reading;
+        ia = in_get_ia_on_iface(shared, t.vh);
+    }
+    for (std::uint32_t flags : {0u, unsigned{IN_ADDRF_DUPLICATED}}) {
+        const mutex_guard guard(*softnet_lock);
+        arp_dad_conflict(ia, test_ethernet::other);
+        KCHECK_EQ(ia->ia_addrflags, flags);
+    }
+    kpause("later", false, 125 * hz, nullptr);
+    KCHECK_EQ(ia->ia_addrflags, 0);
+    KCHECK_EQ(t.vh.state(), CARP_MASTER);
 }
 
 /* What a backup and a master make of somebody who speaks that often. Their own skew is 100. */

@@ -1,6 +1,7 @@
 /*
  * Duplicate-address detection: before the host uses a new address, it asks a few times whether
- * somebody else has it. If nobody answers, it tells everybody.
+ * somebody else has it. If nobody answers, it tells everybody. An address that somebody else took
+ * is tested again after a while; whoever took it may be gone.
  *
  * Each address that is tested has a record on `dadq` with a timer. `arp_dad_lock` guards them. A
  * record whose `dad_ifa` is null is being destroyed by who waits for its timer.
@@ -27,12 +28,14 @@ struct dadq_entry {
     int dad_probes_sent;
     int dad_announces; /* 0 until it is known that nobody has the address */
     int dad_announces_sent;
+    bool dad_waits; /* the address is lost, and not tested before the timer ends */
     callout dad_timer;
 };
 
 static constexpr int most_tries = 16;
 static constexpr int announces = 2;
 static constexpr int defence_seconds = 10;
+static constexpr int lost_seconds = 120;
 
 constinit kmutex arp_dad_lock = {};
 static constinit list<dadq_entry, &dadq_entry::dad_list> dadq;
@@ -69,6 +72,29 @@ static void arp_dad_end(dadq_entry *dp) RELEASES(arp_dad_lock)
     ifafree(ia);
 }
 
+/* A new record, whose timer ends after some ticks. An address has one at most. */
+static void arp_dad_begin(in_ifaddr *ia, bool waits, int ticks)
+{
+    const mutex_guard guard(arp_dad_lock);
+
+    if (arp_dad_find(ia))
+        return;
+    auto *dp = kmem_intr_new<dadq_entry>(KM_NOSLEEP);
+    if (!dp) {
+        log(LOG_ERR, "%s: memory allocation failed for %s(%s)\n", "arp_dad_start",
+            in_text(ia->ia_local.sin_addr).text, ia->ifa_ifp->if_name);
+        return;
+    }
+    ifaref(ia);
+    dp->dad_ifa = ia;
+    dp->dad_count = ip_dad_count;
+    dp->dad_waits = waits;
+    callout_init(&dp->dad_timer, CALLOUT_MPSAFE);
+    callout_setfunc(&dp->dad_timer, arp_dad_timer, dp);
+    dadq.push_front(dp);
+    callout_schedule(&dp->dad_timer, ticks);
+}
+
 void arp_dad_start(ifaddr *ifa)
 {
     auto *ia = static_cast<in_ifaddr *>(ifa);
@@ -87,26 +113,10 @@ void arp_dad_start(ifaddr *ifa)
     }
     if (!(ifp->if_flags & IFF_UP))
         return;
-
-    const mutex_guard guard(arp_dad_lock);
-    if (arp_dad_find(ia))
-        return;
-    auto *dp = kmem_intr_new<dadq_entry>(KM_NOSLEEP);
-    if (!dp) {
-        log(LOG_ERR, "%s: memory allocation failed for %s(%s)\n", "arp_dad_start", address.text,
-            ifp->if_name);
-        return;
-    }
-    ifaref(ia);
-    dp->dad_ifa = ia;
-    dp->dad_count = ip_dad_count;
-    callout_init(&dp->dad_timer, CALLOUT_MPSAFE);
-    callout_setfunc(&dp->dad_timer, arp_dad_timer, dp);
-    dadq.push_front(dp);
     if (arp_debug)
         log(LOG_DEBUG, "%s: %s: starting DAD for %s\n", "arp_dad_start", ifp->if_name,
             address.text);
-    callout_schedule(&dp->dad_timer, int(cprng_fast32() % hz));
+    arp_dad_begin(ia, false, int(cprng_fast32() % hz));
 }
 
 void arp_dad_stop(ifaddr *ifa)
@@ -178,6 +188,17 @@ static bool is_under_test(const dadq_entry *dp)
 /* False: the detection is over. */
 static bool arp_dad_step(dadq_entry *dp)
 {
+    if (dp->dad_waits) {
+        in_ifaddr *ia = dp->dad_ifa;
+
+        dp->dad_waits = false;
+        ia->ia_addrflags &= ~IN_ADDRF_DUPLICATED;
+        if (!ia->ia_dad_start) { /* a virtual host's, which is never tested */
+            arp_dad_accept(ia);
+            return false;
+        }
+        ia->ia_addrflags |= IN_ADDRF_TENTATIVE;
+    }
     if (!is_under_test(dp))
         return false;
     if (dp->dad_tries >= most_tries) {
@@ -211,13 +232,13 @@ static bool was_defended_lately(const in_ifaddr *ia)
 /* True: that is enough of a defence. False: the other one can have the address. */
 static bool arp_dad_defend(in_ifaddr *ia, const char *name, const char *address, const char *lladdr)
 {
-    if (ia->ia_addrflags & (IN_ADDRF_TENTATIVE | IN_ADDRF_DUPLICATED)) {
+    if (ia->ia_addrflags & (IN_ADDRF_TENTATIVE | IN_ADDRF_DUPLICATED) && !ia->ia_kept) {
         if (arp_may_log())
             log(LOG_ERR, "%s: DAD duplicate address %s from %s\n", name, address, lladdr);
         return false;
     }
     if (was_defended_lately(ia)) {
-        const bool ignored = ip_dad_count <= 0;
+        const bool ignored = ip_dad_count <= 0 || ia->ia_kept;
         if (arp_may_log())
             log(LOG_ERR, "%s: DAD %s %s from %s\n", name,
                 ignored ? "ignoring duplicate address" : "defence failed for", address, lladdr);
@@ -235,13 +256,14 @@ void arp_dad_conflict(in_ifaddr *ia, const std::uint8_t *lladdr)
     char text[3 * ETHER_ADDR_LEN];
 
     lla_snprintf(text, sizeof(text), lladdr, ifp->if_addrlen);
-    if (arp_dad_defend(ia, ifp->if_name, in_text(ia->ia_local.sin_addr).text, text))
+    if (arp_dad_defend(ia, ifp->if_name, in_text(ia->ia_local.sin_addr).text, text) ||
+        ia->ia_addrflags & IN_ADDRF_DUPLICATED)
         return;
     arp_dad_stop(ia);
     ia->ia_addrflags &= ~IN_ADDRF_TENTATIVE;
-    if (ia->ia_addrflags & IN_ADDRF_DUPLICATED)
-        return;
     ia->ia_addrflags |= IN_ADDRF_DUPLICATED;
+    ia->ia_dad_stop = arp_dad_stop; /* which a virtual host's address has no other use for */
+    arp_dad_begin(ia, true, lost_seconds * hz);
     sockaddr_dl source;
     sockaddr_dl_init(&source, sizeof(source),
                      {.index = ifp->if_index,

@@ -72,7 +72,8 @@ static void arp_llinfo_output(ifnet *ifp, const void *taddr, const std::uint8_t 
     in_addr source;
 
     if (!choose_source(ifp, target, static_cast<const in_addr *>(wanted), &source)) {
-        log(LOG_DEBUG, "source can't be determined: dst=%s\n", in_text(target).text);
+        if (arp_may_log())
+            log(LOG_DEBUG, "source can't be determined: dst=%s\n", in_text(target).text);
         return;
     }
     arprequest(ifp, {.sender = source,

@@ -114,8 +114,9 @@ int arpresolve(ifnet *ifp, const rtentry *rt, mbuf *m, const sockaddr *to, std::
     }
     if (!lle && !(lle = arp_create(ifp, addr))) {
         arp_stat_add(ARP_STAT_ALLOCFAIL, 1);
-        log(LOG_DEBUG, "%s: failed to %s llentry for %s on %s\n", "arpresolve", "create",
-            in_text(addr).text, ifp->if_name);
+        if (arp_may_log())
+            log(LOG_DEBUG, "%s: failed to %s llentry for %s on %s\n", "arpresolve", "create",
+                in_text(addr).text, ifp->if_name);
         m_freem(m);
         return EINVAL;
     }

@@ -367,6 +367,25 @@ KTEST(a_new_address_is_tested_and_then_announced)
     KCHECK_EQ(t.pause(), -1);
 }
 
+/* Down and up again: the address is tested once more, and then in use. */
+KTEST(an_address_comes_back_with_its_interface)
+{
+    arp_fixture t;
+    ifreq request = {};
+    auto set_flags = [&](int flags) {
+        strlcpy(request.ifr_name, t.link->if_name, IFNAMSIZ);
+        request.ifr_flags = flags;
+        return doifioctl(nullptr, IFIOC_SETFLAGS, &request, curlwp);
+    };
+
+    KCHECK_EQ(set_flags(0), 0);
+    KCHECK_EQ(flags_of(t.link, host), IN_ADDRF_DETACHED);
+    KCHECK_EQ(set_flags(IFF_UP), 0);
+    KCHECK_EQ(flags_of(t.link, host), IN_ADDRF_TENTATIVE);
+    kpause("test", false, 10 * hz, nullptr);
+    KCHECK_EQ(flags_of(t.link, host), 0);
+}
+
 /* Both want the address: who is there first keeps it, once. */
 KTEST(an_address_that_somebody_has_is_not_used)
 {
@@ -394,6 +413,27 @@ KTEST(an_address_that_somebody_has_is_not_used)
     t.hear(ARPOP_REQUEST, host, host);
     KCHECK_EQ(t.link.waiting(), 0);
     KCHECK_EQ(flags_of(t.link, host), IN_ADDRF_DUPLICATED);
+
+    /* Nobody has them any more, as the host finds out in time. */
+    kpause("later", false, 130 * hz, nullptr);
+    for (in_addr lost : {host, wanted, tested})
+        KCHECK_EQ(flags_of(t.link, lost), 0);
+}
+
+KTEST(the_address_of_the_root_is_never_given_up)
+{
+    arp_fixture t;
+    {
+        const pserialize_read_guard reading;
+        in_get_ia_on_iface(host, t.link)->ia_kept = true;
+    }
+    for (int i = 0; i < 12; i++) {
+        t.hear(ARPOP_REQUEST, host, host);
+        KCHECK_EQ(flags_of(t.link, host), 0);
+        KCHECK_EQ(t.link.waiting(), i % 6 == 0); /* it says so now and then */
+        t.link.forget_sent();
+        kpause("insisting", false, 2 * hz, nullptr);
+    }
 }
 
 /* A server that takes its time. */

@@ -117,24 +117,29 @@ static bool copy_ranges(ethercom *ec, range_snapshot *to)
     return true;
 }
 
-/* ENODEV. The caller frees the records, if there is room for any. */
+/* ENODEV, ENOMEM. The caller frees the records, if there is room for any. */
 static int take_snapshot(unsigned index, range_snapshot *result)
 {
     const bound_guard bound;
     psref ref;
+    int error = 0;
 
     *result = {};
     ifnet *ifp = if_get_byindex(index, &ref);
     if (!ifp)
         return ENODEV;
-    while (ifp->if_type == IFT_ETHER && !copy_ranges(ethercom_of(ifp), result)) {
+    while (!error && ifp->if_type == IFT_ETHER && !copy_ranges(ethercom_of(ifp), result)) {
         if (result->room)
             kmem_free_array(result->records, result->room);
-        result->room = unsigned(ethercom_of(ifp)->ec_multicnt);
-        result->records = kmem_zalloc_array<ether_multi_sysctl>(result->room);
+        result->room = unsigned(ethercom_of(ifp)->ec_multicnt) + 1; /* some may be gone by now */
+        result->records = kmem_zalloc_array<ether_multi_sysctl>(result->room, KM_NOSLEEP);
+        if (!result->records) {
+            result->room = 0;
+            error = ENOMEM;
+        }
     }
     if_put(ifp, &ref);
-    return 0;
+    return error;
 }
 
 /* As many whole records as the program has room for. */

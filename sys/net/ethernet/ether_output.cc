@@ -3,6 +3,7 @@
 #include "io/mbuf/mbuf.h"
 #include "kern/base/printf.h"
 #include "kern/thread/bound.h"
+#include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/string.h"
 #include "net/carp/carp.h"
 #include "net/ethernet/arp.h"
@@ -82,6 +83,7 @@ static void address_arp(departing_frame *frame)
 /* Fill in the header, as the destination's family wants it. */
 static int address_frame(departing_frame *frame)
 {
+    static constinit message_limit limit = {};
     ether_header &header = frame->header;
     auto *given = reinterpret_cast<const ether_header *>(frame->to->sa_data);
 
@@ -101,7 +103,8 @@ static int address_frame(departing_frame *frame)
         header.ether_type = given->ether_type;
         return 0;
     default:
-        printf("%s: can't handle af%d\n", frame->through->if_name, frame->to->sa_family);
+        if (limit.allows())
+            printf("%s: can't handle af%d\n", frame->through->if_name, frame->to->sa_family);
         return EAFNOSUPPORT;
     }
 }

@@ -4,18 +4,11 @@
 #include "lib/libkern/string.h"
 #include "net/interface/if.h"
 
-/* Up to so many bytes that lie together. Large pieces want a cluster. */
-static bool copy_in(mbuf *m, const char *from, int length)
+/* Some of the bytes, which lie together. */
+static void copy_in(mbuf *m, const char *from, int length)
 {
-    if (length >= MINCLSIZE) {
-        if (!m_clget(m, M_NOSLEEP))
-            return false;
-    } else if (m->m_flags & M_PKTHDR && length + max_linkhdr <= MHLEN) {
-        m->m_data += max_linkhdr; /* whoever sends it on puts another link header there */
-    }
     m->m_len = min(length, M_TRAILINGSPACE(m));
     memcpy(m->m_data, from, m->m_len);
-    return true;
 }
 
 mbuf *m_devget(char *buffer, int length, int trailer, ifnet *ifp)
@@ -31,9 +24,13 @@ mbuf *m_devget(char *buffer, int length, int trailer, ifnet *ifp)
         return nullptr;
     packet->m_pkthdr.len = length;
     packet->m_pkthdr.rcvif.index = ifp->if_index;
+    if (length >= MINCLSIZE)
+        m_clget(packet, M_NOSLEEP);
+    else if (length + max_linkhdr <= MHLEN)
+        packet->m_data += max_linkhdr; /* whoever sends it on puts another link header there */
 
-    for (mbuf *m = packet; m && copy_in(m, at, min(length, int(end - at)));
-         m = m->m_next = m_get(M_NOSLEEP, MT_DATA)) {
+    for (mbuf *m = packet; m; m = m->m_next = m_getfor(length, M_NOSLEEP, MT_DATA)) {
+        copy_in(m, at, min(length, int(end - at)));
         length -= m->m_len;
         if (length == 0)
             return packet;

@@ -4,10 +4,11 @@
 #include "net/interface/if.h"
 #include <initializer_list>
 
+static char buffer[3000], copy[3000];
+
 /* A buffer that goes round: the packet may begin behind its own header. */
-KTEST(packets_from_a_buffer_of_a_device)
+static void get_packets()
 {
-    static char buffer[3000], copy[3000];
     for (int i = 0; i < int(sizeof(buffer)); i++)
         buffer[i] = char(i * 7 / 5);
     for (int length : {100, MHLEN, 300, MINCLSIZE, 3000}) {
@@ -24,4 +25,17 @@ KTEST(packets_from_a_buffer_of_a_device)
         }
     }
     KCHECK(m_devget(buffer, 0, 0, lo0ifp) == nullptr);
+}
+
+KTEST(packets_from_a_buffer_of_a_device)
+{
+    mbuf *hoard = nullptr;
+
+    get_packets();
+    while (mbuf *m = m_getcl(M_NOSLEEP, MT_DATA, 0)) {
+        m->m_next = hoard;
+        hoard = m;
+    }
+    get_packets(); /* without clusters they are in more pieces */
+    m_freem(hoard);
 }

@@ -63,10 +63,13 @@ int looutput(ifnet *ifp, mbuf *m, const sockaddr *to, const rtentry *rt)
     return receive(ifp, m);
 }
 
-static void loop_rtrequest(int, rtentry *rt, const rt_addrinfo *)
+/* A route that leaves for another interface does not take the large MTU along. */
+static void loop_rtrequest(int command, rtentry *rt, const rt_addrinfo *)
 {
-    if (rt)
+    if (command != RTM_DELETE)
         rt->rt_rmx.rmx_mtu = lo0ifp->if_mtu;
+    else if (rt->rt_rmx.rmx_mtu == lo0ifp->if_mtu)
+        rt->rt_rmx.rmx_mtu = 0;
 }
 
 static int loioctl(ifnet *ifp, unsigned long command, void *data)

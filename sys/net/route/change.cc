@@ -1,13 +1,14 @@
 /* Changing a route that exists. */
 #include "abi/errno.h"
 #include "io/socket/domain.h"
+#include "kern/sync/pserialize.h"
 #include "kern/thread/bound.h"
 #include "kern/time/clock/timecounter.h"
 #include "net/ethernet/lltable.h"
 #include "net/interface/if.h"
 #include "net/route/route_impl.h"
 
-/* These a route keeps, whatever the request says. */
+/* These a route keeps, whatever the request says. Its gateway tells whether it is a router. */
 constexpr int KEPT_FLAGS = RTF_UP | RTF_GATEWAY | RTF_HOST | RTF_DONE | 0x80;
 
 time_t rt_expiry_told(time_t uptime)
@@ -41,7 +42,15 @@ void rt_setmetrics(const rt_msghdr *message, rtentry *rt)
         rt->rt_rmx.rmx_expire = rt_expiry_kept(from.rmx_expire);
 }
 
-/* Use another interface, or another of its addresses. True: it is another address. */
+/* An interface is told by its link-level address, or by one of the host's own. */
+static bool is_interface(const sockaddr *gateway)
+{
+    const pserialize_read_guard reading;
+
+    return gateway->sa_family == AF_LINK || ifa_ifwithaddr(gateway);
+}
+
+/* Use another interface, or another of its addresses. True: it is another one. */
 static bool move_route(rtentry *rt, const rt_addrinfo *info)
 {
     ifaddr *ifa = info->rti_ifa;
@@ -58,35 +67,51 @@ static bool move_route(rtentry *rt, const rt_addrinfo *info)
     return moved;
 }
 
-int rt_update(rtentry *rt, rt_addrinfo *info, const rt_msghdr *message)
+int rt_reroute(rtentry *rt, const rt_addrinfo *info)
 {
     const sockaddr *gateway = info->rti_info[RTAX_GATEWAY];
-    const sockaddr *tag = info->rti_info[RTAX_TAG];
-    bool moved = false;
+    const int flags = rt->rt_flags;
 
-    info->rti_flags = (info->rti_flags & ~KEPT_FLAGS) | (rt->rt_flags & KEPT_FLAGS);
-    if (gateway || info->rti_info[RTAX_IFP] || info->rti_info[RTAX_IFA]) {
-        bound_guard bound;
-        psref ifp_ref, ifa_ref;
-        ifnet *ifp = rt_getifp(info, &ifp_ref);
-        ifaddr *ifa = rt_getifa(info, &ifa_ref);
-        int error = ifa ? 0 : ENETUNREACH;
-
-        if (ifa && gateway && sockaddr_cmp(gateway, rt->rt_gateway) != 0)
-            error = rt_setgate(rt, gateway);
-        if (!error)
-            moved = move_route(rt, info);
-        ifa_release(ifa, &ifa_ref);
-        if_put(ifp, &ifp_ref);
-        if (error)
-            return error;
-    }
-    if (tag && !rt_settag(rt, tag))
-        return ENOBUFS;
-    rt_setmetrics(message, rt);
     rt->rt_flags = info->rti_flags & ~RTF_DONTCHANGEIFA;
+    if (gateway && sockaddr_cmp(gateway, rt->rt_gateway) != 0) {
+        if (int error = rt_setgate(rt, gateway)) {
+            rt->rt_flags = flags;
+            return error;
+        }
+    }
+    const bool moved = move_route(rt, info);
     rt_tell_ifa(RTM_ADD, rt, info);
     if (moved && rt_mask(rt))
         lltable_prefix_free(rt_getkey(rt)->sa_family, rt_getkey(rt), rt_mask(rt), 0);
     return 0;
+}
+
+int rt_update(rtentry *rt, rt_addrinfo *info, const rt_msghdr *message)
+{
+    const sockaddr *gateway = info->rti_info[RTAX_GATEWAY];
+    const sockaddr *tag = info->rti_info[RTAX_TAG];
+    const bound_guard bound;
+    psref ifp_ref, ifa_ref;
+    ifnet *ifp = nullptr;
+    ifaddr *ifa = nullptr;
+
+    info->rti_flags = (info->rti_flags & ~KEPT_FLAGS) | (rt->rt_flags & KEPT_FLAGS);
+    if (gateway)
+        info->rti_flags =
+            is_interface(gateway) ? info->rti_flags & ~RTF_GATEWAY : info->rti_flags | RTF_GATEWAY;
+    if (tag && !rt_settag(rt, tag))
+        return ENOBUFS;
+    if (gateway || info->rti_info[RTAX_IFP] || info->rti_info[RTAX_IFA]) {
+        ifp = rt_getifp(info, &ifp_ref);
+        ifa = rt_getifa(info, &ifa_ref);
+    } else {
+        info->rti_ifp = rt->rt_ifp;
+        info->rti_ifa = rt->rt_ifa;
+    }
+    int error = info->rti_ifa ? rt_reroute(rt, info) : ENETUNREACH;
+    if (!error)
+        rt_setmetrics(message, rt);
+    ifa_release(ifa, &ifa_ref);
+    if_put(ifp, &ifp_ref);
+    return error;
 }

@@ -136,7 +136,9 @@ static int fetch(const sysctl_request *request, walkarg *w, int family)
 
     w->w_room = min(*request->oldlenp, with_slack(w->w_needed));
     if (w->w_room) {
-        w->w_buffer = kmem_alloc_array<char>(w->w_room);
+        w->w_buffer = kmem_alloc_array<char>(w->w_room, KM_NOSLEEP);
+        if (!w->w_buffer)
+            return ENOMEM;
         error = dump(w, family);
         if (!error)
             error = sysctl_copyout(request->l, w->w_buffer, request->oldp, w->w_written);

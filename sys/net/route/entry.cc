@@ -89,7 +89,7 @@ void rt_free(rtentry *rt)
     rt_unref(rt);
 }
 
-/* A gateway's own route may have a smaller MTU. */
+/* A gateway's own route may have a smaller MTU; 0 means that a route has none of its own. */
 static void limit_mtu(rtentry *rt)
 {
     rtentry *gateway = rtalloc1(rt->rt_gateway, 1);
@@ -97,8 +97,9 @@ static void limit_mtu(rtentry *rt)
         return;
 
     rt_metrics &metrics = rt->rt_rmx;
-    if (!(metrics.rmx_locks & RTV_MTU) && metrics.rmx_mtu > gateway->rt_rmx.rmx_mtu)
-        metrics.rmx_mtu = gateway->rt_rmx.rmx_mtu;
+    const std::uint64_t limit = gateway->rt_rmx.rmx_mtu;
+    if (!(metrics.rmx_locks & RTV_MTU) && limit != 0 && metrics.rmx_mtu > limit)
+        metrics.rmx_mtu = limit;
     rt_unref(gateway);
 }
 

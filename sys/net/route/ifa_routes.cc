@@ -6,19 +6,16 @@
 #include "net/route/route_impl.h"
 #include "net/route/rtsock.h"
 
-/* Does the route to this destination belong to another address? */
-static bool belongs_to_other(const ifaddr *ifa, const sockaddr *destination, int flags)
+/* Does this very route belong to another address? */
+static bool belongs_to_other(rt_addrinfo *info)
 {
-    sockaddr_buffer masked;
+    rtentry *rt;
 
-    if (!(flags & RTF_HOST) && ifa->ifa_netmask) {
-        rt_maskedcopy(destination, &masked.sa, ifa->ifa_netmask);
-        destination = &masked.sa;
-    }
-    rtentry *rt = rtalloc1(destination, 0);
-    if (!rt)
+    if (rtrequest1(RTM_GET, info, &rt))
         return false;
-    bool other = rt->rt_ifa != ifa;
+    /* Without a mask, any route that leads there is found. */
+    const bool same = !((rt->rt_flags ^ info->rti_flags) & RTF_HOST);
+    const bool other = same && rt->rt_ifa != info->rti_ifa;
     rt_unref(rt);
     return other;
 }
@@ -32,10 +29,10 @@ int rtinit(ifaddr *ifa, int command, int flags)
         .rti_ifa = ifa,
     };
 
-    if (command == RTM_DELETE && belongs_to_other(ifa, destination, flags))
-        return flags & RTF_HOST ? EHOSTUNREACH : ENETUNREACH;
     if (command != RTM_LLINFO_UPD)
         info.rti_info[RTAX_NETMASK] = ifa->ifa_netmask;
+    if (command == RTM_DELETE && belongs_to_other(&info))
+        return flags & RTF_HOST ? EHOSTUNREACH : ENETUNREACH;
 
     rtentry *rt;
     if (int error = rtrequest1(command == RTM_LLINFO_UPD ? RTM_GET : command, &info, &rt))
@@ -63,7 +60,8 @@ static rtentry *find_local(const ifaddr *ifa)
 {
     rtentry *rt = rtalloc1(ifa->ifa_addr, 0);
 
-    if (rt && rt->rt_flags & RTF_HOST && rt->rt_ifp->if_flags & IFF_LOOPBACK)
+    if (rt && rt->rt_flags & RTF_HOST &&
+        (rt->rt_flags & RTF_LOCAL || rt->rt_ifp->if_flags & IFF_LOOPBACK))
         return rt;
     if (rt)
         rt_unref(rt);
@@ -105,21 +103,30 @@ static int remove_local(rtentry *rt)
     return error;
 }
 
+static void pass_local(rtentry *rt, ifaddr *ifa)
+{
+    const rt_addrinfo info = {
+        .rti_info = {rt_getkey(rt), ifa->ifa_ifp->if_dl->ifa_addr},
+        .rti_flags = rt->rt_flags | RTF_DONTCHANGEIFA,
+        .rti_ifa = ifa,
+        .rti_ifp = ifa->ifa_ifp,
+    };
+
+    rt_reroute(rt, &info);
+    rt_newmsg(RTM_CHANGE, rt);
+}
+
 int rt_ifa_remlocal(ifaddr *ifa, ifaddr *alternative)
 {
     rtentry *rt = find_local(ifa);
     int error = 0;
 
-    if (rt && alternative) {
-        rt_replace_ifa(rt, alternative);
-        rt_newmsg(RTM_CHANGE, rt);
-        rt_unref(rt);
-        return 0;
-    }
-    if (rt) {
+    if (rt && !alternative)
         error = remove_local(rt);
+    else if (rt && rt->rt_ifa == ifa)
+        pass_local(rt, alternative);
+    if (rt)
         rt_unref(rt);
-    }
     rt_addrmsg(RTM_DELADDR, ifa);
     return error;
 }

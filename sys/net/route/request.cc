@@ -19,7 +19,7 @@ void rt_init()
     rtbl_init();
 }
 
-/* The route that comes with an address leads to its network, or to the peer. */
+/* The route that comes with an address leads to its network, or to the peer; not to itself. */
 static bool rt_ifa_connected(const rtentry *rt, const ifaddr *ifa)
 {
     bool host = rt->rt_flags & RTF_HOST;
@@ -27,7 +27,8 @@ static bool rt_ifa_connected(const rtentry *rt, const ifaddr *ifa)
     const sockaddr *key = rt_getkey(rt);
     sockaddr_buffer masked;
 
-    if (!own || own->sa_family != key->sa_family || own->sa_len != key->sa_len)
+    if (rt->rt_flags & RTF_LOCAL || !own || own->sa_family != key->sa_family ||
+        own->sa_len != key->sa_len)
         return false;
     if (!host && ifa->ifa_netmask) {
         rt_maskedcopy(own, &masked.sa, ifa->ifa_netmask);

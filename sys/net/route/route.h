@@ -151,10 +151,15 @@ int rt_ifa_remlocal(ifaddr *, ifaddr *alternative);
 /* What a packet to a route with RTF_REJECT ends with; 0: it may go. */
 int rt_check_reject_route(const rtentry *, const ifnet *);
 
-/* All routes of a family that the function wants. */
+/* Delete all routes of a family that the function wants. */
 void rt_delete_matched_entries(int family, int (*)(rtentry *, void *), void *argument, bool notify);
-void rt_replace_ifa_matched_entries(int family, int (*)(rtentry *, void *), void *argument,
-                                    ifaddr *);
+
+/*
+ * An address goes, or has changed, and its own routes are gone already. Those that others made with
+ * it find another address, as new ones would, unless it still leads to their router. Where there is
+ * none, they go with an address that goes.
+ */
+void rt_leave_ifa(ifaddr *);
 
 /* The debugger's command; it ignores what it is given. */
 void db_show_routes(std::uint32_t address, bool have_address, std::uint32_t count,

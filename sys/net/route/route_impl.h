@@ -32,6 +32,9 @@ void rt_destroy(rtentry *);
 ifnet *rt_getifp(rt_addrinfo *, psref *);
 ifaddr *rt_getifa(rt_addrinfo *, psref *);
 
+/* Use the address, interface, gateway and flags that were chosen, as a new entry would. ENOMEM. */
+int rt_reroute(rtentry *, const rt_addrinfo *);
+
 /* Tell the address that an entry uses it, or no longer does. */
 void rt_tell_ifa(int command, rtentry *, const rt_addrinfo *);
 

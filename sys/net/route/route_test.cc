@@ -368,20 +368,77 @@ KTEST(rejecting_routes_say_why)
     }
 }
 
+/* A route keeps its own MTU, unless the one to its router has a smaller one. */
+KTEST(routes_change_between_routers_and_interfaces)
+{
+    test_address own(0x0a010203, 24);
+    const sockaddr_in destination = address(0x0b000000), netmask = mask(8);
+    const sockaddr_in first = address(0x0a010204), second = address(0x0a010205);
+    const sockaddr_in interface = address(0x0a010203);
+    const struct {
+        const sockaddr *gateway;
+        int flags; /* whatever the program says */
+        int wanted;
+    } changes[] = {
+        {sa(interface), 0, 0},           {sa(second), RTF_GATEWAY, RTF_GATEWAY},
+        {lo0ifp->if_dl->ifa_addr, 0, 0}, {sa(first), 0, RTF_GATEWAY},
+        {nullptr, 0, RTF_GATEWAY},
+    };
+    rtentry *rt;
+
+    KREQUIRE(add(0x0b000000, 8, 0x0a010204, RTF_GATEWAY, &rt) == 0);
+    rt->rt_rmx.rmx_mtu = 1000;
+    KCHECK_EQ(add(0x0a010200, 24, 0x0a010203, 0), 0);
+    for (const auto &c : changes) {
+        const rt_msghdr message = {};
+        rt_addrinfo info = {.rti_info = {sa(destination), c.gateway, sa(netmask)},
+                            .rti_flags = c.flags};
+        KCHECK_EQ(rt_update(rt, &info, &message), 0);
+        KCHECK_EQ(rt->rt_flags & RTF_GATEWAY, c.wanted);
+        KCHECK_EQ(rt->rt_rmx.rmx_mtu, 1000);
+    }
+    rt_unref(rt);
+    KCHECK_EQ(remove(0x0b000000, 8) | remove(0x0a010200, 24), 0);
+    KCHECK(wait_until([] { return rttrash == 0; }));
+}
+
 static int uses_address(rtentry *rt, void *ifa)
 {
     return rt->rt_ifa == ifa;
 }
 
-KTEST(all_routes_of_an_address_are_moved_or_deleted)
+static int count_routes(ifaddr *ifa)
 {
-    test_address own(0x0a010203, 24), second(0x0a020203, 24);
+    int count = 0;
+    struct {
+        ifaddr *ifa;
+        int *count;
+    } counted = {ifa, &count};
+    auto visit = [](rtentry *rt, void *argument) {
+        auto *routes = static_cast<decltype(counted) *>(argument);
+        *routes->count += rt->rt_ifa == routes->ifa;
+        return 0;
+    };
+
+    rt_walktree(AF_INET, visit, &counted);
+    return count;
+}
+
+KTEST(routes_of_an_address_that_goes_find_another_one)
+{
+    test_address own(0x0a010203, 24), heir(0x0a010207, 24), second(0x0a020203, 24);
 
     for (unsigned i = 0; i < 40; i++)
         KCHECK_EQ(add((i * 37 % 40 + 1) << 24, 8, i % 4 ? 0x0a010204 : 0x0a020204, RTF_GATEWAY), 0);
-    rt_replace_ifa_matched_entries(AF_INET, uses_address, static_cast<ifaddr *>(own), second);
-    KCHECK_EQ(rt_walktree(AF_INET, uses_address, static_cast<ifaddr *>(own)), 0);
+    KCHECK_EQ(count_routes(own), 30);
+    static_cast<ifaddr *>(own)->ifa_flags |= IFA_DESTROYING;
+    rt_leave_ifa(own);
+    KCHECK_EQ(count_routes(heir), 30);
+    static_cast<ifaddr *>(heir)->ifa_flags |= IFA_DESTROYING;
+    rt_leave_ifa(heir);
+    KCHECK_EQ(count_routes(own) + count_routes(heir), 0);
+    KCHECK_EQ(count_routes(second), 10);
     rt_delete_matched_entries(AF_INET, uses_address, static_cast<ifaddr *>(second), true);
-    KCHECK_EQ(rt_walktree(AF_INET, uses_address, static_cast<ifaddr *>(second)), 0);
+    KCHECK_EQ(count_routes(second), 0);
     KCHECK(wait_until([] { return rttrash == 0; }));
 }

@@ -7,6 +7,7 @@
 #include "kern/base/printf.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/softint.h"
+#include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/string.h"
 #include "net/route/rtsock_impl.h"
 
@@ -27,7 +28,9 @@ void route_enqueue(route_info *info, mbuf *m, int family)
     mutex_exit(&info->ri_lock);
 
     if (full) {
-        printf("%s: queue full, dropped message\n", "route_enqueue");
+        static constinit message_limit limit = {};
+        if (limit.allows())
+            printf("%s: queue full, dropped message\n", "route_enqueue");
         m_freem(m);
     } else if (first) {
         kpreempt_disable();

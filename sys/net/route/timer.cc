@@ -14,6 +14,8 @@
 #include "kern/time/timer/callout.h"
 #include "net/route/route_impl.h"
 
+static constexpr int MOST_TIMERS = 1024; /* in a queue */
+
 static constinit pool_of<rttimer> rttimer_pool = {};
 static constinit list<rttimer_queue, &rttimer_queue::rtq_link> rttimer_queue_head = {};
 static constinit callout rt_timer_ch = {};
@@ -129,6 +131,9 @@ int rt_timer_add(rtentry *rt, void (*function)(rtentry *, rttimer *), rttimer_qu
         if (earlier.rtt_func == function)
             free_timer(&earlier);
     }
+    /* Strangers can have any number of routes made. The oldest one's time is over early. */
+    if (queue->rtq_count >= MOST_TIMERS)
+        fire(queue->rtq_head.first());
     rttimer *timer = pool_get(&rttimer_pool, PR_NOWAIT | PR_ZERO);
     if (!timer)
         return ENOBUFS;

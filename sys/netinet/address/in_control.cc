@@ -30,14 +30,9 @@ static int take_address(const sockaddr_in &given, sockaddr_in *taken)
 }
 
 /* Of masks, programs often tell no family. */
-static int take_mask(const sockaddr_in &given, in_ifaddr *ia)
+static int check_mask(const sockaddr_in &given)
 {
-    if (given.sin_family != AF_INET && given.sin_family != AF_UNSPEC)
-        return EAFNOSUPPORT;
-    in_scrubprefix(ia);
-    ia->ia_mask = in_sockaddr(given.sin_addr);
-    ia->ia_subnet_mask = given.sin_addr;
-    return 0;
+    return given.sin_family == AF_INET || given.sin_family == AF_UNSPEC ? 0 : EAFNOSUPPORT;
 }
 
 static int get_neighbor(in_neighbor_info *info, const ifnet *ifp)
@@ -87,26 +82,7 @@ static void get_alias(in_alias_request *ifra, const in_ifaddr *ia)
 
 static int set_destination(ifnet *ifp, in_ifaddr *ia, const sockaddr_in &dest)
 {
-    const sockaddr_in old = ia->ia_dest;
-
-    if (!(ifp->if_flags & IFF_PTP))
-        return EINVAL;
-    /* An address whose link had no other end yet has no routes either. */
-    if (old.sin_family != AF_INET)
-        return in_ifinit(ifp, ia, nullptr, &dest, true);
-
-    ia->ia_dest = dest;
-    if (int error = if_addr_init(ifp, ia, false)) {
-        ia->ia_dest = old;
-        return error;
-    }
-    if (ia->ifa_flags & IFA_ROUTE) {
-        ia->ia_dest = old;
-        rtinit(ia, RTM_DELETE, RTF_HOST);
-        ia->ia_dest = dest;
-        rtinit(ia, RTM_ADD, RTF_HOST | RTF_UP);
-    }
-    return 0;
+    return ifp->if_flags & IFF_PTP ? in_ifinit(ifp, ia, nullptr, &dest, nullptr) : EINVAL;
 }
 
 static int set_broadcast(const ifnet *ifp, in_ifaddr *ia, const sockaddr_in &dest)
@@ -122,9 +98,9 @@ static int set_broadcast(const ifnet *ifp, in_ifaddr *ia, const sockaddr_in &des
 
 static int set_mask(ifnet *ifp, in_ifaddr *ia, const sockaddr_in &mask)
 {
-    if (int error = take_mask(mask, ia))
+    if (int error = check_mask(mask))
         return error;
-    return in_ifinit(ifp, ia, nullptr, nullptr, false);
+    return in_ifinit(ifp, ia, nullptr, nullptr, &mask.sin_addr);
 }
 
 /* Without an alias request, the address alone is new. */
@@ -132,21 +108,19 @@ static int set_address(ifnet *ifp, in_ifaddr *ia, const sockaddr_in &addr,
                        const in_alias_request *ifra)
 {
     if (!ifra)
-        return in_ifinit(ifp, ia, &addr, nullptr, true);
+        return in_ifinit(ifp, ia, &addr, nullptr, nullptr);
 
     const bool has_dest = ifra->ifra_dstaddr.sin_family == AF_INET;
+    const bool has_mask = ifra->ifra_mask.sin_len != 0;
+    const bool has_peer = ifp->if_flags & IFF_PTP && has_dest;
     const sockaddr_in dest = in_sockaddr(ifra->ifra_dstaddr.sin_addr);
-    const bool peer = ifp->if_flags & IFF_PTP && has_dest;
-    bool changed =
-        peer || ia->ia_local.sin_family != AF_INET || ia->ia_local.sin_addr != addr.sin_addr;
 
-    if (ifra->ifra_mask.sin_len != 0) {
-        if (int error = take_mask(ifra->ifra_mask, ia))
-            return error;
-        changed = true;
-    }
-    if (changed) {
-        if (int error = in_ifinit(ifp, ia, &addr, peer ? &dest : nullptr, false))
+    if (int error = has_mask ? check_mask(ifra->ifra_mask) : 0)
+        return error;
+    if (has_peer || has_mask || ia->ia_local.sin_family != AF_INET ||
+        ia->ia_local.sin_addr != addr.sin_addr) {
+        if (int error = in_ifinit(ifp, ia, &addr, has_peer ? &dest : nullptr,
+                                  has_mask ? &ifra->ifra_mask.sin_addr : nullptr))
             return error;
     }
     /* A given broadcast address stands in place of the computed one. */

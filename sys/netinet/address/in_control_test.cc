@@ -97,6 +97,52 @@ KTEST(the_route_to_a_network_passes_from_address_to_address)
     KCHECK_EQ(way_to(0x0a010003), nullptr);
 }
 
+/* From then on its addresses get no routes, but those that there are still go with them. */
+KTEST(an_interface_becomes_unnumbered)
+{
+    for (unsigned flags : {lan, unsigned{IFF_PTP}}) {
+        test_link link(0, flags);
+        KCHECK_EQ(link.add(0x0a010001, 0xffffff00, 0x0a010002), 0);
+        link->if_flags |= IFF_UNNUMBERED;
+        KCHECK_EQ(link.add(0x0a010007, 0xffffff00, 0x0a010008), 0);
+        KCHECK(!is_own(0x0a010007));
+        KCHECK_EQ(link.remove(0x0a010001), 0);
+        KCHECK_EQ(way_to(0x0a010001), nullptr);
+        KCHECK_EQ(way_to(0x0a010002), nullptr);
+    }
+}
+
+/* The router stays where it is, and so it is reached through whoever still is on its network. */
+KTEST(a_router_is_found_again_when_an_address_changes)
+{
+    static constexpr struct {
+        unsigned long command;
+        std::uint32_t value;
+    } changes[] = {{IFIOC_SETADDR, 0x0a020001}, {IFIOC_SETNETMASK, 0xffffff00}};
+    const sockaddr_in far = in_sockaddr({0x0b000000}), mask = in_sockaddr({0xff000000});
+    const sockaddr_in router = in_sockaddr({0x0a010109});
+
+    for (const auto &change : changes) {
+        test_link first(0, lan), second(1, lan);
+        ifreq request = {};
+
+        KCHECK_EQ(first.add(0x0a010001, 0xffff0000), 0);
+        KCHECK_EQ(second.add(0x0a010002, 0xffff0000), 0);
+        {
+            const mutex_guard guard(*softnet_lock);
+            KCHECK_EQ(rtrequest(RTM_ADD, sintocsa(&far), sintocsa(&router), sintocsa(&mask),
+                                RTF_GATEWAY, nullptr),
+                      0);
+        }
+        KCHECK_EQ(way_to(0x0b000001), first.get());
+        *satosin(&request.ifr_addr) = in_sockaddr({change.value});
+        KCHECK_EQ(first.configure(change.command, &request), 0);
+        KCHECK_EQ(way_to(0x0b000001), second.get());
+        KCHECK_EQ(second.remove(0x0a010002), 0);
+        KCHECK_EQ(way_to(0x0b000001), nullptr);
+    }
+}
+
 KTEST(an_address_on_two_interfaces_stays_reachable)
 {
     test_link first(0, lan), second(1, lan);

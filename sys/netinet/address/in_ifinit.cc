@@ -1,9 +1,7 @@
 /* How an address is configured, and how it goes. */
-#include "kern/thread/bound.h"
 #include "lib/libkern/minmax.h"
 #include "net/interface/if.h"
 #include "net/route/route.h"
-#include "net/route/rtsock.h"
 #include "netinet/address/in_impl.h"
 #include "netinet/ip/in.h"
 #include "netinet/ip/ip_var.h"
@@ -45,38 +43,44 @@ static void in_setmaxmtu()
 struct in_settings {
     sockaddr_in local;
     sockaddr_in dest;
+    sockaddr_in mask;
+    in_addr subnet_mask;
     std::uint32_t flags;
 
     explicit in_settings(const in_ifaddr &ia)
-        : local(ia.ia_local), dest(ia.ia_dest), flags(ia.ia_addrflags)
+        : local(ia.ia_local), dest(ia.ia_dest), mask(ia.ia_mask), subnet_mask(ia.ia_subnet_mask),
+          flags(ia.ia_addrflags)
     {
     }
     void restore(in_ifaddr *ia) const
     {
         ia->ia_local = local;
         ia->ia_dest = dest;
+        ia->ia_mask = mask;
+        ia->ia_subnet_mask = subnet_mask;
         ia->ia_addrflags = flags;
     }
 };
 
-static bool same_address(const sockaddr_in &a, const sockaddr_in &b)
-{
-    return a.sin_family == b.sin_family && a.sin_addr == b.sin_addr;
-}
-
-/* Take back the routes and the membership that came with the old configuration. */
-static void scrub_old(in_ifaddr *ia, const in_settings &old, bool host_changed, bool dest_changed)
+/* Give up the routes of the old configuration that the new one does not want. */
+static void leave_old_routes(in_ifaddr *ia, const in_settings &old, bool host_changed)
 {
     const in_settings now(*ia);
+    const in_target own = in_own_target(*ia), network = in_network_target(*ia);
 
     if (old.local.sin_family != AF_INET)
         return;
     old.restore(ia);
-    if (host_changed)
-        in_scrubaddr(ia);
-    else if (dest_changed)
-        in_scrubprefix(ia);
+    if (host_changed && ia->ia_dad_stop)
+        ia->ia_dad_stop(ia);
+    const bool moved = host_changed || in_network_target(*ia) != network;
+    if (moved)
+        in_leave_network_route(ia);
+    if (host_changed || (in_own_target(*ia).wanted && in_own_target(*ia) != own))
+        in_leave_own_route(ia);
     now.restore(ia);
+    if (moved)
+        rt_leave_ifa(ia);
 }
 
 static std::uint32_t class_mask_of(const ifnet *ifp, in_addr addr)
@@ -112,8 +116,7 @@ static void set_networks(const ifnet *ifp, in_ifaddr *ia)
     in_socktrim(&ia->ia_mask);
 }
 
-/* False: the other end of the link is not known yet, so there is no route to it. */
-static bool set_destination(const ifnet *ifp, in_ifaddr *ia)
+static void set_destination(const ifnet *ifp, in_ifaddr *ia)
 {
     if (ifp->if_flags & IFF_BROADCAST) {
         ia->ia_dest.sin_addr =
@@ -122,22 +125,7 @@ static bool set_destination(const ifnet *ifp, in_ifaddr *ia)
             broadcast_of(ia->ia_class_net, ia->ia_class_mask, ia->ia_subnet_mask);
     } else if (ifp->if_flags & IFF_LOOPBACK) {
         ia->ia_dest = ia->ia_local;
-    } else if (ifp->if_flags & IFF_PTP) {
-        return ia->ia_dest.sin_family == AF_INET;
     }
-    return true;
-}
-
-/* Packets to the address itself stay on the host. */
-static void add_local_route(const ifnet *ifp, in_ifaddr *ia)
-{
-    const in_addr addr = ia->ia_local.sin_addr;
-    const bool own_peer = ifp->if_flags & IFF_PTP && addr == ia->ia_dest.sin_addr;
-
-    if (ifp->if_flags & IFF_UNNUMBERED || addr == zeroin_addr || own_peer)
-        rt_addrmsg(RTM_NEWADDR, ia);
-    else
-        rt_ifa_addlocal(ia);
 }
 
 static void join_allhosts(ifnet *ifp, in_ifaddr *ia)
@@ -160,7 +148,7 @@ static void set_address_state(const ifnet *ifp, in_ifaddr *ia, bool host_changed
 }
 
 static int configure(ifnet *ifp, in_ifaddr *ia, const sockaddr_in *local, const sockaddr_in *dest,
-                     bool dest_changed)
+                     const in_addr *mask)
 {
     const in_settings old(*ia);
 
@@ -168,29 +156,34 @@ static int configure(ifnet *ifp, in_ifaddr *ia, const sockaddr_in *local, const 
         ia->ia_local = *local;
     if (dest)
         ia->ia_dest = *dest;
-    bool host_changed = !same_address(old.local, ia->ia_local);
-    dest_changed |= !same_address(old.dest, ia->ia_dest);
+    if (mask) {
+        ia->ia_mask = in_sockaddr(*mask);
+        ia->ia_subnet_mask = *mask;
+    }
+    bool host_changed =
+        old.local.sin_family != AF_INET || old.local.sin_addr != ia->ia_local.sin_addr;
     if (ia->ia_addrflags & IN_ADDRF_DUPLICATED) {
         ia->ia_addrflags &= ~IN_ADDRF_DUPLICATED;
         host_changed = true;
     }
 
     set_address_state(ifp, ia, host_changed);
-    int error = if_addr_init(ifp, ia, true);
+    int error = if_addr_init(ifp, ia, local || mask);
     ia->ia_addrflags &= ~IN_ADDRF_TRYTENTATIVE;
     if (error) {
         old.restore(ia);
         return error;
     }
 
-    scrub_old(ia, old, host_changed, dest_changed);
     set_networks(ifp, ia);
+    set_destination(ifp, ia);
     in_setmaxmtu();
     ia->ifa_metric = int(ifp->if_metric);
-    if (!set_destination(ifp, ia))
+    leave_old_routes(ia, old, host_changed);
+    if (!in_has_other_end(*ia))
         return 0;
-    add_local_route(ifp, ia);
-    error = in_addprefix(ia);
+    in_take_own_route(ia);
+    error = in_take_network_route(ia);
     join_allhosts(ifp, ia);
     if (host_changed && ia->ia_addrflags & IN_ADDRF_TENTATIVE && if_do_dad(ifp))
         ia->ia_dad_start(ia);
@@ -198,56 +191,14 @@ static int configure(ifnet *ifp, in_ifaddr *ia, const sockaddr_in *local, const 
 }
 
 int in_ifinit(ifnet *ifp, in_ifaddr *ia, const sockaddr_in *local, const sockaddr_in *dest,
-              bool dest_changed)
+              const in_addr *mask)
 {
     const bool known = in_addrhash_remove(ia);
-    int error = configure(ifp, ia, local, dest, dest_changed);
+    int error = configure(ifp, ia, local, dest, mask);
 
     if (known)
         in_addrhash_insert(ia);
     return error;
-}
-
-/* The same address on another interface, which can have the route to it. */
-static in_ifaddr *twin_of(const in_ifaddr *ia, psref *ref)
-{
-    pserialize_read_guard guard;
-
-    for (in_ifaddr &other : in_ifaddrhead) {
-        if (other.ifa_ifp == ia->ifa_ifp || other.ifa_ifp->if_flags & IFF_UNNUMBERED ||
-            other.ia_local.sin_addr != ia->ia_local.sin_addr)
-            continue;
-        ifa_acquire(&other, ref);
-        return &other;
-    }
-    return nullptr;
-}
-
-static void remove_local_route(in_ifaddr *ia)
-{
-    bound_guard bound;
-    psref ref;
-
-    if (ia->ifa_ifp->if_flags & IFF_UNNUMBERED) {
-        rt_addrmsg(RTM_DELADDR, ia);
-        return;
-    }
-    in_ifaddr *twin = twin_of(ia, &ref);
-    rt_ifa_remlocal(ia, twin);
-    ifa_release(twin, &ref);
-}
-
-void in_scrubaddr(in_ifaddr *ia)
-{
-    if (ia->ia_dad_stop)
-        ia->ia_dad_stop(ia);
-    in_scrubprefix(ia);
-    remove_local_route(ia);
-
-    mutex_guard guard(in_ifaddr_lock);
-    if (ia->ia_allhosts)
-        in_delmulti(ia->ia_allhosts);
-    ia->ia_allhosts = nullptr;
 }
 
 void in_addaddr(in_ifaddr *ia)
@@ -263,10 +214,17 @@ void in_purgeaddr(ifaddr *ifa)
     auto *ia = static_cast<in_ifaddr *>(ifa);
 
     ia->ifa_flags |= IFA_DESTROYING;
-    in_scrubaddr(ia);
+    if (ia->ia_dad_stop)
+        ia->ia_dad_stop(ia);
+    in_leave_network_route(ia);
+    in_leave_own_route(ia);
+    rt_leave_ifa(ia);
     in_addrhash_remove(ia);
     {
         mutex_guard guard(in_ifaddr_lock);
+        if (ia->ia_allhosts)
+            in_delmulti(ia->ia_allhosts);
+        ia->ia_allhosts = nullptr;
         in_ifaddrhead.remove(ia);
     }
     ifa_remove(ia->ifa_ifp, ia);

@@ -7,6 +7,16 @@
 
 using in_multi_list = list<in_multi, &in_multi::inm_hash_link>;
 
+/* Where a route leads that an address wants, if it does. */
+struct in_target {
+    bool wanted = false;
+    bool host = false; /* one alone, without a mask */
+    in_addr net = {};
+    in_addr mask = {};
+
+    friend bool operator==(const in_target &, const in_target &) = default;
+};
+
 extern "C" {
 extern int subnetsarelocal;     /* the whole network of an address's class is */
 extern int hostzeroisbroadcast; /* so is a network's own number */
@@ -17,10 +27,19 @@ bool in_addrhash_remove(in_ifaddr *); /* false: it was not there */
 
 /* Join the others, as an address that is complete; in_purgeaddr() is the end of that. */
 void in_addaddr(in_ifaddr *);
-/* Take back what came with the address: routes and its membership, or only the network's route. */
-void in_scrubaddr(in_ifaddr *);
-void in_scrubprefix(in_ifaddr *);
-int in_addprefix(in_ifaddr *); /* the network's route, unless another address has it */
+
+/*
+ * The routes that come with an address, to itself and to its network. Taking one that there is
+ * changes nothing. Leaving one passes it on to another address that wants it. Programs hear of the
+ * address together with the route to itself.
+ */
+bool in_has_other_end(const in_ifaddr &); /* false: that of the link is not known yet */
+in_target in_own_target(const in_ifaddr &);
+in_target in_network_target(const in_ifaddr &);
+void in_take_own_route(in_ifaddr *);
+int in_take_network_route(in_ifaddr *);
+void in_leave_own_route(in_ifaddr *);
+void in_leave_network_route(in_ifaddr *);
 
 /* The ioctls that give the length of a network's prefix in place of a mask. */
 int in_lifaddr_ioctl(socket *, unsigned long command, if_prefixaddr_request *, ifnet *);

@@ -2,6 +2,7 @@
 #include "abi/errno.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/printf.h"
+#include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "net/ethernet/arp.h"
@@ -95,6 +96,9 @@ static bool same_under(const sockaddr *mask, const sockaddr_in *a, const sockadd
     return true;
 }
 
+/* Of strangers' messages, and of memory that everybody uses. */
+static constinit message_limit complaints = {};
+
 /* May the route's destination be a neighbour on this interface? */
 static bool route_allows(const lltable *table, const sockaddr_in *sin, const rtentry *rt)
 {
@@ -109,6 +113,8 @@ static bool route_allows(const lltable *table, const sockaddr_in *sin, const rte
     if (rt_mask(rt) && same_under(rt_mask(rt), sin, satocsin(rt_getkey(rt))))
         return true;
 
+    if (!complaints.allows())
+        return false;
     char text[sizeof("255.255.255.255")];
     in_print(text, sizeof(text), &sin->sin_addr);
     log(LOG_INFO, "IPv4 address: \"%s\" is not on the network\n", text);
@@ -120,7 +126,8 @@ static llentry *new_entry(in_addr addr, unsigned flags)
     llentry *lle = llentry_pool_get(PR_NOWAIT);
 
     if (!lle) {
-        log(LOG_INFO, "lla_lookup: new lle malloc failed\n");
+        if (complaints.allows())
+            log(LOG_INFO, "lla_lookup: new lle malloc failed\n");
         return nullptr;
     }
     address_in(lle) = addr;

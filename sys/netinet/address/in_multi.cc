@@ -119,31 +119,49 @@ static unsigned list_memberships(const ifnet *ifp, std::span<in_multicast_record
     return count;
 }
 
+/* ENODEV. Up to `*count` records, or with null only their number. */
+static int copy_memberships(unsigned index, in_multicast_record *records, std::size_t *count)
+{
+    const bound_guard bound;
+    psref ref;
+
+    ifnet *ifp = if_get_byindex(index, &ref);
+    if (!ifp)
+        return ENODEV;
+    const std::size_t there = list_memberships(ifp, {records, records ? *count : 0});
+    *count = records ? min(*count, there) : there;
+    if_put(ifp, &ref);
+    return 0;
+}
+
 int in_multicast_sysctl(const sysctl_request *request, const sysctlnode *node)
 {
     constexpr std::size_t record = sizeof(in_multicast_record);
-    bound_guard bound;
-    psref ref;
+    std::size_t count;
 
     if (request->namelen != 1)
         return EINVAL;
     if (request->name[0] == CTL_QUERY)
         return sysctl_query(request, node);
-    ifnet *ifp = if_get_byindex(unsigned(request->name[0]), &ref);
-    if (!ifp)
-        return ENODEV;
-
-    std::size_t count = list_memberships(ifp, {});
-    int error = 0;
-    if (request->oldp) {
-        count = min(count, *request->oldlenp / record);
-        auto *records = kmem_zalloc_array<in_multicast_record>(count + 1);
-        const std::size_t listed = min<std::size_t>(count, list_memberships(ifp, {records, count}));
-        error = sysctl_copyout(request->l, records, request->oldp, listed * record);
-        kmem_free_array(records, count + 1);
-        count = error ? 0 : listed;
+    const auto index = unsigned(request->name[0]);
+    if (int error = copy_memberships(index, nullptr, &count))
+        return error;
+    if (!request->oldp) {
+        *request->oldlenp = count * record;
+        return 0;
     }
-    *request->oldlenp = count * record;
-    if_put(ifp, &ref);
+
+    /* The interface may go while the program's memory is brought in. */
+    const std::size_t room = min(count, *request->oldlenp / record);
+    auto *records = room ? kmem_zalloc_array<in_multicast_record>(room, KM_NOSLEEP) : nullptr;
+    if (room && !records)
+        return ENOMEM;
+    count = room;
+    int error = room ? copy_memberships(index, records, &count) : 0;
+    if (!error)
+        error = sysctl_copyout(request->l, records, request->oldp, count * record);
+    if (room)
+        kmem_free_array(records, room);
+    *request->oldlenp = error ? 0 : count * record;
     return error;
 }

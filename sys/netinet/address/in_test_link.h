@@ -125,8 +125,10 @@ private:
 
         switch (command) {
         case IFIOC_INITADDR:
-            if (link->refusal == 0)
+            if (link->refusal == 0) {
                 ifp->if_flags |= IFF_UP | IFF_RUNNING;
+                static_cast<ifaddr *>(data)->ifa_rtrequest = p2p_rtrequest;
+            }
             return link->refusal;
         case IFIOC_ADDMULTI:
             link->groups += link->refusal == 0;

@@ -58,6 +58,7 @@ struct in_ifaddr : ifaddr {
     void (*ia_dad_start)(ifaddr *); /* ask the link whether somebody else has the address */
     void (*ia_dad_stop)(ifaddr *);
     std::int64_t ia_dad_defended; /* uptime of the last answer to somebody who claimed it */
+    bool ia_kept;                 /* nobody else gets it, because the root hangs on it */
 
     std::array<in_everybody, 4> ia_everybody;
     pslist_link<in_ifaddr> ia_hash_entry;
@@ -94,9 +95,9 @@ in_ifaddr *in_get_ia_from_ifp(const ifnet *);
 /* The ioctls for addresses, of every Internet socket. */
 int in_control(socket *, unsigned long command, void *data, ifnet *);
 
-/* Null for `local` or `dest` keeps what is there. */
+/* Null keeps what is there. What an interface refuses, with its error, changes nothing. */
 int in_ifinit(ifnet *, in_ifaddr *, const sockaddr_in *local, const sockaddr_in *dest,
-              bool dest_changed);
+              const in_addr *mask);
 void in_purgeaddr(ifaddr *);
 void in_purgeif(ifnet *); /* which nobody configures any more */
 

@@ -12,6 +12,7 @@
 #include "netinet/icmp/icmp_impl.h"
 #include "netinet/ip/in.h"
 #include "netinet/ip/ip_var.h"
+#include <climits>
 
 /* The MTUs of common links, RFC 1191, and two more. */
 static constexpr unsigned mtu_table[] = {65535, 65280, 32000, 17914, 9180, 8166, 4352,
@@ -21,6 +22,7 @@ static constexpr unsigned SMALLEST_MTU = 296; /* who tells of a smaller one is n
 
 static constinit rttimer_queue *icmp_redirect_timeout_q =
     nullptr; /* null: redirects are for good */
+static constinit rttimer_queue *icmp_redirects_for_good = nullptr; /* until there are too many */
 
 namespace
 {
@@ -34,6 +36,7 @@ static constinit list<mtudisc_callback, &mtudisc_callback::mc_link> icmp_mtudisc
 void icmp_routes_init()
 {
     icmp_redirect_timeout_q = rt_timer_queue_create(icmp_redirtimeout);
+    icmp_redirects_for_good = rt_timer_queue_create(INT_MAX);
 }
 
 /* Those that were made when redirects were for good stay for good. */
@@ -67,6 +70,17 @@ static void delete_route(const rtentry *rt)
     rt_free(deleted);
 }
 
+/* ENOBUFS: there is no memory for a timer. A route that was made for this, and would stay, is gone.
+ */
+static int limit_life(rtentry *rt, void (*function)(rtentry *, rttimer *), rttimer_queue *queue)
+{
+    int error = queue ? rt_timer_add(rt, function, queue) : ENOBUFS;
+
+    if (error && is_own(rt))
+        delete_route(rt);
+    return error;
+}
+
 static void icmp_redirect_timeout(rtentry *rt, rttimer *)
 {
     if (is_own(rt))
@@ -92,16 +106,17 @@ void icmp_redirect(const icmp_header *icmp, in_addr sender)
 
     rtredirect(sintocsa(&destination), sintocsa(&gateway), nullptr, RTF_GATEWAY | RTF_HOST,
                sintocsa(&source), &rt);
-    if (rt && icmp_redirect_timeout_q) {
-        if (int error = rt_timer_add(rt, icmp_redirect_timeout, icmp_redirect_timeout_q)) {
+    if (rt) {
+        if (int error = limit_life(rt, icmp_redirect_timeout,
+                                   icmp_redirect_timeout_q ? icmp_redirect_timeout_q
+                                                           : icmp_redirects_for_good)) {
             char text[16];
             in_print(text, sizeof(text), &destination.sin_addr);
             log(LOG_ERR, "ICMP:  redirect failed to register timeout for route to %s, code %d\n",
                 text, error);
         }
-    }
-    if (rt)
         rt_unref(rt);
+    }
     pfctlinput(PRC_REDIRECT_HOST, sintocsa(&destination));
 }
 
@@ -171,7 +186,7 @@ void icmp_mtudisc(const icmp_header *icmp, in_addr foreign)
     if (!rt)
         return;
 
-    const bool timed = rt_timer_add(rt, icmp_mtudisc_timeout, ip_mtudisc_timeout_q) == 0;
+    const bool timed = limit_life(rt, icmp_mtudisc_timeout, ip_mtudisc_timeout_q) == 0;
     if (timed) {
         const unsigned told = icmp->icmp_pmtu.nextmtu;
         lower_mtu(rt, told ? told : guess_mtu(rt, icmp->quoted()));

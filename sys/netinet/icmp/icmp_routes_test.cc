@@ -3,8 +3,8 @@
 #include "kern/test/threads.h"
 #include "kern/time/clock/ticks.h"
 #include "net/route/route.h"
-#include "netinet/icmp/icmp_impl.h"
 #include "netinet/address/in_test_link.h"
+#include "netinet/icmp/icmp_impl.h"
 
 static constexpr in_addr host = {0x0a010001}, router = {0x0a010002}, better = {0x0a010003};
 static constexpr in_addr stranger = {0x0a010009}, far = {0x0b010101};
@@ -102,6 +102,39 @@ KTEST(redirects_by_the_router_are_followed_for_a_while)
         const mutex_guard guard(*softnet_lock);
         icmp_set_redirtimeout(600);
     }
+}
+
+static int count_route(rtentry *, void *count)
+{
+    ++*static_cast<int *>(count);
+    return 0;
+}
+
+/* The last ones are known, whether they end some time or not. */
+KTEST(redirects_make_a_limited_number_of_routes)
+{
+    constexpr int sent = 3000, most = 1100;
+    routes_fixture f;
+
+    for (int timeout : {600, 0}) {
+        const mutex_guard guard(*softnet_lock);
+        message m = redirect_to(better);
+        int count = 0;
+
+        icmp_set_redirtimeout(timeout);
+        for (std::uint32_t i = 0; i < sent; i++) {
+            m.quoted.ip_dst = {far.s_addr + i};
+            icmp_redirect(&m.icmp, router);
+        }
+        rt_walktree(AF_INET, count_route, &count);
+        KCHECK(count < most);
+        const sockaddr_in last = in_sockaddr(m.quoted.ip_dst);
+        KCHECK_EQ(rtrequest(RTM_DELETE, sintocsa(&last), nullptr, nullptr, RTF_HOST, nullptr), 0);
+        const auto own = [](rtentry *rt, void *) { return rt->rt_flags & RTF_DYNAMIC; };
+        rt_delete_matched_entries(AF_INET, own, nullptr, false);
+    }
+    const mutex_guard guard(*softnet_lock);
+    icmp_set_redirtimeout(600);
 }
 
 static void too_large(unsigned told, unsigned was)

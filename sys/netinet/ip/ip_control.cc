@@ -3,6 +3,7 @@
 #include "io/mbuf/mbuf.h"
 #include "io/socket/socket.h"
 #include "kern/base/printf.h"
+#include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "net/interface/if.h"
@@ -33,7 +34,9 @@ static void tell_interface(const inpcb *inp, const ip_header *ip, unsigned ifind
     ifnet *ifp = if_get_byindex(ifindex, &ref);
 
     if (!ifp) {
-        printf("%s: missing receive interface\n", "ip_savecontrol");
+        static constinit message_limit limit = {};
+        if (limit.allows())
+            printf("%s: missing receive interface\n", "ip_savecontrol");
         return;
     }
     if (inp->inp_flags & INP_RECVPKTINFO) {

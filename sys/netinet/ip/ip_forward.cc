@@ -102,6 +102,15 @@ static void report_failure(const datagram_start &start, int error, rtcache *ro)
     }
 }
 
+/*
+ * Back to this host, which does not take the datagram: an address of its own that is not in use,
+ * or a route to the loopback interface. A route that refuses has an answer for the sender.
+ */
+static bool leads_back(const rtentry *rt)
+{
+    return rt->rt_ifp->if_flags & IFF_LOOPBACK && !(rt->rt_flags & (RTF_REJECT | RTF_BLACKHOLE));
+}
+
 void ip_forward(mbuf *m, bool source_routed, ifnet *received_from)
 {
     KASSERTMSG(cpu_softintr_p(), "ip_forward: not in the software interrupt handler; "
@@ -125,6 +134,10 @@ void ip_forward(mbuf *m, bool source_routed, ifnet *received_from)
     if (!rt) {
         ip_statinc(IP_STAT_NOROUTE);
         return icmp_error(m, {.type = ICMP_UNREACH, .code = ICMP_UNREACH_NET});
+    }
+    if (!source_routed && leads_back(rt)) {
+        rtcache_unref(rt, ro);
+        return ip_drop(m, IP_STAT_CANTFORWARD);
     }
     datagram_start start;
     keep_start(m, &start);

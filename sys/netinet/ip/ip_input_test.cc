@@ -145,6 +145,12 @@ KTEST(options_are_obeyed)
     KCHECK_EQ(f.answer.ip.header_length(), 32);
     const auto *record = reinterpret_cast<const std::uint8_t *>(&f.answer.icmp);
     KCHECK(memcmp(record, "\x07\x0b\x08\x0a\1\0\1\0\0\0\0\0", 12) == 0);
+
+    /* So it does with the time, in the last place, too; who comes later is counted. */
+    KREQUIRE(f.ask(header_for(host, IPPROTO_ICMP), "\x44\x08\5\0\0\0\0", 8, echo, 16));
+    KCHECK(memcmp(&f.answer.icmp, "\x44\x08\x09\0", 4) == 0);
+    KREQUIRE(f.ask(header_for(host, IPPROTO_ICMP), "\x44\x08\x09\0\0\0\0", 8, echo, 16));
+    KCHECK(memcmp(&f.answer.icmp, "\x44\x08\x09\x10", 4) == 0);
 }
 
 KTEST(datagrams_for_others_go_on)
@@ -172,6 +178,24 @@ KTEST(datagrams_for_others_go_on)
     KCHECK_EQ(f.answer.icmp.icmp_code, ICMP_UNREACH_NEEDFRAG);
     KCHECK_EQ(f.answer.icmp.icmp_pmtu.nextmtu, 600);
     ipforwarding = 0;
+}
+
+/* The host's own address is not in use yet, so a datagram for it is neither taken nor passed on. */
+KTEST(datagrams_do_not_go_in_circles)
+{
+    input_fixture f;
+    const std::uint64_t forwarded = ip_counted(IP_STAT_FORWARD);
+    const std::uint64_t dropped = ip_counted(IP_STAT_CANTFORWARD);
+    {
+        const pserialize_read_guard reading;
+        in_get_ia(host)->ia_addrflags |= IN_ADDRF_DUPLICATED;
+    }
+    ipforwarding = 1;
+    f.link.receive(header_for(host, IPPROTO_UDP), nullptr, 0, datagram, 16);
+    kpause("circles", false, 2, nullptr);
+    ipforwarding = 0;
+    KCHECK_EQ(ip_counted(IP_STAT_FORWARD), forwarded);
+    KCHECK_EQ(ip_counted(IP_STAT_CANTFORWARD), dropped + 1);
 }
 
 /* What is wrong with a header decides which counter grows. */

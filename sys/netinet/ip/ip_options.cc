@@ -143,7 +143,7 @@ static verdict timestamp(option_walk &walk, std::uint8_t *option)
         return problem(walk, &option[IPOPT_OLEN]);
     if (verdict fault = check_pointer(walk, &walk.timestamp, option, 4, 5))
         return fault;
-    if (option[IPOPT_OFFSET] + sizeof(be32) > option[IPOPT_OLEN]) {
+    if (!has_room(option, sizeof(be32))) {
         *flags += 0x10;
         return *flags >> 4 ? verdict{} : problem(walk, &option[IPOPT_OFFSET]);
     }

@@ -8,6 +8,7 @@
 #include "kern/entropy/cprng.h"
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "net/ethernet/arp.h"
@@ -332,8 +333,11 @@ static std::uint32_t doubts_about(in_addr source, ifnet *ifp)
 
 static void report_source(in_addr source)
 {
+    static constinit message_limit limit = {};
     char text[sizeof("255.255.255.255")];
 
+    if (!limit.allows())
+        return;
     in_print(text, sizeof(text), &source);
     log(LOG_ERR, "%s: refusing to send from invalid address %s (pid %d)\n", "ip_output", text,
         curlwp->l_proc->p_pid);

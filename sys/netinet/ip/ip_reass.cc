@@ -50,7 +50,8 @@ struct fragment_order {
 
 /* A datagram that is not complete. */
 struct partial {
-    list_link<partial> p_link;
+    list_link<partial> p_link; /* in its bucket, or with others that are to be freed */
+    tailq_link<partial> p_age; /* on `partials` */
     sorted_tree<fragment, &fragment::f_node, fragment_order> p_fragments;
     unsigned p_count; /* of fragments */
     unsigned p_bytes; /* of data in them */
@@ -69,10 +70,10 @@ static constinit kmutex ipfr_lock = {};
 static constinit pool_cache_of<fragment> *fragment_cache = nullptr;
 static constinit pool_of<partial> partial_pool = {};
 static constinit partial_list ip_frags[64] = {};
+static constinit tailq<partial, &partial::p_age> partials = {}; /* all of them, oldest first */
 static constinit int ip_nfragpackets = 0; /* datagrams, and fragments of all of them */
 static constinit int ip_nfrags = 0;
 static constinit int ip_maxfragpackets = 200; /* negative: any number */
-static constinit unsigned next_to_empty = 0;  /* bucket, when there are more than that */
 
 void ip_reass_init()
 {
@@ -96,6 +97,7 @@ static void fragment_free(fragment *f)
 static void partial_unlink(partial *p)
 {
     partial_list::remove(p);
+    partials.remove(p);
     ip_nfragpackets--;
     ip_nfrags -= p->p_count;
 }
@@ -138,11 +140,27 @@ static partial *find(const ip_header *ip)
     return nullptr;
 }
 
-/* Null: there are too many, or there is no memory. */
-static partial *partial_create(const ip_header *ip, int security)
+/*
+ * The oldest ones make room for others: a datagram that has a chance is complete soon, and anybody
+ * can send fragments of those that never are.
+ */
+static void limit_to(int most, partial_list &doomed)
 {
-    if (ip_maxfragpackets >= 0 && ip_nfragpackets >= ip_maxfragpackets)
+    while (ip_nfragpackets > most) {
+        partial *oldest = partials.first();
+        for (unsigned i = 0; i < oldest->p_count; i++)
+            ip_statinc(IP_STAT_FRAGDROPPED);
+        ip_freef(oldest, doomed);
+    }
+}
+
+/* Null: none are wanted, or there is no memory. */
+static partial *partial_create(const ip_header *ip, int security, partial_list &doomed)
+{
+    if (ip_maxfragpackets == 0)
         return nullptr;
+    if (ip_maxfragpackets > 0)
+        limit_to(ip_maxfragpackets - 1, doomed);
     partial *p = pool_get(&partial_pool, PR_NOWAIT);
     if (!p)
         return nullptr;
@@ -154,6 +172,7 @@ static partial *partial_create(const ip_header *ip, int security)
           .p_security = security,
           .p_ttl = LIFE};
     bucket_of(ip).push_front(p);
+    partials.push_back(p);
     ip_nfragpackets++;
     return p;
 }
@@ -258,7 +277,7 @@ static int check(const ip_header *ip)
  * The datagram that the new fragment completes; or null with the fragment kept, or dropped. With an
  * error the fragment is as it was.
  */
-static int add_fragment(mbuf *m, ip_header *ip, partial **completed)
+static int add_fragment(mbuf *m, ip_header *ip, partial **completed, partial_list &doomed)
 {
     const int security = m->m_flags & SECURITY;
     const unsigned header_length = ip->header_length();
@@ -284,7 +303,7 @@ static int add_fragment(mbuf *m, ip_header *ip, partial **completed)
     m->m_pkthdr.len -= int(header_length);
 
     if (!p)
-        p = partial_create(ip, security);
+        p = partial_create(ip, security, doomed);
     if (!p || !insert(p, f)) {
         ip_statinc(IP_STAT_FRAGDROPPED);
         fragment_free(f);
@@ -301,14 +320,16 @@ int ip_reass_packet(mbuf **datagram)
 {
     auto *ip = mtod<ip_header>(*datagram);
     partial *completed = nullptr;
+    partial_list doomed;
 
     if (int error = check(ip))
         return error;
     {
         const mutex_spin_guard guard(ipfr_lock);
-        if (int error = add_fragment(*datagram, ip, &completed))
+        if (int error = add_fragment(*datagram, ip, &completed, doomed))
             return error;
     }
+    free_all(doomed);
     *datagram = nullptr;
     if (!completed)
         return 0;
@@ -348,18 +369,6 @@ static unsigned ip_reass_ttl_decr(unsigned ticks, partial_list &doomed)
     return age;
 }
 
-/* The limit was lowered: empty one bucket after the other until there are few enough. */
-static void drop_excess(partial_list &doomed)
-{
-    for (unsigned emptied = 0; emptied < std::size(ip_frags) && ip_maxfragpackets >= 0 &&
-                               ip_nfragpackets > ip_maxfragpackets;
-         emptied++) {
-        for (partial &p : ip_frags[next_to_empty])
-            ip_freef(&p, doomed);
-        next_to_empty = (next_to_empty + 1) % std::size(ip_frags);
-    }
-}
-
 void ip_reass_slowtimo()
 {
     partial_list doomed;
@@ -368,7 +377,8 @@ void ip_reass_slowtimo()
         const unsigned median = ip_reass_ttl_decr(1, doomed);
         if (ip_nfrags > nmbclusters / 4)
             ip_reass_ttl_decr(median, doomed);
-        drop_excess(doomed);
+        if (ip_maxfragpackets >= 0)
+            limit_to(ip_maxfragpackets, doomed);
     }
     free_all(doomed);
 }

@@ -150,18 +150,22 @@ KTEST(too_many_datagrams_and_those_that_wait_too_long)
     const std::uint64_t timeouts = ip_counted(IP_STAT_FRAGTIMEOUT),
                         dropped = ip_counted(IP_STAT_FRAGDROPPED);
 
+    /* The first ten make room for the last. */
     for (unsigned id = 0; id < 210; id++)
         KCHECK(!give(id, {0, 80}, true));
     KCHECK_EQ(ip_counted(IP_STAT_FRAGDROPPED), dropped + 10);
+    mbuf *last = give(209, {80, 20}, false);
+    KREQUIRE(last);
+    m_freem(last);
     {
         const mutex_guard guard(*softnet_lock);
         for (int i = 0; i < 59; i++)
             ip_reass_slowtimo();
     }
     KCHECK_EQ(ip_counted(IP_STAT_FRAGTIMEOUT), timeouts);
-    mbuf *late = give(7, {80, 20}, false);
+    mbuf *late = give(17, {80, 20}, false);
     KREQUIRE(late);
     m_freem(late);
     half_a_minute();
-    KCHECK_EQ(ip_counted(IP_STAT_FRAGTIMEOUT), timeouts + 199);
+    KCHECK_EQ(ip_counted(IP_STAT_FRAGTIMEOUT), timeouts + 198);
 }

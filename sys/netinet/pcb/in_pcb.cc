@@ -189,6 +189,11 @@ int inpcb_bind(inpcb *inp, const sockaddr_in *sin, lwp *l)
     return error;
 }
 
+int inpcb_choose_port(inpcb *inp, lwp *l)
+{
+    return inpcb_bind_port(inp, in_sockaddr(inp->inp_local_addr()), l->l_cred);
+}
+
 /* To 0.0.0.0 means to this host, to 255.255.255.255 to everybody on its first network. */
 static in_addr destination_of(in_addr addr)
 {
@@ -253,7 +258,7 @@ int inpcb_connect(inpcb *inp, const sockaddr_in *sin, lwp *l)
     inp->inp_foreign_addr() = dest.sin_addr;
     inp->inp_fport = dest.sin_port;
     if (inp->inp_bind_on_send) {
-        if (int error = inpcb_bind_port(inp, in_sockaddr(source), l->l_cred)) {
+        if (int error = inpcb_choose_port(inp, l)) {
             inp->inp_local_addr() = old_source;
             inp->inp_foreign_addr() = zeroin_addr;
             inp->inp_fport = 0;

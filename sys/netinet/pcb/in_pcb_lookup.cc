@@ -1,6 +1,7 @@
 /* Finding control blocks by address and port. */
 #include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
+#include "kern/entropy/cprng.h"
 #include "netinet/ip/in.h"
 #include "netinet/pcb/in_pcb.h"
 #include <bit>
@@ -9,15 +10,23 @@ static constexpr unsigned inpcb_hash_most = 16384; /* heads */
 
 constinit int inpcb_notifymiss = 0;
 
-static std::uint32_t bound_key(in_addr laddr, std::uint16_t lport)
-{
-    return laddr.s_addr + lport;
-}
+/* Strangers choose where they come from, but not whom they meet in a chain. */
+static constinit std::uint32_t inpcb_hash_secret = 0;
 
 static std::uint32_t connected_key(in_addr faddr, std::uint16_t fport, in_addr laddr,
                                    std::uint16_t lport)
 {
-    return faddr.s_addr + laddr.s_addr + fport + lport;
+    constexpr std::uint32_t MIX = 0x9e3779b1;
+    std::uint32_t key = (std::uint32_t{fport} << 16 | lport) ^ inpcb_hash_secret;
+
+    key *= MIX;
+    key = (key ^ key >> 15 ^ faddr.s_addr) * MIX;
+    return (key ^ key >> 15) + laddr.s_addr;
+}
+
+static std::uint32_t bound_key(in_addr laddr, std::uint16_t lport)
+{
+    return connected_key(zeroin_addr, 0, laddr, lport);
 }
 
 static std::uint32_t port_key_of(const inpcb *inp)
@@ -77,6 +86,8 @@ static void inpcb_hash_remove(inpcb_hash<Link> *hash, inpcb *inp)
 
 void inpcb_hash_init(inpcbtable *table, unsigned bound, unsigned connected)
 {
+    if (inpcb_hash_secret == 0)
+        inpcb_hash_secret = cprng_fast32();
     if (!inpcb_hash_resize(&table->inpt_port, std::bit_ceil(bound), port_key_of) ||
         !inpcb_hash_resize(&table->inpt_bound, std::bit_ceil(bound), bound_key_of) ||
         !inpcb_hash_resize(&table->inpt_connected, std::bit_ceil(connected), connected_key_of))

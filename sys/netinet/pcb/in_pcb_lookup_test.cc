@@ -154,3 +154,30 @@ KTEST(who_has_a_port)
         KCHECK_EQ(index(true), wanted.wildcard);
     }
 }
+
+/* However the ports of both sides go together, few connections meet in a chain. */
+KTEST(chains_are_short)
+{
+    constexpr unsigned count = 2000;
+    static constexpr struct {
+        int lport, fport, faddr;
+    } steps[] = {{1, -1, 0}, {1, 1, 0}, {0, 1, -1}, {0, 0, 256}, {0, 1024, 0}};
+    pcb_fixture fixture(count);
+    auto &hash = fixture.table.inpt_connected;
+
+    for (const auto &step : steps) {
+        for (int i = 0; i < int(count); i++)
+            fixture.set(fixture.blocks[i], INPCB_ST_CONNECTED, host1,
+                        std::uint16_t(20000 + i * step.lport),
+                        {host2.s_addr + unsigned(i * step.faddr)},
+                        std::uint16_t(40000 + i * step.fport + i / 64));
+        unsigned longest = 0;
+        for (unsigned long head = 0; head <= hash.mask; head++) {
+            unsigned length = 0;
+            for ([[maybe_unused]] const inpcb &inp : hash.heads[head])
+                length++;
+            longest = length > longest ? length : longest;
+        }
+        KCHECK(longest <= 12);
+    }
+}

@@ -129,16 +129,18 @@ static peer_hash Fhash(const inpcb *inp)
     return hash;
 }
 
-/* As long as it is unknown where the socket goes, it has no port. */
-static bool port_can_wait(std::uint16_t *port, inpcb *inp)
+/* As long as it is unknown where the socket goes, it has no port, unless others come to it. */
+static bool port_can_wait(std::uint16_t *port, inpcb *inp) REQUIRES(softnet_lock)
 {
-    inp->inp_bind_on_send = inp->inp_fport == 0 || inp->inp_foreign_addr() == zeroin_addr;
+    inp->inp_bind_on_send = !(inp->inp_socket->so_options & SO_ACCEPTCONN) &&
+                            (inp->inp_fport == 0 || inp->inp_foreign_addr() == zeroin_addr);
     *port = 0;
     return inp->inp_bind_on_send;
 }
 
 /* Upwards from a place of its own for each peer, however many ports others take meanwhile. */
 static int algo_hash(std::uint16_t *port, const port_range &range, inpcb *inp, kauth_cred *cred)
+    REQUIRES(softnet_lock)
 {
     if (port_can_wait(port, inp))
         return 0;
@@ -150,7 +152,7 @@ static int algo_hash(std::uint16_t *port, const port_range &range, inpcb *inp, k
 
 /* The same with several counters, so that one peer learns less of what goes to others. */
 static int algo_doublehash(std::uint16_t *port, const port_range &range, inpcb *inp,
-                           kauth_cred *cred)
+                           kauth_cred *cred) REQUIRES(softnet_lock)
 {
     static constinit std::uint16_t dhtable[8] = {};
 

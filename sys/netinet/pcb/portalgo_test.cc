@@ -7,6 +7,7 @@
 #include "kern/test/sysctl_path.h"
 #include "netinet/ip/in.h"
 #include "netinet/pcb/in_pcb.h"
+#include "netinet/tcp/test_peer.h"
 
 /* Sockets that want a port out of few, each to another peer. */
 struct port_fixture {
@@ -141,4 +142,24 @@ KTEST(without_a_port_there_is_no_connection)
     KCHECK_EQ(inpcb_connect(inp, &peer, curlwp), EAGAIN);
     KCHECK(inp->inp_foreign_addr() == zeroin_addr && inp->inp_fport == 0);
     KCHECK_EQ(inp->inp_state, INPCB_ST_ATTACHED);
+}
+
+/* Nobody comes to a socket without a port. */
+KTEST(listening_does_not_wait_for_a_peer)
+{
+    const tcp_link link;
+
+    for (const in_addr at : {zeroin_addr, test_host}) {
+        for (int algorithm = 0; algorithm < 6; algorithm++) {
+            const sockaddr_in address = in_sockaddr(at);
+            socket *so;
+            KREQUIRE(socreate({.domain = AF_INET, .type = SOCK_STREAM}, &so) == 0);
+            const auto *inp = static_cast<inpcb *>(so->so_pcb);
+            KCHECK_EQ(portalgo_algo_index_select(static_cast<inpcb *>(so->so_pcb), algorithm), 0);
+            KCHECK_EQ(sobind(so, sintocsa(&address), curlwp), 0);
+            KCHECK_EQ(solisten(so, 1, curlwp), 0);
+            KCHECK(inp->inp_lport >= anonportmin && inp->inp_lport <= anonportmax);
+            soclose(so);
+        }
+    }
 }

@@ -21,6 +21,9 @@ struct vestige_rec {
     std::uint32_t uid; /* the owner's */
     std::uint32_t rcv_nxt;
     std::uint32_t snd_nxt;
+    bool timestamps; /* both sides send them: */
+    std::uint32_t ts_recent;
+    std::uint32_t ts_timebase;
     vtw_entry *entry;
 };
 

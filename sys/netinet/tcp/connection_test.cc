@@ -8,15 +8,6 @@
 #include "netinet/tcp/test_peer.h"
 #include "netinet/tcp/timer.h"
 
-/* The time of a timer has come, which the test does not wait for. */
-static void run_out(tcp_peer &peer, tcp_timer which)
-{
-    KCHECK(tcp_timer_armed(peer.tp(), which));
-    peer.link.forget();
-    callout_schedule(&peer.tp()->t_timer[which], 1);
-    kpause("tcptest", false, 3, nullptr);
-}
-
 enum outcome { ignored, acknowledged, reset, accepted };
 
 /* A stranger has to guess numbers, and what he gets wrong changes nothing. */
@@ -98,7 +89,7 @@ KTEST(both_end_at_the_same_time)
     peer.say({.flags = TH_FIN | TH_ACK, .seq = -1, .ack = 1});
     KCHECK(peer.link.count == 1 && peer.link.last().is(TH_ACK));
     KCHECK_EQ(peer.link.last().ack().number, peer.next.number);
-    run_out(peer, TCPT_2MSL);
+    peer.run_out(TCPT_2MSL);
     KCHECK(!peer.tp());
 }
 
@@ -136,7 +127,7 @@ KTEST(first_data_finds_no_memory)
         peer.write(10);
         KCHECK_EQ(peer.link.count, 0);
         peer.link.failure = 0;
-        run_out(peer, TCPT_REXMT);
+        peer.run_out(TCPT_REXMT);
         KCHECK_EQ(peer.link.count, 1);
         KCHECK_EQ(peer.link.last().length, 10);
     }
@@ -151,7 +142,7 @@ KTEST(window_stays_closed)
     peer.write(3000);
     KCHECK_EQ(peer.link.count, 0);
     for (int probe = 0; probe < 15; probe++) {
-        run_out(peer, TCPT_PERSIST);
+        peer.run_out(TCPT_PERSIST);
         KREQUIRE(peer.link.count == 1);
         KCHECK_EQ(peer.link.last().length, 1);
         KCHECK_EQ(peer.link.last().seq().number, peer.expected.number);
@@ -288,14 +279,14 @@ KTEST(peer_falls_silent)
 
     peer.connect();
     KCHECK_EQ(so_setsockopt(curlwp, peer.so, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof(on)), 0);
-    run_out(peer, TCPT_KEEP);
+    peer.run_out(TCPT_KEEP);
     KCHECK_EQ(peer.link.count, 0); /* it was heard just now */
     tcp_now += unsigned(tcp_keepidle);
-    run_out(peer, TCPT_KEEP);
+    peer.run_out(TCPT_KEEP);
     KREQUIRE(peer.link.count == 1 && peer.link.last().is(TH_ACK));
     KCHECK_EQ(peer.link.last().seq().number + 1, peer.expected.number);
     tcp_now += peer.tp()->t_maxidle;
-    run_out(peer, TCPT_KEEP);
+    peer.run_out(TCPT_KEEP);
     KCHECK(!peer.tp());
     KCHECK_EQ(peer.so->so_lasterror, ETIMEDOUT);
     tcp_now = now;
@@ -337,32 +328,74 @@ KTEST(path_becomes_smaller)
 /* The peer's clock tells old segments from new ones, and comes back to it. */
 KTEST(segments_of_another_time)
 {
-    static std::uint8_t stamp[12] = {TCPOPT_NOP, TCPOPT_NOP, TCPOPT_TIMESTAMP, TCPOLEN_TIMESTAMP};
     tcp_peer peer;
-    const auto say_at = [&](std::uint32_t time, said_segment what) {
-        const be32 value = time;
-        memcpy(stamp + 4, &value, sizeof(value));
-        what.options = stamp;
-        what.options_length = sizeof(stamp);
-        peer.say(what);
-    };
     const auto echoed = [&] {
         const std::uint8_t *option = peer.link.last().option(TCPOPT_TIMESTAMP);
         return option ? std::uint32_t(*reinterpret_cast<const be32 *>(option + 6)) : 0;
     };
 
     peer.begin_connect();
-    say_at(1000, {.flags = TH_SYN | TH_ACK});
+    peer.say_at(1000, {.flags = TH_SYN | TH_ACK});
     peer.next += 1;
-    say_at(1001, {.length = 10});
-    say_at(1005, {.seq = 10, .length = 10});
+    peer.say_at(1001, {.length = 10});
+    peer.say_at(1005, {.seq = 10, .length = 10});
     KCHECK_EQ(peer.readable(), 20);
     KCHECK_EQ(echoed(), 1001); /* of the first that was not answered yet */
-    say_at(999, {.seq = 20, .length = 10});
+    peer.say_at(999, {.seq = 20, .length = 10});
     KCHECK_EQ(peer.readable(), 20);
     KCHECK_EQ(peer.link.count, 1);
-    say_at(1006, {.seq = 20, .length = 10});
+    peer.say_at(1006, {.seq = 20, .length = 10});
     KCHECK_EQ(peer.readable(), 30);
+}
+
+/*
+ * The peer may remember the last connection from this port, and what its clock said. It may also
+ * ignore whatever comes without a time.
+ */
+KTEST(time_stamps_go_on)
+{
+    std::uint32_t last = 0;
+    const auto told = [](const tcp_peer &peer) {
+        const std::uint8_t *option = peer.link.last().option(TCPOPT_TIMESTAMP);
+        return option ? std::uint32_t(*reinterpret_cast<const be32 *>(option + 2)) : 0;
+    };
+
+    for (int connection = 0; connection < 3; connection++) {
+        tcp_peer peer;
+        peer.begin_connect();
+        KCHECK_EQ(peer.tp()->t_rexmt_cur, 2);
+        KCHECK(connection == 0 || told(peer) - last - 1 < 10);
+        peer.say_at(1000, {.flags = TH_SYN | TH_ACK});
+        tcp_now += 5;
+        peer.link.forget();
+        {
+            const mutex_guard guard(*softnet_lock);
+            tcp_probe(peer.tp());
+        }
+        KREQUIRE(peer.link.count == 1);
+        last = told(peer);
+        KCHECK_EQ(last, tcp_now - peer.tp()->ts_timebase);
+    }
+    KCHECK(last > 1000); /* which would tell how long the system has run */
+}
+
+/* That SYNs got lost says that answers may be slow, but nothing of windows or sizes. */
+KTEST(answer_after_several_syns)
+{
+    tcp_peer peer;
+
+    peer.begin_connect();
+    const int threshold = peer.tp()->snd_ssthresh;
+    for (int i = 0; i < 4; i++) {
+        peer.run_out(TCPT_REXMT);
+        KCHECK(peer.link.count == 1 && peer.link.last().is(TH_SYN));
+        KCHECK_EQ(peer.tp()->t_rexmt_cur, 4 << i);
+    }
+    peer.say({.flags = TH_SYN | TH_ACK});
+    KCHECK_EQ(peer.tp()->t_rexmt_cur, 6);
+    KCHECK_EQ(peer.tp()->snd_cwnd, peer.tp()->t_peer_mss);
+    KCHECK_EQ(peer.tp()->snd_ssthresh, threshold);
+    KCHECK(peer.tp()->t_mtudisc);
 }
 
 /* Nobody answers: each time it takes twice as long, and in the end that is an error. */
@@ -376,14 +409,14 @@ KTEST(no_answer)
     KCHECK(!tcp_timer_armed(peer.tp(), TCPT_REXMT));
     peer.write(100);
     for (int time = peer.tp()->t_rexmt_cur, i = 0; i < TCP_MAXRXTSHIFT; i++) {
-        run_out(peer, TCPT_REXMT);
+        peer.run_out(TCPT_REXMT);
         KCHECK_EQ(peer.link.count, 1);
         KCHECK_EQ(peer.link.last().length, 100);
         time = min(2 * time, TCPTV_REXMTMAX);
         if (i < 3)
             KCHECK_EQ(peer.tp()->t_rexmt_cur, time);
     }
-    run_out(peer, TCPT_REXMT);
+    peer.run_out(TCPT_REXMT);
     KCHECK(!peer.tp());
     KCHECK_EQ(peer.so->so_lasterror, ETIMEDOUT);
 }

@@ -14,7 +14,7 @@
 
 static constinit pool_cache_of<tcpcb> *tcpcb_cache = nullptr;
 
-static constexpr int RTTVAR_AT_FIRST = 3 * 16; /* three slow ticks */
+static constexpr int RTTVAR_AT_FIRST = 4 * TCPTV_SYN;
 static constexpr int WINDOW_AT_FIRST = TCP_MAXWIN << TCP_MAX_WINSHIFT;
 
 void tcpcb_init()
@@ -61,7 +61,6 @@ tcpcb *tcp_newtcpcb(inpcb *inp)
     tp->t_rexmt_cur = clamp(tcp_rexmtval(tp), TCPTV_REXMTMIN, TCPTV_REXMTMAX);
     tp->t_msl = 60;
     tp->t_mtudisc = ip_mtudisc;
-    tp->ts_timebase = tcp_now - 1; /* so that no time stamp is 0 */
     set_keepalive(tp);
     tcp_init_timers(tp);
     tcp_congctl_select(tp, tcp_congctl_global_name);
@@ -168,6 +167,7 @@ void tcp_established(tcpcb *tp)
 void tcp_time_wait(tcpcb *tp)
 {
     tp->t_state = TCPS_TIME_WAIT;
+    tp->t_rexmt_shift = 0;
     tcp_canceltimers(tp);
     tcp_timer_arm(tp, TCPT_2MSL, 2 * tp->t_msl);
     soisdisconnected(tcp_socket(tp));

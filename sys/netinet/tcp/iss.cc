@@ -1,4 +1,4 @@
-/* Initial sequence numbers, which strangers must not guess. */
+/* Initial sequence numbers and time stamps, which strangers must not guess. */
 #include "kern/entropy/cprng.h"
 #include "libc/md/md5.h"
 #include "netinet/tcp/settings.h"
@@ -36,6 +36,11 @@ static std::uint32_t hash_of(in_addr laddr, in_addr faddr, aligned_be16 lport, a
     add(tcp_iss_secret);
     MD5Final(reinterpret_cast<std::uint8_t *>(digest), &md5);
     return digest[0];
+}
+
+std::uint32_t tcp_timebase(in_addr laddr, in_addr faddr)
+{
+    return hash_of(laddr, faddr, 0, 0);
 }
 
 tcp_seq tcp_new_iss(in_addr laddr, in_addr faddr, std::uint16_t lport, std::uint16_t fport)

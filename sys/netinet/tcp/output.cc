@@ -132,14 +132,15 @@ static int limit_of(tcpcb *tp, int offset, int buffered, int resent, tcp_departu
     return min(tp->snd_wnd, offset + max(tp->snd_cwnd - new_data - resent, 0));
 }
 
-/* The window closed over what is on its way. Ask from time to time, from its edge on. */
+/* The window is closed, maybe over what is on its way. Ask from time to time, from its edge on. */
 static void stop_at_closed_window(tcpcb *tp)
 {
+    tp->snd_nxt = tp->snd_una;
+    if (tcp_timer_armed(tp, TCPT_PERSIST))
+        return;
     tcp_timer_disarm(tp, TCPT_REXMT);
     tp->t_rexmt_shift = 0;
-    tp->snd_nxt = tp->snd_una;
-    if (!tcp_timer_armed(tp, TCPT_PERSIST))
-        tcp_setpersist(tp);
+    tcp_setpersist(tp);
 }
 
 /* New data, or what the retransmission timer went back to. */
@@ -147,15 +148,15 @@ static void plan_data(tcpcb *tp, int buffered, int resent, tcp_departure *out)
 {
     const int offset = out->offset = tp->snd_nxt - tp->snd_una;
     const int limit = limit_of(tp, offset, buffered, resent, out);
+    const bool closed =
+        limit == 0 && tp->snd_wnd == 0 && (buffered > 0 || tp->snd_max > tp->snd_una);
 
     out->length = min(buffered, limit) - offset;
     /* The end goes with the last data, once. */
-    if (out->length < 0 || limit < buffered)
+    if (out->length < 0 || limit < buffered || closed)
         out->flags &= ~TH_FIN;
-    if (out->length >= 0)
-        return;
-    out->length = 0;
-    if (limit == 0)
+    out->length = max(out->length, 0);
+    if (closed)
         stop_at_closed_window(tp);
 }
 
@@ -289,12 +290,12 @@ static void keep_a_timer(tcpcb *tp) REQUIRES(softnet_lock)
 static bool nothing_may_go(tcpcb *tp) REQUIRES(softnet_lock)
 {
     const int on_its_way = tp->snd_nxt - tp->snd_una;
+    const int buffered = int(tcp_socket(tp)->so_snd.sb_cc);
     const int window = min(tp->snd_wnd, tp->snd_cwnd);
 
-    if (on_its_way == int(tcp_socket(tp)->so_snd.sb_cc))
-        return true;
-    return on_its_way > 0 ? on_its_way >= window && window > 0
-                          : window == 0 && tcp_timer_armed(tp, TCPT_PERSIST);
+    if (window == 0)
+        return on_its_way == 0 && (buffered == 0 || tcp_timer_armed(tp, TCPT_PERSIST));
+    return on_its_way == buffered || on_its_way >= window;
 }
 
 /* What most calls find: the peer knows how much it may send, and there is nothing else to say. */

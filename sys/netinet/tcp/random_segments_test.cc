@@ -119,24 +119,18 @@ static void do_something(tcp_peer &peer)
 /* Nobody has the socket any more, and the peer goes on. */
 static void abandon_to_fate(tcp_peer &peer)
 {
-    const auto orphan = [] {
-        const inpcb *inp = tcbtable.inpt_queue.first();
-        return inp ? intotcpcb(inp) : nullptr;
-    };
-
-    soclose(peer.so);
-    peer.so = nullptr;
-    if (const tcpcb *tp = orphan(); tp && pick({0, 1})) {
+    peer.leave();
+    if (const tcpcb *tp = peer.tp(); tp && pick({0, 1})) {
         peer.next = tp->rcv_nxt;
         peer.expected = tp->snd_max;
         peer.say({.flags = TH_FIN | TH_ACK});
     }
     for (int event = 0; event < 30; event++) {
-        say_anything(peer, orphan());
+        say_anything(peer, peer.tp());
         tcp_now += ktest_random() % 20;
     }
     const mutex_guard guard(*softnet_lock);
-    if (tcpcb *tp = orphan())
+    if (tcpcb *tp = peer.tp())
         tcp_drop(tp, 0);
 }
 

@@ -65,6 +65,12 @@ bool tcp_usrclosed(tcpcb *tp)
     }
 }
 
+bool tcp_abandoned(const tcpcb *tp)
+{
+    return tp->t_state > TCPS_CLOSE_WAIT && tp->t_state < TCPS_TIME_WAIT &&
+           tcp_socket(tp)->so_state & SS_NOFDREF;
+}
+
 /* In good order, unless nobody wants to wait for that. */
 static void tcp_disconnect1(tcpcb *tp) REQUIRES(softnet_lock)
 {
@@ -76,8 +82,10 @@ static void tcp_disconnect1(tcpcb *tp) REQUIRES(softnet_lock)
         return tcp_drop(tp, 0);
     soisdisconnecting(so);
     sbflush(&so->so_rcv);
-    if (tcp_usrclosed(tp))
-        tcp_output(tp);
+    if (!tcp_usrclosed(tp))
+        return;
+    tcp_timer_arm(tp, TCPT_KEEP, TCPTV_CLOSED);
+    tcp_output(tp);
 }
 
 static int tcp_disconnect(socket *so) REQUIRES(softnet_lock)
@@ -122,12 +130,15 @@ static int tcp_accept(socket *so, sockaddr *peer)
 
 static void choose_numbers(tcpcb *tp)
 {
+    static constinit std::uint32_t connects = 0;
     const inpcb *inp = tp->t_inpcb;
 
     tp->iss =
         tcp_new_iss(inp->inp_local_addr(), inp->inp_foreign_addr(), inp->inp_lport, inp->inp_fport);
     tp->snd_una = tp->snd_nxt = tp->snd_max = tp->snd_up = tp->iss;
     tp->snd_recover = tp->snd_high = tp->snd_fack = tp->iss;
+    /* The peer may remember a connection from this port that has ended within this slow tick. */
+    tp->ts_timebase = tcp_timebase(inp->inp_local_addr(), inp->inp_foreign_addr()) - ++connects;
 }
 
 static int tcp_connect(socket *so, const sockaddr *to, lwp *l) REQUIRES(softnet_lock)
@@ -137,7 +148,7 @@ static int tcp_connect(socket *so, const sockaddr *to, lwp *l) REQUIRES(softnet_
 
     if (!tp)
         return EINVAL;
-    if (inp->inp_lport == 0) {
+    if (inp->inp_lport == 0 && !inp->inp_bind_on_send) {
         if (int error = inpcb_bind(inp, nullptr, l))
             return error;
     }
@@ -166,7 +177,7 @@ static int tcp_listen(socket *so, lwp *l) REQUIRES(softnet_lock)
     if (!tp)
         return EINVAL;
     if (inp->inp_lport == 0) {
-        if (int error = inpcb_bind(inp, nullptr, l))
+        if (int error = inpcb_choose_port(inp, l))
             return error;
     }
     tp->t_state = TCPS_LISTEN;

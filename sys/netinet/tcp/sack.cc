@@ -147,6 +147,14 @@ void tcp_del_sackholes(tcpcb *tp, tcp_seq ack)
     }
 }
 
+void tcp_sack_presume_lost(tcpcb *tp, tcp_seq ack)
+{
+    if (!(tp->t_flags & TF_SACK_ENABLED) || !tp->snd_holes.empty())
+        return;
+    tp->rcv_lastsack = min(ack + std::uint32_t(tp->t_seg_size), tp->snd_max);
+    sack_inserthole(tp, {ack, tp->rcv_lastsack}, nullptr);
+}
+
 sack_retransmission tcp_sack_output(const tcpcb *tp)
 {
     int bytes = 0;

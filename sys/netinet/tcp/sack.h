@@ -31,6 +31,8 @@ void tcp_sack_option(tcpcb *, tcp_seq ack, const sack_block *, int count);
 void tcp_del_sackholes(tcpcb *, tcp_seq ack); /* everything up to there has arrived */
 void tcp_free_sackholes(tcpcb *);
 
+/* What the peer asks for is missing, even if it tells of nothing that it has behind that. */
+void tcp_sack_presume_lost(tcpcb *, tcp_seq ack);
 sack_retransmission tcp_sack_output(const tcpcb *);
 void tcp_sack_adjust(tcpcb *); /* what comes next is not what the peer has */
 

@@ -57,3 +57,31 @@ KTEST(holes_are_what_is_missing)
         tp->snd_una = tp->snd_nxt = tp->snd_max;
     }
 }
+
+/* The peer agreed to say what it has, and never does. What it lacks is sent again all the same. */
+KTEST(losses_without_blocks)
+{
+    static constexpr char permitted[] = {TCPOPT_SACK_PERMITTED, 2, TCPOPT_MAXSEG, 4, 3, char(0xe8)};
+    tcp_peer peer;
+
+    peer.connect({.flags = TH_SYN | TH_ACK, .options = permitted, .options_length = 8});
+    KREQUIRE(peer.tp()->t_flags & TF_SACK_ENABLED);
+    peer.tp()->snd_cwnd = 20000;
+    peer.write(4000);
+    peer.write(4000);
+    for (const int missing : {0, 3000, 6000}) {
+        int resent = 0;
+        for (int i = 0; i < (missing ? 1 : 3); i++) {
+            peer.say({.ack = missing});
+            for (unsigned j = 0; j < peer.link.count; j++) {
+                const int offset = peer.link.seen[j].seq() - peer.expected;
+                KCHECK(offset == missing || offset >= 8000);
+                resent += offset == missing;
+            }
+        }
+        KCHECK_EQ(resent, 1);
+    }
+    peer.say({.ack = 8000});
+    KCHECK_EQ(peer.tp()->snd_numholes, 0);
+    KCHECK(peer.tp()->t_partial_acks < 0);
+}

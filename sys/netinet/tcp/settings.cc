@@ -58,7 +58,6 @@ constinit int tcp_sack_tp_maxholes = 32;
 constinit int tcp_sack_globalmaxholes = 1024;
 
 constinit int tcp_rst_ppslim = 100;
-constinit int tcp_ackdrop_ppslim = 100;
 
 constinit int tcp_log_refused = 0;
 constinit int tcp_do_loopback_cksum = 0;
@@ -132,7 +131,7 @@ static constexpr auto sysctl_switch = sysctl_in_range<0, INT_MAX>;
 static constexpr auto sysctl_size = sysctl_in_range<0, 1 << 30>;
 static constexpr auto sysctl_lifetime = sysctl_in_range<0, 1 << 16>;
 static constexpr auto sysctl_limit = sysctl_in_range<1, INT_MAX>;
-static constexpr auto sysctl_tcp_init_win = sysctl_in_range<0, 10>;
+static constexpr auto sysctl_tcp_init_win = sysctl_in_range<1, 10>;
 
 static constexpr sysctl_item first_settings[] = {
     in_setting(1, "rfc1323", &tcp_do_rfc1323, sysctl_switch),

@@ -50,9 +50,7 @@ extern int tcp_sack_tp_maxholes;
 extern int tcp_sack_globalmaxholes;
 extern int tcp_sack_globalholes;
 
-/* A second; negative: as many as there are. */
-extern int tcp_rst_ppslim;
-extern int tcp_ackdrop_ppslim;
+extern int tcp_rst_ppslim; /* a second, at most; negative: as many as there are */
 
 extern int tcp_log_refused;
 extern int tcp_do_loopback_cksum;

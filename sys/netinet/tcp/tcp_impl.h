@@ -4,6 +4,9 @@
 #include "kern/base/annotations.h"
 #include "netinet/tcp/tcp_var.h"
 
+class option_list;
+struct ip_sending;
+
 extern "C" {
 void tcpcb_init();
 void tcp_iss_advance(); /* with every slow tick */
@@ -11,10 +14,22 @@ void tcp_iss_advance(); /* with every slow tick */
 /* An empty one with room in front for a link's header, and so much behind. Null: no memory. */
 mbuf *tcp_header_mbuf(int length);
 void tcp_send_reset(tcpcb *) REQUIRES(softnet_lock);
+/* A segment without data, in answer to a received packet, which this consumes. */
+void tcp_respond(mbuf *, const tcp_answer &, const option_list &);
+int tcp_send_bare(tcp_headers, const option_list &, const tcp_answer &, const ip_sending &);
+
+/* What the time stamps for a peer are behind `tcp_now`: always the same, which nobody can guess. */
+std::uint32_t tcp_timebase(in_addr laddr, in_addr faddr);
 
 /* Whole segments fill the receive buffer. */
 void tcp_fit_receive_buffer(tcpcb *) REQUIRES(softnet_lock);
 }
+
+/* Of a segment without options and data; its length and its numbers are to be filled in. */
+tcp_headers tcp_headers_between(in_addr from, std::uint16_t sport, in_addr to, std::uint16_t dport);
+
+/* Has its program left, and are there things that the peer must still do? */
+bool tcp_abandoned(const tcpcb *) REQUIRES(softnet_lock);
 
 /* The smallest shift by which a window can tell the largest buffer. */
 std::uint8_t tcp_scale_for_buffers();

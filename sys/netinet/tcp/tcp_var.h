@@ -64,7 +64,8 @@ enum tcp_timer : unsigned {
     TCPT_REXMT = 0, /* something was sent and is not acknowledged */
     TCPT_PERSIST =
         1,         /* the window is closed: ask from time to time. Never together with the first */
-    TCPT_KEEP = 2, /* does the peer still live? Before, how long connecting may take */
+    TCPT_KEEP = 2, /* Does the peer still live? Before, how long connecting may take; and when the
+                      program has left, how long nothing may get through */
     TCPT_2MSL = 3, /* the end of TCPS_TIME_WAIT, and of a TCPS_FIN_WAIT_2 that nobody reads */
     TCPT_COUNT = 4,
 };
@@ -213,6 +214,7 @@ struct tcpcb {
     unsigned t_msl;     /* how long a segment may be on its way */
 
     std::uint32_t t_bare_answered; /* when a segment that was not expected last got an answer */
+    std::uint32_t t_challenged;    /* the same, of those that may be a stranger's */
     std::uint32_t t_rcvoopack;
     std::uint32_t t_sndrexmitpack;
     std::uint32_t t_sndzerowin;
@@ -249,9 +251,7 @@ bool tcp_usrclosed(tcpcb *) REQUIRES(softnet_lock);
 
 /* Sending. */
 int tcp_output(tcpcb *);
-void tcp_template(tcpcb *); /* once both addresses are known */
-/* A segment without data, in answer to a received packet, which this consumes. */
-void tcp_respond(mbuf *, const tcp_answer &);
+void tcp_template(tcpcb *);                    /* once both addresses are known */
 int tcp_probe(tcpcb *) REQUIRES(softnet_lock); /* something that the peer has to answer */
 
 /* Segment sizes, and what a route knows. */

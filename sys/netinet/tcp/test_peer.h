@@ -7,11 +7,13 @@
 #include "io/mbuf/mbuf.h"
 #include "io/socket/socket.h"
 #include "io/socket/sockopt.h"
+#include "kern/sched/switch.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "netinet/address/in_test_link.h"
 #include "netinet/tcp/tcp_var.h"
+#include "netinet/tcp/timer.h"
 #include "uvm/uio.h"
 
 inline constexpr in_addr test_host = {0x0a010001}, test_peer = {0x0a010002};
@@ -125,7 +127,12 @@ public:
             abandon();
     }
 
-    tcpcb *tp() const { return so->so_pcb ? intotcpcb(static_cast<inpcb *>(so->so_pcb)) : nullptr; }
+    /* Once the program has closed it, its connection is the only one. */
+    tcpcb *tp() const
+    {
+        const inpcb *inp = so ? static_cast<inpcb *>(so->so_pcb) : tcbtable.inpt_queue.first();
+        return inp ? intotcpcb(inp) : nullptr;
+    }
 
     /* What the peer has to say. */
     static char byte_at(tcp_seq at) { return char(at.number * 2654435761u >> 23); }
@@ -170,6 +177,19 @@ public:
         tcp_input(m, sizeof(ip_header), IPPROTO_TCP);
     }
 
+    /* The same, by the peer's clock. */
+    void say_at(std::uint32_t time, said_segment what)
+    {
+        static std::uint8_t stamp[12] = {TCPOPT_NOP, TCPOPT_NOP, TCPOPT_TIMESTAMP,
+                                         TCPOLEN_TIMESTAMP};
+        const be32 value = time;
+
+        memcpy(stamp + 4, &value, sizeof(value));
+        what.options = stamp;
+        what.options_length = sizeof(stamp);
+        say(what);
+    }
+
     /* The host asks for a connection. */
     void begin_connect()
     {
@@ -198,9 +218,25 @@ public:
         KASSERT(sosend(so, {.uio = &u, .flags = MSG_DONTWAIT}) == 0);
     }
 
+    /* The time of a timer has come, which the test does not wait for. */
+    void run_out(tcp_timer which)
+    {
+        KASSERT(tcp_timer_armed(tp(), which));
+        link.forget();
+        callout_schedule(&tp()->t_timer[which], 1);
+        kpause("tcptest", false, 3, nullptr);
+    }
+
     /* How much the host's program can read. */
     int readable() const { return int(so->so_rcv.sb_cc); }
 
+    /* The program has no use for the connection any more, which ends in good order. */
+    void leave()
+    {
+        link.forget();
+        soclose(so);
+        so = nullptr;
+    }
     /* Without a trace. */
     void abandon()
     {

@@ -91,7 +91,8 @@ static void doubt_path(tcpcb *tp)
 {
     const bool size_is_good = tp->t_pmtud_mss_acked >= tp->t_seg_size;
 
-    if (tp->t_mtudisc && tp->t_rexmt_shift > (size_is_good ? 6 : 2)) {
+    if (tp->t_mtudisc && tp->t_state >= TCPS_ESTABLISHED &&
+        tp->t_rexmt_shift > (size_is_good ? 6 : 2)) {
         tcp_statinc(TCP_STAT_BLACK_HOLES);
         tp->t_mtudisc = false;
     }
@@ -115,7 +116,6 @@ static void tcp_timer_rexmt(tcpcb *tp) REQUIRES(softnet_lock)
         return tcp_drop(tp, tp->t_softerror ? tp->t_softerror : ETIMEDOUT);
     }
     tcp_statinc(TCP_STAT_REXMT_EXPIRED);
-    tp->t_timed_out = true;
     back_off(tp);
     tcp_timer_arm(tp, TCPT_REXMT, unsigned(tp->t_rexmt_cur));
     doubt_path(tp);
@@ -125,7 +125,9 @@ static void tcp_timer_rexmt(tcpcb *tp) REQUIRES(softnet_lock)
     tp->t_rtt_start = 0; /* an answer may be to either of both */
     if (tp->t_state == TCPS_SYN_SENT)
         tp->t_flags |= TF_SYN_RETRANSMITTED;
-    tp->t_congctl->slow_retransmit(tp);
+    else
+        tp->t_congctl->slow_retransmit(tp);
+    tp->t_timed_out = true;
     tcp_output(tp);
 }
 
@@ -140,6 +142,8 @@ static bool peer_is_gone(const tcpcb *tp)
 
 static void tcp_timer_persist(tcpcb *tp) REQUIRES(softnet_lock)
 {
+    if (tp->snd_max == tp->snd_una && tcp_socket(tp)->so_snd.sb_cc == 0)
+        return; /* the last byte got through */
     if (peer_is_gone(tp)) {
         tcp_statinc(TCP_STAT_PERSIST_DROPPED);
         return tcp_drop(tp, ETIMEDOUT);
@@ -161,6 +165,8 @@ static void tcp_timer_keep(tcpcb *tp) REQUIRES(softnet_lock)
 {
     const unsigned silence = tcp_now - tp->t_rcvtime;
 
+    if (tcp_abandoned(tp))
+        return give_up_on_peer(tp);
     /* Segments that come in do not put the timer off. It finds out itself that there were some. */
     if (tp->t_state >= TCPS_ESTABLISHED && silence < tp->t_keepidle)
         return tcp_timer_arm(tp, TCPT_KEEP, tp->t_keepidle - silence);
@@ -180,7 +186,8 @@ static void tcp_timer_2msl(tcpcb *tp) REQUIRES(softnet_lock)
 {
     tcp_free_sackholes(tp);
     tp->snd_fack = tp->snd_una;
-    if (tp->t_state == TCPS_TIME_WAIT || (tp->t_maxidle && tcp_now - tp->t_rcvtime > tp->t_maxidle))
+    if (tp->t_state == TCPS_TIME_WAIT || tcp_abandoned(tp) ||
+        (tp->t_maxidle && tcp_now - tp->t_rcvtime > tp->t_maxidle))
         return tcp_close(tp);
     tcp_timer_arm(tp, TCPT_2MSL, tp->t_keepintvl);
 }

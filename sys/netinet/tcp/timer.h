@@ -13,6 +13,13 @@
 inline constexpr int TCP_MAXRXTSHIFT = 12;
 inline constexpr int TCPTV_REXMTMIN = 2;
 inline constexpr int TCPTV_REXMTMAX = 128;
+inline constexpr int TCPTV_SYN = 2;      /* before anything was measured, RFC 6298 */
+inline constexpr int TCPTV_SYN_LOST = 6; /* where that was too short for the handshake */
+
+/* How long a connection without a program lasts while nothing gets through: longer than segments
+   are sent again. */
+inline constexpr unsigned TCPTV_CLOSED = 15 * 60 * 2;
+static_assert(TCPTV_CLOSED > (TCP_MAXRXTSHIFT + 1) * TCPTV_REXMTMAX);
 
 /* How many times longer a timer runs after it ran out so often. */
 inline constexpr std::array<int, TCP_MAXRXTSHIFT + 1> tcp_backoff = {1,  2,  4,  8,  16, 32, 64,
@@ -59,8 +66,8 @@ inline int tcp_rexmtval(const tcpcb *tp)
     return ((tp->t_srtt >> 3) + tp->t_rttvar) >> 2;
 }
 
-/* For a SYN, before anything was measured. */
+/* For a SYN that was sent again so often. */
 inline int tcp_syn_timeout(unsigned shift)
 {
-    return clamp(tcp_backoff[shift] * 6, TCPTV_REXMTMIN, TCPTV_REXMTMAX);
+    return min(tcp_backoff[shift] * TCPTV_SYN, TCPTV_REXMTMAX);
 }

@@ -68,6 +68,7 @@ int nfs_bootdhcp(nfs_bootinfo *, lwp *);
 void nfs_boot_ifupdown(ifnet *, lwp *, bool up);
 int nfs_boot_setaddress(ifnet *, lwp *, const nfs_boot_address &);
 int nfs_boot_deladdress(ifnet *, lwp *, in_addr);
+void nfs_boot_keepaddress(ifnet *, in_addr); /* whoever else claims it: the root hangs on it */
 void nfs_boot_setmtu(ifnet *, int mtu, lwp *);
 void nfs_boot_flushrt(ifnet *);
 

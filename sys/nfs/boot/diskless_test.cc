@@ -7,14 +7,20 @@
 #include "abi/sockio.h"
 #include "dev/root/root.h"
 #include "dev/tree/device_impl.h"
+#include "io/mbuf/mbuf.h"
 #include "io/socket/socket.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
+#include "kern/sched/switch.h"
 #include "kern/sysctl/base.h"
 #include "kern/test/ktest.h"
 #include "kern/test/nfs_mount.h"
+#include "kern/test/threads.h"
+#include "kern/thread/bound.h"
 #include "lib/libkern/string.h"
+#include "net/ethernet/arp_impl.h"
 #include "net/interface/if.h"
+#include "netinet/address/in_var.h"
 #include "nfs/boot/boot.h"
 #include "nfs/mount.h"
 #include "uvm/uio.h"
@@ -107,6 +113,25 @@ static void use_server(const nfs_bootmount &root, int socket_type)
     KCHECK_EQ(memcmp(sent, received, sizeof(sent)), 0);
 }
 
+/* All clusters are in packets that nobody reads. */
+class hoard_of_clusters
+{
+public:
+    hoard_of_clusters()
+    {
+        while (mbuf *m = m_getcl(M_NOSLEEP, MT_DATA, 0)) {
+            m->m_next = first_;
+            first_ = m;
+        }
+    }
+    ~hoard_of_clusters() { m_freem(first_); }
+    hoard_of_clusters(const hoard_of_clusters &) = delete;
+    hoard_of_clusters &operator=(const hoard_of_clusters &) = delete;
+
+private:
+    mbuf *first_ = nullptr;
+};
+
 KTEST(a_diskless_machine_finds_its_root)
 {
     diskless_machine machine;
@@ -121,6 +146,11 @@ KTEST(a_diskless_machine_finds_its_root)
     KCHECK_EQ(info->bi_root.bm_args.sotype, SOCK_STREAM);
     use_server(info->bi_root, SOCK_STREAM);
     use_server(info->bi_root, SOCK_DGRAM);
+    {
+        const hoard_of_clusters hoard;
+        use_server(info->bi_root, SOCK_STREAM);
+        use_server(info->bi_root, SOCK_DGRAM);
+    }
     nfs_boot_cleanup(info, curlwp);
     kmem_delete(info);
 }
@@ -133,14 +163,49 @@ static mount *find_mount(const char *from)
     return nullptr;
 }
 
+/* Somebody claims the machine's address, if it has one that is in this state. */
+static bool claim_address(std::uint32_t state)
+{
+    static constexpr std::uint8_t somebody[] = {2, 0, 0, 0, 0, 99};
+    const mutex_guard guard(*softnet_lock);
+    const bound_guard bound;
+    psref reference;
+    in_ifaddr *ia;
+    {
+        const pserialize_read_guard reading;
+        ia = in_get_ia({0x0a000001});
+        if (ia && ia->ia_addrflags != state)
+            ia = nullptr;
+        if (ia)
+            ifa_acquire(ia, &reference);
+    }
+    if (ia)
+        arp_dad_conflict(ia, somebody);
+    ifa_release(ia, &reference);
+    return ia;
+}
+
+/* Once, while it is being tested. */
+static void claim_new_address(void *)
+{
+    while (!claim_address(IN_ADDRF_TENTATIVE))
+        kpause("claim", false, 1, nullptr);
+    kthread_exit(0);
+}
+
 /* As its root would be, beside the one that the test image has. */
 KTEST(a_diskless_machine_mounts_its_root)
 {
     diskless_machine machine;
+    test_threads threads;
     vnode *root, *data;
     vattr va;
 
+    threads.start(claim_new_address, nullptr);
     KREQUIRE(nfs_mountroot() == 0);
+    threads.join();
+    for (int i = 0; i < 3; i++)
+        KCHECK(claim_address(0)); /* which is in vain as long as the root is there */
     mount *mp = find_mount("server:/run/root");
     KREQUIRE(mp);
     KCHECK_EQ(mp->mnt_flag & MNT_RDONLY, 0u);

@@ -9,6 +9,7 @@
 #include "lib/libkern/string.h"
 #include "net/interface/if.h"
 #include "net/route/route.h"
+#include "netinet/address/in_var.h"
 #include "netinet/ip/in.h"
 #include "nfs/boot/boot.h"
 
@@ -103,6 +104,14 @@ int nfs_boot_deladdress(ifnet *ifp, lwp *l, in_addr address)
 
     *satosin(&request.ifr_addr) = in_sockaddr(address);
     return so.control(IFIOC_DELADDR, &request, "");
+}
+
+void nfs_boot_keepaddress(ifnet *ifp, in_addr address)
+{
+    const pserialize_read_guard reading;
+
+    if (in_ifaddr *ia = in_get_ia_on_iface(address, ifp))
+        ia->ia_kept = true;
 }
 
 void nfs_boot_setmtu(ifnet *ifp, int mtu, lwp *l)

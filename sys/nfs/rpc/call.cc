@@ -31,12 +31,7 @@ std::uint32_t nfs_getxid()
 
 mbuf *nfsm_reqh(int size)
 {
-    mbuf *m = m_get(M_MAYSLEEP, MT_DATA);
-
-    /* Where clusters are short, it takes more mbufs. */
-    if (size >= MINCLSIZE)
-        m_clget(m, M_MAYSLEEP);
-    return m;
+    return m_getfor(size, M_MAYSLEEP, MT_DATA);
 }
 
 /* Room for some of `wanted` more bytes behind the last mbuf, which moves on when it is full. */

@@ -7,6 +7,7 @@
 #include "kern/sched/switch.h"
 #include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
+#include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/minmax.h"
 #include "nfs/node/nfsnode.h"
 #include "nfs/rpc/transport.h"
@@ -56,7 +57,9 @@ static int error_of(std::uint32_t status)
     case 10007:
         return EINVAL;
     default:
-        printf("Invalid rpc error code %d\n", int(status));
+        static constinit message_limit limit = {};
+        if (limit.allows())
+            printf("Invalid rpc error code %d\n", int(status));
         return EINVAL;
     }
 }

@@ -14,6 +14,7 @@
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
+#include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/minmax.h"
 #include <utility>
 
@@ -361,7 +362,8 @@ int nfs_send(nfsrpcreq *req, lwp *l)
         req->r_state |= RQ_RESEND;
         return 0;
     }
-    if (error != EPIPE)
+    static constinit message_limit limit = {};
+    if (error != EPIPE && limit.allows())
         log(LOG_INFO, "nfs send error %d for %s\n", error, nmp->from_name());
     if (req->r_state & RQ_ABORTED)
         return req->r_error;

@@ -90,13 +90,12 @@ static bool is_mounted_disk(void *const (&arguments)[4])
     return ask_for_mounts(arguments) == EBUSY;
 }
 
-static bool does_more_than_read_configuration(void *const (&arguments)[4])
+static bool does_more_than_read(void *const (&arguments)[4])
 {
-    constexpr std::uintptr_t read_configuration = 0x4;
     const auto bits = reinterpret_cast<std::uintptr_t>(arguments[0]);
     KASSERT(bits != 0);
     KASSERT((bits & ~KAUTH_REQ_DEVICE_RAWIO_PASSTHRU_ALL) == 0);
-    return bits & ~read_configuration;
+    return bits & ~std::uintptr_t{KAUTH_REQ_DEVICE_RAWIO_PASSTHRU_READS};
 }
 
 static constexpr secmodel_requests ANY = ANY_REQUEST;
@@ -135,7 +134,7 @@ static constexpr restriction restrictions[] = {
     {DEVICE, KAUTH_DEVICE_RAWIO_SPEC, RAW_WRITES, 1, is_memory},
     {DEVICE, KAUTH_DEVICE_RAWIO_SPEC, RAW_WRITES, 1, is_mounted_disk},
     {DEVICE, KAUTH_DEVICE_RAWIO_SPEC, RAW_WRITES, 2, is_disk},
-    {DEVICE, KAUTH_DEVICE_RAWIO_PASSTHRU, ANY, 1, does_more_than_read_configuration},
+    {DEVICE, KAUTH_DEVICE_RAWIO_PASSTHRU, ANY, 1, does_more_than_read},
     {DEVICE, KAUTH_DEVICE_ENTROPY_ADD_CREDIT, ANY, 2},
     {DEVICE, 13, ANY, 1},
 

@@ -33,12 +33,15 @@ void ffs_fserr(ufsmount *ump, kauth_cred *cred, const char *message)
 
 int ffs_damaged(const ufsmount *ump, const char *format, ...)
 {
-    char text[100];
-    va_list arguments;
-    va_start(arguments, format);
-    vsnprintf(text, sizeof(text), format, arguments);
-    va_end(arguments);
-    printf("%s: damaged file system: %s\n", ump->um_fs->fs_fsmnt, text);
+    static constinit message_limit limit = {};
+    if (limit.allows()) {
+        char text[100];
+        va_list arguments;
+        va_start(arguments, format);
+        vsnprintf(text, sizeof(text), format, arguments);
+        va_end(arguments);
+        printf("%s: damaged file system: %s\n", ump->um_fs->fs_fsmnt, text);
+    }
     ump->um_fs->fs_clean = 0; /* until it has been checked */
     return EIO;
 }

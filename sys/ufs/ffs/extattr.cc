@@ -205,6 +205,9 @@ static int authorize(vnode *vp, int space, kauth_cred *cred, int accmode)
         return EOPNOTSUPP;
     if (space != EXTATTR_NAMESPACE_USER && space != EXTATTR_NAMESPACE_SYSTEM)
         return EPERM;
+    /* Whoever asks, but for the kernel itself: a change takes the set-id bits along, too. */
+    if (accmode == VWRITE && cred != NOCRED && VTOI(vp)->i_din.flags & (IMMUTABLE | APPEND))
+        return EPERM;
     return extattr_check_cred(vp, space, cred, accmode);
 }
 

@@ -30,6 +30,7 @@
 #include "vfs/mount/mount.h"
 #include "vfs/mount/root.h"
 #include "vfs/name/namei.h"
+#include "vfs/veriexec/veriexec.h"
 #include "vfs/vnode/spec.h"
 
 static constexpr dev_t DRUM = makedev(1, 0);
@@ -139,13 +140,28 @@ static int lay_onto_drum(swapdev *device, lwp *l)
     return 0;
 }
 
+/* Pages take the place of whatever is there, so a file is asked as for any other writer. */
+static int open_device(const swapdev *device, bool root, lwp *l)
+{
+    vnode *vp = device->swd_vp;
+
+    if (root) /* it is open */
+        return kauth_authorize_device_spec(l->l_cred, KAUTH_REQ_DEVICE_RAWIO_SPEC_RW, vp);
+    if (vp->v_type == VREG) {
+        if (int error = veriexec_openchk(l, vp, device->swd_path, FREAD | FWRITE))
+            return error;
+        if (int error = vn_openchk(vp, l->l_cred, FREAD | FWRITE))
+            return error;
+    }
+    return VOP_OPEN(vp, FREAD | FWRITE, l->l_cred);
+}
+
 static int swap_on(swapdev *device, lwp *l)
 {
     const bool root = device->swd_vp == rootvp;
 
-    if (!root)
-        if (int error = VOP_OPEN(device->swd_vp, FREAD | FWRITE, l->l_cred))
-            return error;
+    if (int error = open_device(device, root, l))
+        return error;
     const int error = lay_onto_drum(device, l);
     if (error && !root)
         VOP_CLOSE(device->swd_vp, FREAD | FWRITE, l->l_cred);
@@ -344,10 +360,13 @@ static int change_priority(const vnode *vp, int priority)
     return 0;
 }
 
-static int set_dump_device(const vnode *vp)
+static int set_dump_device(vnode *vp, const lwp *l)
 {
     if (vp->v_type != VBLK)
         return ENOTBLK;
+    /* A dump is written there, and who wants one has only to ask. */
+    if (int error = kauth_authorize_device_spec(l->l_cred, KAUTH_REQ_DEVICE_RAWIO_SPEC_WRITE, vp))
+        return error;
     const dev_t dev = spec_node_dev(vp);
     const bool served = bdevsw_lookup(dev);
     dumpdev = served ? dev : NODEV;
@@ -402,7 +421,7 @@ static int change_swap(lwp *l, const sys_swapctl_args *uap)
     case SWAPCTL_CTL:
         return change_priority(named.vp(), uap->misc);
     case SWAPCTL_DUMPDEV:
-        return set_dump_device(named.vp());
+        return set_dump_device(named.vp(), l);
     default:
         return EINVAL;
     }

@@ -7,8 +7,11 @@
  */
 #include "abi/errno.h"
 #include "dev/switch/devsw.h"
+#include "io/descriptor/open_flags.h"
+#include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
 #include "kern/entropy/cprng.h"
+#include "kern/thread/head.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "uvm/amap/anon.h"
@@ -282,8 +285,14 @@ constinit const bdevsw swap_bdevsw = {
     .d_flag = D_OTHER | D_MPSAFE,
 };
 
+/* It is memory that has no room in memory. */
+static int open_swapped(dev_t, int flags, int, lwp *l)
+{
+    return flags & FWRITE ? kauth_authorize_machdep(cred_of(l), KAUTH_MACHDEP_DEVMEM) : 0;
+}
+
 constinit const cdevsw swap_cdevsw = {
-    .d_open = null_entry,
+    .d_open = open_swapped,
     .d_close = null_entry,
     .d_read = swread,
     .d_write = swwrite,

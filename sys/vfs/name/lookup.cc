@@ -4,6 +4,7 @@
 #include "kern/base/printf.h"
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/timer/ratecheck.h"
 #include "vfs/mount/fstrans.h"
 #include "vfs/mount/mount.h"
 #include "vfs/name/cwd.h"
@@ -70,8 +71,10 @@ static bool go_up(namei_state &state, search_directory &dir, vnode **found)
         }
         if (ndp->ni_rootdir != rootvnode && !vn_isunder(dir.vp, ndp->ni_rootdir, curlwp)) {
             const proc *p = curlwp->l_proc;
-            log(LOG_WARNING, "chrooted pid %d uid %d (%s) detected outside of its chroot\n",
-                p->p_pid, kauth_cred_geteuid(curlwp->l_cred), p->p_comm);
+            static constinit message_limit limit = {};
+            if (limit.allows())
+                log(LOG_WARNING, "chrooted pid %d uid %d (%s) detected outside of its chroot\n",
+                    p->p_pid, kauth_cred_geteuid(curlwp->l_cred), p->p_comm);
             vref(ndp->ni_rootdir);
             dir.replace(ndp->ni_rootdir);
             vref(ndp->ni_rootdir);

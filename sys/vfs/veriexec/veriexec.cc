@@ -7,6 +7,7 @@
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/timer/ratecheck.h"
 #include "vfs/veriexec/entry.h"
 #include "vfs/veriexec/settings.h"
 #include "vfs/vnode/vnode.h"
@@ -25,11 +26,14 @@ static const char *name_of(const veriexec_file_entry *entry, const char *name)
     return entry->renamed ? name : entry->filename;
 }
 
+/* Whoever uses files can cause these. */
+static constinit message_limit notes = {}, alarms = {};
+
 static void note(const veriexec_file_entry *entry, const char *name, const char *message,
                  int verbosity = 0)
 {
     name = name_of(entry, name);
-    if (name && verbosity <= veriexec_verbose)
+    if (name && verbosity <= veriexec_verbose && notes.allows())
         log(LOG_NOTICE, "Veriexec: %s [%s]\n", message, name);
 }
 
@@ -38,7 +42,7 @@ static void raise_alarm(lwp *l, const veriexec_file_entry *entry, const char *na
 {
     const proc *p = proc_of(l);
     name = name_of(entry, name);
-    if (name && veriexec_verbose >= 0)
+    if (name && veriexec_verbose >= 0 && alarms.allows())
         log(LOG_ALERT, "Veriexec: %s [%s, prog=%s pid=%u, uid=%u, gid=%u]\n", message, name,
             p->p_comm, unsigned(p->p_pid), kauth_cred_getuid(l->l_cred),
             kauth_cred_getgid(l->l_cred));
@@ -105,7 +109,8 @@ static int check_creation(const char *path, int flags)
 {
     if (!(flags & O_CREAT) || veriexec_strict < VERIEXEC_LOCKDOWN)
         return 0;
-    log(LOG_ALERT, "Veriexec: Preventing new file creation in `%s'.\n", path);
+    if (alarms.allows())
+        log(LOG_ALERT, "Veriexec: Preventing new file creation in `%s'.\n", path);
     return EPERM;
 }
 
@@ -148,8 +153,9 @@ int veriexec_removechk(lwp *l, vnode *vp, const char *path)
 
 static int refuse_rename(const lwp *l, const char *from, const char *to, const char *reason)
 {
-    log(LOG_ALERT, "Veriexec: Preventing rename of `%s' to `%s', uid=%u, pid=%u: %s.\n", from, to,
-        kauth_cred_geteuid(l->l_cred), unsigned(proc_of(l)->p_pid), reason);
+    if (alarms.allows())
+        log(LOG_ALERT, "Veriexec: Preventing rename of `%s' to `%s', uid=%u, pid=%u: %s.\n", from,
+            to, kauth_cred_geteuid(l->l_cred), unsigned(proc_of(l)->p_pid), reason);
     return EPERM;
 }
 
@@ -170,8 +176,9 @@ int veriexec_renamechk(lwp *l, vnode *vp, const char *from, vnode *target, const
         mutex_guard guard(veriexec_op_lock);
         moved->renamed = true;
     }
-    log(LOG_NOTICE, "Veriexec: %s file `%s' renamed to %s file `%s', uid=%u, pid=%u.\n",
-        moved ? "Monitored" : "Non-monitored", from, replaced ? "monitored" : "non-monitored", to,
-        kauth_cred_geteuid(l->l_cred), unsigned(proc_of(l)->p_pid));
+    if (notes.allows())
+        log(LOG_NOTICE, "Veriexec: %s file `%s' renamed to %s file `%s', uid=%u, pid=%u.\n",
+            moved ? "Monitored" : "Non-monitored", from, replaced ? "monitored" : "non-monitored",
+            to, kauth_cred_geteuid(l->l_cred), unsigned(proc_of(l)->p_pid));
     return 0;
 }

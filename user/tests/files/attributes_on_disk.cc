@@ -218,7 +218,8 @@ static constexpr struct {
     {"change through what is open for reading",
      [] { return extattr_set_fd(open("readable", O_RDONLY), 1, "a", "b", 1); }, 0, EACCES},
     {"change an immutable one's",
-     [] { return chflags("mine", UF_IMMUTABLE) ?: setxattr("mine", "a", "b", 1, 0); }, 0, EPERM},
+     [] { return chflags("mine", UF_IMMUTABLE) ?: setxattr("mine", "a", "b", 1, 0); }, EPERM,
+     EPERM},
     {"change a device's", [] { return setxattr("device", "a", "b", 1, 0); }, ENOTSUP, ENOTSUP},
     {"read a device's", [] { return getxattr("device", "a", text, 9); }, ENOTSUP, ENOTSUP},
 };

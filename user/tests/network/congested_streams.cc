@@ -1,5 +1,8 @@
-/* Routers on the way mark packets when they are nearly full. Then both ends slow down, and nothing
- * is lost. */
+/*
+ * Routers on the way mark packets when they are nearly full. Then both ends slow down, and nothing
+ * is lost. Few network stacks know about that; this one also remembers connections that have ended.
+ */
+#include "measure.h"
 #include "netinet/tcp/tcp_stat.h"
 #include "wire_stream.h"
 
@@ -14,6 +17,30 @@ static std::uint64_t counted(tcp_stat what)
     return all[what];
 }
 
+/*
+ * The far end has ended a connection, and remembers it. Another one from the same port stands at
+ * once all the same.
+ */
+static void connect_again()
+{
+    const sockaddr_in own = address(0, 1, 4000), far = address(0, 2, GREETING_PORT);
+    constexpr int on = 1;
+
+    for (int i = 0; i < 5; i++) {
+        const int fd = socket(AF_INET, SOCK_STREAM, 0);
+        char text[20];
+        CHECK(setsockopt(fd, SOL_SOCKET, SO_REUSEADDR, &on, sizeof(on)) == 0);
+        CHECK(bind(fd, generic(own), sizeof(own)) == 0);
+        const int before = milliseconds();
+        CHECK(connect(fd, generic(far), sizeof(far)) == 0);
+        CHECK(milliseconds() - before < 500);
+        while (read(fd, text, sizeof(text)) > 0) {
+        }
+        close(fd);
+        poll(nullptr, 0, 100);
+    }
+}
+
 int main()
 {
     const both_wires wires;
@@ -21,6 +48,7 @@ int main()
     const std::uint64_t marked = counted(TCP_STAT_ECN_CONGESTION),
                         resent = counted(TCP_STAT_RESENT);
 
+    connect_again();
     set("net.inet.tcp.ecn.enable", 1);
     CHECK(command("run echo 1 >/proc/sys/net/ipv4/tcp_ecn") == 0);
     command("congest 20");

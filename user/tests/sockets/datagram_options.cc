@@ -155,6 +155,15 @@ static void what_came_with_it()
     CHECK(ttl && *ttl == 33);
     CHECK(info && info->ipi_addr.s_addr == 0x7f000001 && info->ipi_ifindex == 1);
     CHECK(interface && interface[0] == 8 && interface[1] == AF_LINK && interface[3] == 1);
+    CHECK(!(received.message.msg_flags & MSG_CTRUNC));
+
+    /* With room for exactly the first one, the program learns that there were more. */
+    auto *first = CMSG_FIRSTHDR(&received.message);
+    const auto *second = CMSG_NXTHDR(&received.message, first);
+    received.message.msg_controllen =
+        reinterpret_cast<const char *>(second) - reinterpret_cast<const char *>(first);
+    CHECK(sendto(a, "again", 5, 0, general(at_b), sizeof(at_b)) == 5);
+    CHECK(recvmsg(b, &received.message, 0) == 5 && received.message.msg_flags & MSG_CTRUNC);
 
     CHECK(set(b, IP_MINTTL, 34) == 0);
     CHECK(sendto(a, "far", 3, 0, general(at_b), sizeof(at_b)) == 3);

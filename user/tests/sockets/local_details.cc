@@ -2,6 +2,7 @@
 #include "abi/pcbinfo.h"
 #include "children.h"
 #include "rights.h"
+#include <cstdint>
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
@@ -221,6 +222,37 @@ static void listing()
     unlink(name);
 }
 
+/*
+ * The end of a long message is at an address that no program can have. A reader who comes while the
+ * writer waits for room gets only what is in front of it.
+ */
+static void bad_address()
+{
+    static char data[100000], received[150000];
+    const auto beyond = reinterpret_cast<std::uintptr_t>(data) | 0x80000000;
+
+    for (std::size_t good : {20000, 40000, 70000}) {
+        iovec pieces[] = {{data, good}, {reinterpret_cast<char *>(beyond), 30000}};
+        const msghdr message = {.msg_iov = pieces, .msg_iovlen = 2};
+        int ends[2];
+
+        CHECK(socketpair(AF_UNIX, SOCK_STREAM, 0, ends) == 0);
+        const pid_t writer = in_child([=] {
+            close(ends[1]);
+            memset(data, 'x', sizeof(data)); /* only what is in memory is taken from there */
+            CHECK(sendmsg(ends[0], &message, 0) == -1 && errno == EFAULT);
+        });
+        close(ends[0]);
+        poll(nullptr, 0, 20);
+        std::size_t total = 0;
+        for (ssize_t length; (length = read(ends[1], received, sizeof(received))) > 0;)
+            total += length;
+        CHECK(total <= good);
+        expect_success(writer);
+        close(ends[1]);
+    }
+}
+
 int main()
 {
     unlink(name);
@@ -230,5 +262,6 @@ int main()
     nobody_accepts();
     changed_ends();
     listing();
+    bad_address();
     return failed_checks != 0;
 }

@@ -6,6 +6,7 @@
 #include "kern/base/printf.h"
 #include "kern/process/proc.h"
 #include "kern/thread/ras.h"
+#include "kern/time/timer/ratecheck.h"
 #include "uvm/map/map.h"
 
 /* Program text is read-only, also for its own process: open the page for the moment. */
@@ -25,14 +26,18 @@ static int store_instruction(lwp *l, vaddr_t at, std::uint32_t instruction)
     return error;
 }
 
+/* Debuggers, and the programs that they debug, decide how often. */
+static constinit message_limit complaints = {};
+
 int mips_singlestep(lwp *l)
 {
     proc *p = l->l_proc;
     const trapframe *tf = l->l_md.md_utf;
 
     if (l->l_md.md_ss_addr) {
-        printf("SS %s (%d): breakpoint already set at %#x\n", p->p_comm, p->p_pid,
-               unsigned(l->l_md.md_ss_addr));
+        if (complaints.allows())
+            printf("SS %s (%d): breakpoint already set at %#x\n", p->p_comm, p->p_pid,
+                   unsigned(l->l_md.md_ss_addr));
         return EFAULT;
     }
     const auto *pcb_ = static_cast<const pcb *>(l->l_addr);
@@ -48,7 +53,7 @@ int mips_singlestep(lwp *l)
 
 void singlestep_remove(lwp *l)
 {
-    if (store_instruction(l, l->l_md.md_ss_addr, l->l_md.md_ss_instr) != 0)
+    if (store_instruction(l, l->l_md.md_ss_addr, l->l_md.md_ss_instr) != 0 && complaints.allows())
         printf("Warning: can't restore instruction at %#x: 0x%x\n", unsigned(l->l_md.md_ss_addr),
                unsigned(l->l_md.md_ss_instr));
     l->l_md.md_ss_addr = 0;

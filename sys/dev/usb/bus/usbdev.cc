@@ -10,7 +10,9 @@
 #include "dev/usb/usb.h"
 #include "io/descriptor/open_flags.h"
 #include "kern/alloc/kmem.h"
+#include "kern/auth/kauth.h"
 #include "kern/process/proc.h"
+#include "kern/thread/head.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
@@ -99,7 +101,18 @@ static int run_request(usbd_bus *bus, usb_ctl_request *ur, const usb_device_requ
                : 0;
 }
 
-static int usb_request(usbd_bus *bus, usb_ctl_request *ur, int flags)
+/* Some disks take their commands by such requests. */
+static int authorize(dev_t dev, const usb_device_request &request, const lwp *l)
+{
+    constexpr unsigned recipient = 0x1f;
+    const bool asks = (request.bmRequestType & ~recipient) == UT_READ; /* a standard one */
+    return kauth_authorize_device_passthru(cred_of(l), dev,
+                                           asks ? KAUTH_REQ_DEVICE_RAWIO_PASSTHRU_READS
+                                                : KAUTH_REQ_DEVICE_RAWIO_PASSTHRU_ALL,
+                                           nullptr);
+}
+
+static int usb_request(usbd_bus *bus, dev_t dev, usb_ctl_request *ur, int flags, const lwp *l)
 {
     usb_device_request request;
     memcpy(static_cast<void *>(&request), ur->ucr_request, sizeof(request));
@@ -114,6 +127,8 @@ static int usb_request(usbd_bus *bus, usb_ctl_request *ur, int flags)
     /* The bus gives the addresses: by them it tells devices apart, and from its root hub. */
     if (request.bmRequestType == UT_WRITE_DEVICE && request.bRequest == UR_SET_ADDRESS)
         return EINVAL;
+    if (int error = authorize(dev, request, l))
+        return error;
     if (length == 0)
         return run_request(bus, ur, request, nullptr);
 
@@ -180,7 +195,7 @@ static int usbioctl(dev_t dev, unsigned long command, void *data, int flags, lwp
         memcpy(data, bus->ub_stats, sizeof(bus->ub_stats));
         return 0;
     case USBIOC_REQUEST:
-        return usb_request(bus, static_cast<usb_ctl_request *>(data), flags);
+        return usb_request(bus, dev, static_cast<usb_ctl_request *>(data), flags, l);
     case USBIOC_DEVICEINFO:
         return usb_deviceinfo(bus, static_cast<usb_device_info *>(data));
     case USBIOC_DEVICEINFO_OLD:

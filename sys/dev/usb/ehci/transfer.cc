@@ -9,6 +9,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
 #include "kern/time/clock/ticks.h"
+#include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/string.h"
 #include <initializer_list>
 
@@ -281,7 +282,8 @@ static usbd_status status_of(const ehci_softc *sc, const ehci_xfer *ex, std::uin
     if ((ehci_pipe_of(ex)->sqh->qh.qh_endp & EHCI_QH_SPEED) != EHCI_QH_SPEED_HIGH)
         errors |= EHCI_QTD_PINGSTATE; /* of a slow device it says that a split failed */
     status &= errors;
-    if (status & EHCI_QTD_MISSEDMICRO)
+    static constinit message_limit limit = {};
+    if (status & EHCI_QTD_MISSEDMICRO && limit.allows())
         printf("%s: missed microframe, TT reset not implemented, hub might be inoperational\n",
                device_xname(sc->sc_dev));
     return status ? USBD_IOERROR : USBD_STALLED;

@@ -8,6 +8,7 @@
 #include "dev/usb/ohci/ohci.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
+#include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/string.h"
 #include <span>
 #include <utility>
@@ -303,8 +304,10 @@ static ohci_soft_td *take_done_queue(ohci_softc *sc)
     while (address) {
         ohci_soft_td *std = ohci_hash_find_td(sc, address);
         if (!std) {
-            printf("%s: WARNING: addr 0x%08x not found\n", device_xname(sc->sc_dev),
-                   unsigned(address));
+            static constinit message_limit limit = {};
+            if (limit.allows())
+                printf("%s: WARNING: addr 0x%08x not found\n", device_xname(sc->sc_dev),
+                       unsigned(address));
             break;
         }
         std->dnext = first;

@@ -1,7 +1,6 @@
 /* Bulk-Only: a wrapped command, its data, and a wrapped status, all over two bulk endpoints. */
 #include "dev/tree/device.h"
 #include "dev/usb/umass/umass.h"
-#include "kern/base/printf.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
@@ -52,7 +51,6 @@ static void read_status(umass_softc *sc, umass_state state)
 static bool check_status(umass_softc *sc)
 {
     umass_bbb_csw &csw = sc->csw;
-    const char *name = device_xname(sc->sc_dev);
 
     if ((sc->sc_quirks & UMASS_QUIRK_WRONG_CSWSIG) && csw.dCSWSignature == CSWSIGNATURE_ODD)
         csw.dCSWSignature = CSWSIGNATURE;
@@ -60,13 +58,13 @@ static bool check_status(umass_softc *sc)
         csw.dCSWTag = sc->cbw.dCBWTag;
 
     if (csw.dCSWSignature != CSWSIGNATURE) {
-        printf("%s: Invalid CSW: sig 0x%08x should be 0x%08x\n", name, unsigned{csw.dCSWSignature},
-               unsigned{CSWSIGNATURE});
+        umass_complain(sc, "Invalid CSW: sig 0x%08x should be 0x%08x\n",
+                       unsigned{csw.dCSWSignature}, unsigned{CSWSIGNATURE});
     } else if (csw.dCSWTag != sc->cbw.dCBWTag) {
-        printf("%s: Invalid CSW: tag %d should be %d\n", name, int(std::uint32_t{csw.dCSWTag}),
-               int(std::uint32_t{sc->cbw.dCBWTag}));
+        umass_complain(sc, "Invalid CSW: tag %d should be %d\n", int(std::uint32_t{csw.dCSWTag}),
+                       int(std::uint32_t{sc->cbw.dCBWTag}));
     } else if (csw.bCSWStatus > CSWSTATUS_PHASE) {
-        printf("%s: Invalid CSW: status %d > %d\n", name, csw.bCSWStatus, CSWSTATUS_PHASE);
+        umass_complain(sc, "Invalid CSW: status %d > %d\n", csw.bCSWStatus, CSWSTATUS_PHASE);
     } else {
         return true;
     }
@@ -100,7 +98,7 @@ static void handle_status(umass_softc *sc)
         residue = max(residue, int(said));
 
     if (sc->csw.bCSWStatus == CSWSTATUS_PHASE) {
-        printf("%s: Phase Error, residue = %d\n", device_xname(sc->sc_dev), residue);
+        umass_complain(sc, "Phase Error, residue = %d\n", residue);
         return umass_reset(sc);
     }
     umass_end(sc, residue,
@@ -110,7 +108,7 @@ static void handle_status(umass_softc *sc)
 static void complain(const umass_softc *sc, const char *what, usbd_status err)
 {
     if (err)
-        printf("%s: BBB %s failed, %s\n", device_xname(sc->sc_dev), what, usbd_errstr(err));
+        umass_complain(sc, "BBB %s failed, %s\n", what, usbd_errstr(err));
 }
 
 static void umass_bbb_state(usbd_xfer *xfer, void *argument, usbd_status err)
@@ -139,8 +137,8 @@ static void umass_bbb_state(usbd_xfer *xfer, void *argument, usbd_status err)
     case TSTATE_BBB_DCLEAR:
     case TSTATE_BBB_SCLEAR:
         if (err) {
-            printf("%s: BBB bulk-%s stall clear failed, %s\n", device_xname(sc->sc_dev),
-                   sc->transfer_dir == DIR_IN ? "in" : "out", usbd_errstr(err));
+            umass_complain(sc, "BBB bulk-%s stall clear failed, %s\n",
+                           sc->transfer_dir == DIR_IN ? "in" : "out", usbd_errstr(err));
             return umass_reset(sc);
         }
         return read_status(sc, sc->transfer_state == TSTATE_BBB_DCLEAR ? TSTATE_BBB_STATUS1

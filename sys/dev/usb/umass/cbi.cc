@@ -4,7 +4,6 @@
  */
 #include "dev/tree/device.h"
 #include "dev/usb/umass/umass.h"
-#include "kern/base/printf.h"
 #include "lib/libkern/string.h"
 
 static constexpr std::uint8_t UR_CBI_ADSC = 0x00;
@@ -75,7 +74,7 @@ static void handle_status(umass_softc *sc)
 static void complain(const umass_softc *sc, const char *what, usbd_status err)
 {
     if (err)
-        printf("%s: CBI %s failed, %s\n", device_xname(sc->sc_dev), what, usbd_errstr(err));
+        umass_complain(sc, "CBI %s failed, %s\n", what, usbd_errstr(err));
 }
 
 static void umass_cbi_state(usbd_xfer *xfer, void *argument, usbd_status err)

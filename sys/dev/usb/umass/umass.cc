@@ -12,6 +12,7 @@
 #include "dev/usb/umass/quirk.h"
 #include "dev/usb/usb.h"
 #include "kern/base/printf.h"
+#include "kern/time/timer/ratecheck.h"
 #include <initializer_list>
 #include <span>
 
@@ -21,6 +22,19 @@ static constexpr unsigned HIGHEST_LUN = 15; /* a command has four bits for it */
 static constexpr const char *wire_names[] = {"unknown", "Bulk-Only", "CBI", "CBI with CCI"};
 static constexpr const char *command_names[] = {"unknown", "SCSI", "ATAPI",
                                                 "UFI",     "RBC",  "ISD-ATA"};
+
+void umass_complain(const umass_softc *sc, const char *format, ...)
+{
+    static constinit message_limit limit = {};
+    va_list arguments;
+
+    if (!limit.allows())
+        return;
+    printf("%s: ", device_xname(sc->sc_dev));
+    va_start(arguments, format);
+    vprintf(format, arguments);
+    va_end(arguments);
+}
 
 static umass_wire wire_of(std::uint8_t protocol)
 {

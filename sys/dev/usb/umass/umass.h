@@ -182,6 +182,10 @@ struct umass_softc {
 void umass_begin(umass_softc *, const umass_command &, umass_state first);
 void umass_end(umass_softc *, int residue, umass_status);
 void umass_reset(umass_softc *);
+
+/* About the device, which decides how often there is a reason: not all of it appears. */
+void umass_complain(const umass_softc *, const char *format, ...)
+    __attribute__((format(printf, 2, 3)));
 /* Whether the end of a transfer is the end of the command: it was aborted, or the device goes. */
 bool umass_ends_early(umass_softc *, usbd_status);
 void umass_transfer_data(umass_softc *, umass_state); /* in the transfer's own memory */

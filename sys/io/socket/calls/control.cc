@@ -38,7 +38,7 @@ void free_control_mbuf(mbuf *control, mbuf *uncopied)
 /* As much of the first message as there is room for. Descriptors are told all or not at all. */
 static int copy_message(msghdr *mp, const mbuf *m, std::uint32_t used, std::uint32_t *copied)
 {
-    const std::uint32_t room = mp->msg_controllen - used;
+    const std::uint32_t room = used < mp->msg_controllen ? mp->msg_controllen - used : 0;
     const auto *message = mtod<const cmsghdr>(m);
     /* What follows the descriptors is padding. */
     const std::uint32_t needed = has_rights(m) ? message->cmsg_len : m->m_len;
@@ -46,7 +46,7 @@ static int copy_message(msghdr *mp, const mbuf *m, std::uint32_t used, std::uint
     *copied = 0;
     if (needed > room) {
         mp->msg_flags |= MSG_CTRUNC;
-        if (has_rights(m))
+        if (has_rights(m) || room == 0)
             return 0;
     }
     *copied = min<std::uint32_t>(m->m_len, room);
@@ -56,14 +56,13 @@ static int copy_message(msghdr *mp, const mbuf *m, std::uint32_t used, std::uint
 
 int copyout_msg_control(msghdr *mp, mbuf *control)
 {
-    const bool has_room = std::int32_t(mp->msg_controllen) > 0;
     std::uint32_t used = 0;
     mbuf *m = control;
     int error = 0;
 
-    if (m && !has_room)
-        mp->msg_flags |= MSG_CTRUNC;
-    while (m && has_room && used < mp->msg_controllen) {
+    if (std::int32_t(mp->msg_controllen) < 0)
+        mp->msg_controllen = 0;
+    while (m) {
         std::uint32_t copied;
         error = copy_message(mp, m, used, &copied);
         if (error)

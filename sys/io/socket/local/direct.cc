@@ -26,10 +26,13 @@ static std::size_t bytes_in_page(const uio *uio)
 static char *find_bytes(const uio *uio, std::size_t *length)
 {
     const vaddr_t va = uio->uio_iov->iov_base.address();
+    vm_map *map = &uio->uio_vmspace->vm_map_;
     uvm_paddr_t pa;
     vaddr_t seen;
-    if (uio->uio_vmspace == &vmspace0 || !pmap_extract(uio->uio_vmspace->vm_map_.pmap, va, &pa) ||
-        !uvm_phys_to_vm_page(pa) || !mm_md_direct_mapped_phys(pa, &seen))
+    /* Page tables know nothing of addresses that no program can have. */
+    if (uio->uio_vmspace == &vmspace0 || va >= vm_map_max(map) ||
+        !pmap_extract(map->pmap, va, &pa) || !uvm_phys_to_vm_page(pa) ||
+        !mm_md_direct_mapped_phys(pa, &seen))
         return nullptr;
     *length = bytes_in_page(uio);
     return reinterpret_cast<char *>(seen);

@@ -16,6 +16,7 @@
 #include "kern/signal/sigexit.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "uvm/map/map.h"
@@ -221,10 +222,11 @@ int coredump_write(void *cookie, uio_seg segment, const void *data, std::size_t 
     const proc *p = io->io_lwp->l_proc;
     const bool user = segment == UIO_USERSPACE;
 
+    static constinit message_limit limit = {};
     const int error = user
                           ? append_program(io, as_user_ptr(static_cast<const char *>(data)), length)
                           : append_to_core(io, data, length);
-    if (error)
+    if (error && limit.allows())
         printf("pid %d (%s): %s write of %zu@%p at %lld failed: %d\n", p->p_pid, p->p_comm,
                user ? "user" : "system", length, data, io->io_offset, error);
     return error;

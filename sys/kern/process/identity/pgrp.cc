@@ -260,8 +260,7 @@ void pg_delete(pid_t id)
     }
     session *s = group->pg_session;
     mutex_spin_enter(&tty_lock);
-    if (s->s_ttyp)
-        session_terminal.forget_group(s->s_ttyp, group);
+    session_terminal.forget_group(group);
     mutex_spin_exit(&tty_lock);
 
     /* The leader's group keeps the session's number taken for as long as the session lives. */

@@ -18,7 +18,12 @@ struct proc;
 struct session;
 struct tty;
 
+extern "C" kmutex proc_lock;
+
 enum : unsigned { S_LOGIN_SET = 0x1 };
+
+/* The link by which a group keeps the terminals in whose foreground it is. */
+enum class tty_link { foreground };
 
 /* What a listing of processes tells of a terminal. */
 struct terminal_facts {
@@ -29,7 +34,7 @@ struct terminal_facts {
 
 /* How the core talks to the terminal of a session; terminals fill it in. */
 struct session_terminal_ops {
-    void (*forget_group)(tty *, const pgrp *); /* the group has no members; with tty_lock held */
+    void (*forget_group)(pgrp *);   /* it has no members; with tty_lock held */
     void (*leader_ends)(session *); /* with proc_lock held, which it gives up for a while */
     terminal_facts (*describe)(const tty *);
 };

@@ -26,12 +26,14 @@ public:
     unsigned room() const { return room_; }
     kinfo_lwp &operator[](unsigned i) { return records_[i]; }
 
-    void resize(unsigned room)
+    /* False: there is no memory for so many, and none are left. */
+    bool resize(unsigned room)
     {
         if (room_)
             kmem_free_array(records_, room_);
-        records_ = room ? kmem_alloc_array<kinfo_lwp>(room) : nullptr;
-        room_ = room;
+        records_ = room ? kmem_alloc_array<kinfo_lwp>(room, KM_NOSLEEP) : nullptr;
+        room_ = records_ ? room : 0;
+        return room_ == room;
     }
 
 private:
@@ -135,8 +137,10 @@ static int list_threads(thread_listing &ls, proc *p) REQUIRES(proc_lock)
             return ESRCH;
         while ((count = record_threads(ls, p)) > ls.records.room()) {
             mutex_exit(&proc_lock);
-            ls.records.resize(count);
+            const bool resized = ls.records.resize(count);
             mutex_enter(&proc_lock);
+            if (!resized)
+                return ENOMEM;
         }
     }
     mutex_exit(&proc_lock);

@@ -12,3 +12,11 @@ int ratecheck(timeval *last, const timeval *minimum_interval);
 /* So often a second; negative: as often as it likes. */
 int ppsratecheck(timeval *last, int *count, int limit);
 }
+
+/* Of messages that programs, packets or devices can cause as often as they like. */
+struct message_limit {
+    timeval last;
+    int count;
+
+    bool allows() { return ppsratecheck(&last, &count, 2); } /* now */
+};

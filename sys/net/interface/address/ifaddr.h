@@ -71,6 +71,7 @@ ifaddr *ifa_ifwithaddr(const sockaddr *); /* its own, or its broadcast address *
 ifaddr *ifa_ifwithdstaddr(const sockaddr *);
 ifaddr *ifa_ifwithnet(const sockaddr *);             /* with the longest netmask */
 ifaddr *ifa_ifwithladdr(const sockaddr *);           /* by any of these, in this order */
+bool ifa_reaches(const ifaddr *, const sockaddr *);  /* its peer, or somebody on its network? */
 ifaddr *ifaof_ifpforaddr(const sockaddr *, ifnet *); /* the best of an interface */
 ifaddr *ifa_ifwithaddr_psref(const sockaddr *, psref *);
 ifaddr *ifa_ifwithdstaddr_psref(const sockaddr *, psref *);

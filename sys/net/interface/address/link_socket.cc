@@ -85,13 +85,14 @@ static int get_address(const ifnet *ifp, const sockaddr *wanted, if_prefixaddr_r
     return 0;
 }
 
+/* EBUSY: the interface or a route uses the address. */
 static int delete_address(ifnet *ifp, const sockaddr *wanted)
 {
     psref reference;
     ifaddr *ifa = find_address(ifp, wanted, &reference);
     if (!ifa)
         return EADDRNOTAVAIL;
-    const bool used = ifa == ifp->if_dl || ifa == ifp->if_hwdl;
+    const bool used = ifa == ifp->if_dl || ifa == ifp->if_hwdl || ifa->ifa_refcnt > 1;
     if (!used) {
         rt_addrmsg(RTM_DELETE, ifa);
         ifaref(ifa);
@@ -100,7 +101,6 @@ static int delete_address(ifnet *ifp, const sockaddr *wanted)
     if (used)
         return EBUSY;
     ifa_remove(ifp, ifa);
-    KASSERT(ifa->ifa_refcnt == 1);
     ifafree(ifa);
     return 0;
 }

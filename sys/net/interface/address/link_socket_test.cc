@@ -3,9 +3,12 @@
 #include "abi/sockio.h"
 #include "io/socket/socket.h"
 #include "kern/test/ktest.h"
+#include "kern/test/threads.h"
 #include "lib/libkern/string.h"
 #include "net/interface/if.h"
 #include "net/interface/link_address.h"
+#include "net/route/route.h"
+#include "netinet/ip/in.h"
 
 static constexpr char FIRST[] = "\2\0\0\0\0\1", OTHER[] = "\2\0\0\0\0\2";
 
@@ -79,6 +82,30 @@ KTEST(link_addresses_come_and_go)
     KCHECK_EQ(interface.ask(IFIOC_DELLADDR, FIRST), EBUSY); /* the hardware's own */
     KCHECK_EQ(interface.ask(IFIOC_ADDLADDR, FIRST, IFLR_ACTIVE), 0);
     KCHECK_EQ(interface.ask(IFIOC_DELLADDR, OTHER), 0);
+}
+
+/* The interface has no other address when the route is made. */
+KTEST(a_link_address_stays_as_long_as_a_route_uses_it)
+{
+    const link_interface interface;
+    const sockaddr_in network = in_sockaddr({0x0b000000}), mask = in_sockaddr({0xff000000});
+
+    KCHECK_EQ(interface.ask(IFIOC_ADDLADDR, OTHER, IFLR_ACTIVE), 0);
+    {
+        const mutex_guard guard(*softnet_lock);
+        const ifnet *ifp = ifunit("link0");
+        KCHECK_EQ(rtrequest(RTM_ADD, sintocsa(&network), ifp->if_dl->ifa_addr, sintocsa(&mask), 0,
+                            nullptr),
+                  0);
+    }
+    KCHECK_EQ(interface.ask(IFIOC_ADDLADDR, FIRST, IFLR_ACTIVE), 0);
+    KCHECK_EQ(interface.ask(IFIOC_DELLADDR, OTHER), EBUSY);
+    {
+        const mutex_guard guard(*softnet_lock);
+        KCHECK_EQ(rtrequest(RTM_DELETE, sintocsa(&network), nullptr, sintocsa(&mask), 0, nullptr),
+                  0);
+    }
+    KCHECK(wait_until([&] { return interface.ask(IFIOC_DELLADDR, OTHER) == 0; }));
 }
 
 KTEST(link_addresses_of_wrong_lengths_are_refused)

@@ -5,7 +5,7 @@
 #include "net/interface/if.h"
 #include "net/route/route.h"
 
-/* The first address of the family that is wanted, on any live interface. */
+/* The first address of the family that is wanted, on any live interface. One that goes is not. */
 template <class Wanted>
 static ifaddr *find_address(int family, Wanted wanted)
 {
@@ -13,7 +13,7 @@ static ifaddr *find_address(int family, Wanted wanted)
         if (if_is_deactivated(&ifp))
             continue;
         for (ifaddr &ifa : ifp.if_addr_pslist) {
-            if (ifa.ifa_addr->sa_family == family && wanted(ifp, ifa))
+            if (ifa.ifa_addr->sa_family == family && !ifa_is_destroying(&ifa) && wanted(ifp, ifa))
                 return &ifa;
         }
     }
@@ -92,6 +92,14 @@ ifaddr *ifa_ifwithnet(const sockaddr *sa)
     return best;
 }
 
+bool ifa_reaches(const ifaddr *ifa, const sockaddr *sa)
+{
+    if (ifa->ifa_addr->sa_family != sa->sa_family)
+        return false;
+    return (ifa->ifa_ifp->if_flags & IFF_PTP && is_peer(*ifa, sa)) ||
+           (ifa->ifa_netmask && on_network(*ifa, sa));
+}
+
 ifaddr *ifa_ifwithladdr(const sockaddr *sa)
 {
     if (ifaddr *ifa = ifa_ifwithaddr(sa))
@@ -116,7 +124,7 @@ ifaddr *ifaof_ifpforaddr(const sockaddr *sa, ifnet *ifp)
 
     ifaddr *last = nullptr;
     for (ifaddr &ifa : ifp->if_addr_pslist) {
-        if (ifa.ifa_addr->sa_family != sa->sa_family)
+        if (ifa.ifa_addr->sa_family != sa->sa_family || ifa_is_destroying(&ifa))
             continue;
         if (serves(ifa, sa))
             return &ifa;

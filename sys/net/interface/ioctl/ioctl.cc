@@ -89,7 +89,7 @@ static int protocol_request(const if_request &request, ifnet *ifp)
     return so->so_proto->pr_usrreqs->pr_ioctl(so, request.command, request.data, ifp);
 }
 
-/* An address may bring its interface up, of which the protocols have to hear. */
+/* The protocols hear of an interface that came up once its driver runs, whoever asked for it. */
 int if_locked(const if_request &request, ifnet *ifp)
 {
     mutex_guard guard(*ifp->if_ioctl_lock);
@@ -98,7 +98,7 @@ int if_locked(const if_request &request, ifnet *ifp)
     int error = if_ioctl(ifp, request.command, request.data);
     if (error == ENOTTY)
         error = protocol_request(request, ifp);
-    if (request.command != IFIOC_SETFLAGS && !was_up && (ifp->if_flags & IFF_UP)) {
+    if (!was_up && (ifp->if_flags & IFF_UP)) {
         const spl_guard level(IPL_SOFTNET);
         if_up_locked(ifp);
     }

@@ -60,7 +60,9 @@ int if_list(ifconf *request)
         request->ifc_len = 0;
         return 0;
     }
-    list = {kmem_zalloc_array<ifreq>(room), room, 0};
+    list = {kmem_zalloc_array<ifreq>(room, KM_NOSLEEP), room, 0};
+    if (!list.entries)
+        return ENOMEM;
     int error = collect(list);
     const std::size_t size = min(list.count, room) * sizeof(ifreq);
     if (error == 0)

@@ -12,7 +12,8 @@ struct tcp_congctl {
      * acknowledgement is processed further.
      */
     bool (*fast_retransmit)(tcpcb *, tcp_seq ack);
-    void (*slow_retransmit)(tcpcb *); /* the retransmission timer ran out */
+    /* The retransmission timer ran out; with `t_timed_out`, again for the same segment. */
+    void (*slow_retransmit)(tcpcb *);
     /* Something new is acknowledged, which `snd_una` does not say yet: is the recovery over? */
     void (*fast_retransmit_newack)(tcpcb *, tcp_seq ack);
     void (*newack)(tcpcb *, tcp_seq ack); /* the same, later: may there be more on its way? */

@@ -1,10 +1,12 @@
 /* Windows of connections that lose something, and of those that do not. */
 #include "abi/errno.h"
 #include "kern/sched/switch.h"
+#include "kern/sysctl/sysctl.h"
 #include "kern/test/ktest.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/string.h"
 #include "netinet/tcp/congestion/congctl.h"
+#include "netinet/tcp/settings.h"
 #include "netinet/tcp/test_peer.h"
 #include "netinet/tcp/timer.h"
 
@@ -117,4 +119,34 @@ KTEST(timeouts_follow_the_way_there_and_back)
     for (int i = 0; i < 50; i++)
         tcp_xmit_timer(tp, 20);
     KCHECK(tp->t_rexmt_cur >= 22 && tp->t_rexmt_cur <= 24);
+}
+
+/* Half of what was on its way when something got lost, however long the silence lasts after that.
+ */
+KTEST(several_timeouts_in_a_row)
+{
+    for (const char *algorithm : {"reno", "newreno", "cubic"}) {
+        tcp_peer peer;
+        tcpcb *tp = with_window(peer, algorithm, 10 * SEGMENT);
+        const int after = strcmp(algorithm, "cubic") == 0 ? 8 * SEGMENT : 5 * SEGMENT;
+
+        peer.write(10 * SEGMENT);
+        for (int i = 0; i < 3; i++) {
+            peer.run_out(TCPT_REXMT);
+            KCHECK_EQ(tp->snd_ssthresh, after);
+            KCHECK_EQ(tp->snd_cwnd, SEGMENT);
+        }
+    }
+}
+
+/* With no segment at all, nothing would ever be sent. */
+KTEST(first_windows)
+{
+    constexpr int path[] = {CTL_NET, AF_INET, IPPROTO_TCP, 8};
+
+    for (const int segments : {0, 11, 10, tcp_init_win}) {
+        const int error =
+            old_sysctl(path, 4, nullptr, nullptr, &segments, sizeof(segments), nullptr);
+        KCHECK_EQ(error, segments == 0 || segments == 11 ? EINVAL : 0);
+    }
 }

@@ -60,6 +60,7 @@ static void forget_timing(tcpcb *tp)
 
 void tcp_do_fast_retransmit(tcpcb *tp, tcp_seq ack)
 {
+    tcp_sack_presume_lost(tp, ack);
     tp->t_partial_acks = 0;
     forget_timing(tp);
     if (tp->t_flags & TF_SACK_ENABLED) {
@@ -90,7 +91,8 @@ static bool tcp_reno_fast_retransmit(tcpcb *tp, tcp_seq ack)
 
 void tcp_reno_slow_retransmit(tcpcb *tp)
 {
-    tp->snd_ssthresh = part_of_window(tp, 1, 2);
+    if (!tp->t_timed_out)
+        tp->snd_ssthresh = part_of_window(tp, 1, 2);
     tcp_note_timeout(tp);
 }
 
@@ -156,6 +158,7 @@ static void go_on_mending(tcpcb *tp, tcp_seq ack)
     const int acked = ack - tp->snd_una;
     const int window = tp->snd_cwnd;
 
+    tcp_sack_presume_lost(tp, ack);
     tp->t_partial_acks++;
     forget_timing(tp);
     if (tp->t_flags & TF_SACK_ENABLED) {

@@ -18,11 +18,15 @@ static void count_both(tcp_stat segments, tcp_stat bytes, int length)
     tcp_statadd(bytes, unsigned(length));
 }
 
-/* The sender's clock says that the segment is an old one, RFC 7323. */
+bool tcp_from_the_past(const tcp_segment &seg, tcp_seq recent)
+{
+    return seg.options.ts_present && !seg.is(TH_RST) && recent.number != 0 &&
+           seg.options.ts_val < recent;
+}
+
 static disposition check_timestamp(tcpcb *tp, const tcp_segment &seg)
 {
-    if (!seg.options.ts_present || seg.is(TH_RST) || tp->ts_recent.number == 0 ||
-        seg.options.ts_val >= tp->ts_recent)
+    if (!tcp_from_the_past(seg, tp->ts_recent))
         return GO_ON;
     if (tcp_now - tp->ts_recent_age > PAWS_IDLE) {
         tp->ts_recent = tcp_seq(0); /* so old that the clock went round */
@@ -133,18 +137,6 @@ static disposition take_off_beyond(tcpcb *tp, tcp_segment *seg)
     return GO_ON;
 }
 
-void tcp_take_timestamp(tcpcb *tp, const tcp_segment &seg)
-{
-    const int numbers = seg.length + ((seg.flags & (TH_SYN | TH_FIN)) != 0);
-
-    /* Of what is acknowledged, the oldest: its sender wants to know how long that took. */
-    if (!seg.options.ts_present || seg.seq > tp->last_ack_sent ||
-        tp->last_ack_sent > seg.seq + std::uint32_t(numbers))
-        return;
-    tp->ts_recent_age = tcp_now;
-    tp->ts_recent = seg.options.ts_val;
-}
-
 static disposition believe_reset(tcpcb **place, const tcp_segment &seg) REQUIRES(softnet_lock)
 {
     tcpcb *tp = *place;
@@ -162,11 +154,21 @@ static disposition believe_reset(tcpcb **place, const tcp_segment &seg) REQUIRES
     return DROP;
 }
 
-/* A connection that only waits for its last segments to die out, and the peer begins another. */
-static bool has_successor(const tcpcb *tp, const tcp_segment &seg)
+bool tcp_begins_another(const tcp_segment &seg, tcp_seq rcv_nxt, tcp_seq recent)
 {
-    return tp->t_state == TCPS_TIME_WAIT && seg.seq > tp->rcv_nxt &&
-           (seg.flags & (TH_SYN | TH_RST | TH_ACK)) == TH_SYN;
+    const bool later = seg.options.ts_present && recent.number != 0 && seg.options.ts_val > recent;
+
+    return (seg.seq > rcv_nxt || later) && (seg.flags & (TH_SYN | TH_RST | TH_ACK)) == TH_SYN;
+}
+
+/* Of what was never sent, or older than anything that may still be on its way: somebody guesses. */
+static disposition check_ack(const tcpcb *tp, tcp_seq ack)
+{
+    if (ack > tp->snd_max) {
+        tcp_statinc(TCP_STAT_ACKS_OF_UNSENT);
+        return CHALLENGE;
+    }
+    return ack + std::uint32_t(tp->max_sndwnd) < tp->snd_una ? CHALLENGE : GO_ON;
 }
 
 disposition tcp_accept_segment(tcpcb **place, tcp_segment *seg)
@@ -175,28 +177,29 @@ disposition tcp_accept_segment(tcpcb **place, tcp_segment *seg)
 
     if (disposition d = check_timestamp(tp, *seg))
         return d;
-    if (has_successor(tp, *seg)) {
+    if (tp->t_state == TCPS_TIME_WAIT && tcp_begins_another(*seg, tp->rcv_nxt, tp->ts_recent)) {
         *place = nullptr;
         tcp_close(tp);
         return AGAIN;
     }
     if (disposition d = take_off_old(tp, seg))
         return d;
-    if (seg->length > 0 && tp->t_state > TCPS_CLOSE_WAIT && tcp_socket(tp)->so_state & SS_NOFDREF) {
-        /* Nobody will ever read this, and the peer should know. */
-        tcp_statinc(TCP_STAT_AFTER_CLOSE);
-        *place = nullptr;
-        tcp_close(tp);
-        return RESET;
-    }
     if (disposition d = take_off_beyond(tp, seg))
         return d;
-    tcp_take_timestamp(tp, *seg);
     if (seg->is(TH_RST))
         return believe_reset(place, *seg);
     if (seg->is(TH_SYN))
         return CHALLENGE;
     if (!seg->is(TH_ACK))
         return tp->t_flags & TF_ACK_NOW ? ACKNOWLEDGE : DROP;
+    if (disposition d = check_ack(tp, seg->ack))
+        return d;
+    if (seg->length > 0 && tcp_abandoned(tp)) {
+        /* Nobody will ever read this, and the peer should know. */
+        tcp_statinc(TCP_STAT_AFTER_CLOSE);
+        *place = nullptr;
+        tcp_close(tp);
+        return RESET;
+    }
     return GO_ON;
 }

@@ -46,6 +46,13 @@ void tcp_syn_acked(tcpcb *tp, const tcp_segment &seg)
     tcp_statinc(TCP_STAT_ESTABLISHED);
     tcp_timer_disarm(tp, TCPT_REXMT);
     tcp_sample_rtt(tp, seg);
+    if (tp->t_srtt == 0 && tp->t_flags & TF_SYN_RETRANSMITTED) {
+        /* The answer may only have been slower than was expected. */
+        tp->t_rttvar = 4 * TCPTV_SYN_LOST;
+        tp->t_rexmt_cur = TCPTV_SYN_LOST;
+        tp->t_rexmt_shift = 0;
+    }
+    tp->t_timed_out = false;
     tp->snd_una = seg.ack;
     tp->snd_nxt = max(tp->snd_nxt, seg.ack);
     tp->snd_high = max(tp->snd_high, seg.ack);
@@ -86,9 +93,6 @@ static disposition count_duplicate(tcpcb *tp, const tcp_segment &seg)
 
 static disposition process_old_ack(tcpcb *tp, const tcp_segment &seg)
 {
-    /* Older than anything that may still be on its way: somebody guesses. */
-    if (seg.ack + std::uint32_t(tp->max_sndwnd) < tp->snd_una)
-        return CHALLENGE;
     if (seg.length > 0 || seg.duplicate || seg.is(TH_FIN) || seg.window != tp->snd_wnd)
         return GO_ON;
     return count_duplicate(tp, seg);
@@ -147,6 +151,8 @@ static disposition process_new_ack(tcpcb **place, tcp_segment *seg) REQUIRES(sof
     tp->snd_fack = max(tp->snd_fack, seg->ack);
     tp->snd_nxt = max(tp->snd_nxt, seg->ack);
     tp->snd_high = max(tp->snd_high, seg->ack);
+    if (tcp_abandoned(tp))
+        tcp_timer_arm(tp, TCPT_KEEP, TCPTV_CLOSED);
     return with_fin ? process_fin_ack(place) : GO_ON;
 }
 
@@ -159,10 +165,6 @@ disposition tcp_process_ack(tcpcb **place, tcp_segment *seg)
         tp->snd_wl1 = seg->seq - 1u;
         seg->needs_output = true;
         return GO_ON;
-    }
-    if (seg->ack > tp->snd_max) {
-        tcp_statinc(TCP_STAT_ACKS_OF_UNSENT);
-        return CHALLENGE;
     }
     return seg->ack > tp->snd_una ? process_new_ack(place, seg) : process_old_ack(tp, *seg);
 }

@@ -2,12 +2,16 @@
 #include "io/mbuf/mbuf.h"
 #include "io/socket/socket.h"
 #include "kern/base/printf.h"
+#include "kern/entropy/cprng.h"
 #include "kern/time/timer/ratecheck.h"
+#include "lib/libkern/minmax.h"
 #include "netinet/ip/in.h"
 #include "netinet/ip/reception.h"
 #include "netinet/tcp/input/segment.h"
+#include "netinet/tcp/option_list.h"
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/timewait/vtw.h"
+#include <utility>
 
 namespace
 {
@@ -20,8 +24,22 @@ struct rate {
 };
 } // namespace
 
-static constinit rate resets = {};
-static constinit rate challenges = {};
+/*
+ * Who counts the resets that he gets must not learn whether a segment that he sent in another's
+ * name was answered, too: there are up to half as many as the setting allows, and nobody knows how
+ * many.
+ */
+static bool may_reset()
+{
+    static constinit rate resets = {};
+    static constinit int fewer = 0;
+    const int limit = tcp_rst_ppslim;
+    const bool allowed = resets.allows(limit < 0 ? limit : max(limit - fewer, 0));
+
+    if (resets.count == 1)
+        fewer = int(cprng_fast32() % unsigned(max(limit, 0) / 2 + 1));
+    return allowed;
+}
 
 bool tcp_may_log()
 {
@@ -119,7 +137,7 @@ static disposition listen(socket *listening, tcp_segment *seg, tcpcb **connected
             return GO_ON;
         default:
             tcp_statinc(TCP_STAT_BAD_SYN);
-            return RESET;
+            return RESET_LIMITED;
         }
     }
     if (!seg->is(TH_SYN))
@@ -175,20 +193,20 @@ static void reset(const tcp_segment &seg)
     if (seg.is(TH_RST))
         m_freem(seg.m);
     else if (seg.is(TH_ACK))
-        tcp_respond(seg.m, {.seq = seg.ack, .ack = tcp_seq(0), .flags = TH_RST});
+        tcp_respond(seg.m, {.seq = seg.ack, .ack = tcp_seq(0), .flags = TH_RST}, {});
     else
-        tcp_respond(seg.m, {.seq = tcp_seq(0), .ack = end, .flags = TH_RST | TH_ACK});
+        tcp_respond(seg.m, {.seq = tcp_seq(0), .ack = end, .flags = TH_RST | TH_ACK}, {});
 }
 
 static void dispose(const tcp_segment &seg, tcpcb *tp, disposition what)
 {
     if (what == CONSUMED)
         return;
-    if (what == RESET || (what == RESET_LIMITED && resets.allows(tcp_rst_ppslim)))
+    if (what == RESET || (what == RESET_LIMITED && may_reset()))
         return reset(seg);
     m_freem(seg.m);
     if ((what == ACKNOWLEDGE && (tp->t_flags & TF_ACK_NOW || tcp_deserves_answer(tp, seg))) ||
-        (what == CHALLENGE && challenges.allows(tcp_ackdrop_ppslim))) {
+        (what == CHALLENGE && std::exchange(tp->t_challenged, tcp_now) != tcp_now)) {
         tp->t_flags |= TF_ACK_NOW;
         tcp_output(tp);
     }

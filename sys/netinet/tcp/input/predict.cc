@@ -93,7 +93,7 @@ disposition tcp_predict(tcpcb *tp, tcp_segment *seg)
 
     if (!predicted(tp, *seg, acked))
         return GO_ON;
-    tcp_take_timestamp(tp, *seg);
+    tcp_believe(tp, *seg);
     if (acked > 0)
         take_ack(tp, *seg, acked);
     if (data)

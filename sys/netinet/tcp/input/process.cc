@@ -47,13 +47,33 @@ static int rtt_of(const tcpcb *tp, const tcp_opt_info &options)
     return options.ts_present && options.ts_ecr && rtt <= LONGEST ? int(rtt) : 0;
 }
 
-static void notice_holes(tcpcb *tp, const tcp_segment &seg)
+static void take_timestamp(tcpcb *tp, const tcp_segment &seg)
 {
-    if (!seg.is(TH_ACK) || seg.ack > tp->snd_max)
+    const int numbers = seg.length + ((seg.flags & (TH_SYN | TH_FIN)) != 0);
+
+    /* Of what is acknowledged, the oldest: its sender wants to know how long that took. */
+    if (!seg.options.ts_present || seg.seq > tp->last_ack_sent ||
+        tp->last_ack_sent > seg.seq + std::uint32_t(numbers))
         return;
+    tp->ts_recent_age = tcp_now;
+    tp->ts_recent = seg.options.ts_val;
+}
+
+void tcp_believe(tcpcb *tp, const tcp_segment &seg)
+{
+    /*
+     * Half of all numbers are old ones, which makes them easy to guess. But who repeats his last
+     * word, or asks whether this side lives, knows where that ended.
+     */
+    if (seg.seq + 1u < tp->rcv_nxt)
+        return tcp_del_sackholes(tp, seg.ack);
     if (seg.options.sack)
         tcp_sack_option(tp, seg.ack, seg.options.sack, seg.options.sack_count);
     tcp_del_sackholes(tp, seg.ack);
+    tp->t_rcvtime = tcp_now;
+    take_timestamp(tp, seg);
+    if (tp->t_flags & TF_ECN_ENABLED)
+        notice_ecn(tp, seg);
 }
 
 /* What the peer's SYN says of it. */
@@ -72,6 +92,7 @@ static void learn_from_syn(tcpcb *tp, const tcp_segment &seg) REQUIRES(softnet_l
         tp->ts_recent = options.ts_val;
         tp->ts_recent_age = tcp_now;
     }
+    tp->t_rcvtime = tcp_now;
     tp->irs = seg.seq;
     tp->rcv_nxt = tp->rcv_adv = seg.seq + 1u;
     tcp_mss_from_peer(tp, options.maxseg);
@@ -123,12 +144,15 @@ static disposition answer_to_syn(tcpcb **place, tcp_segment *seg) REQUIRES(softn
     return GO_ON;
 }
 
-/* Who did not hear that all is done says its last word again. */
+/* Who did not hear that all is done says its last word again, but not for ever. */
 static disposition last_words(tcpcb *tp)
 {
     if (!(tp->t_flags & TF_ACK_NOW))
         return DROP;
-    tcp_timer_arm(tp, TCPT_2MSL, 2 * tp->t_msl);
+    if (tp->t_rexmt_shift < TCP_MAXRXTSHIFT) {
+        tp->t_rexmt_shift++;
+        tcp_timer_arm(tp, TCPT_2MSL, 2 * tp->t_msl);
+    }
     return ACKNOWLEDGE;
 }
 
@@ -141,6 +165,7 @@ static disposition accept_and_acknowledge(tcpcb **place, tcp_segment *seg) REQUI
         return RESET;
     if (disposition d = tcp_accept_segment(place, seg))
         return d;
+    tcp_believe(tp, *seg);
     if (tp->t_state == TCPS_TIME_WAIT)
         return last_words(tp);
     return tcp_process_ack(place, seg);
@@ -150,11 +175,6 @@ disposition tcp_process(tcpcb **place, tcp_segment *seg)
 {
     tcpcb *tp = *place;
 
-    tp->t_rcvtime = tcp_now;
-    if (tp->t_flags & TF_ECN_ENABLED)
-        notice_ecn(tp, *seg);
-    if (seg->options.sack || !tp->snd_holes.empty())
-        notice_holes(tp, *seg);
     seg->rtt = rtt_of(tp, seg->options);
     if (disposition d = tcp_predict(tp, seg))
         return d;

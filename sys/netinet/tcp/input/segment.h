@@ -48,7 +48,7 @@ enum disposition : int {
     CONSUMED,      /* somebody else has the packet */
     DROP,          /* without a word */
     ACKNOWLEDGE,   /* and tell the peer where this side is */
-    CHALLENGE,     /* the same, but not too often: strangers can cause it. RFC 5961 */
+    CHALLENGE,     /* the same, but seldom: strangers can cause it. RFC 5961 */
     RESET,         /* there is no such connection */
     RESET_LIMITED, /* the same */
     AGAIN,         /* the connection that it was for has made way */
@@ -76,9 +76,16 @@ void tcp_append(tcpcb *, mbuf *, tcp_seq, int length) REQUIRES(softnet_lock);
 
 /* What several steps need. */
 bool tcp_deserves_answer(tcpcb *, const tcp_segment &); /* though it was not expected */
+/* Does the sender's clock say that this is an old one? RFC 7323 */
+bool tcp_from_the_past(const tcp_segment &, tcp_seq recent);
+/*
+ * A connection only waits for its last segments to die out. Does the peer begin another, whose own
+ * will be told from these by their numbers or by their time? RFC 6191
+ */
+bool tcp_begins_another(const tcp_segment &, tcp_seq rcv_nxt, tcp_seq recent);
 disposition tcp_trim_front(tcp_seq rcv_nxt, tcp_segment *);
 void tcp_setup_ack(tcpcb *, const tcp_segment &);
-void tcp_take_timestamp(tcpcb *, const tcp_segment &);
+void tcp_believe(tcpcb *, const tcp_segment &); /* once it is known to be the peer's */
 void tcp_sample_rtt(tcpcb *, const tcp_segment &);
 void tcp_drop_acked(tcpcb *, int bytes, tcp_seq ack) REQUIRES(softnet_lock);
 void tcp_syn_acked(tcpcb *, const tcp_segment &) REQUIRES(softnet_lock);

@@ -3,9 +3,7 @@
 #include "io/mbuf/mbuf.h"
 #include "io/socket/socket.h"
 #include "kern/thread/lwp.h"
-#include "lib/libkern/string.h"
 #include "net/interface/if.h"
-#include "netinet/ip/checksum.h"
 #include "netinet/ip/in.h"
 #include "netinet/ip/ip_var.h"
 #include "netinet/tcp/option_list.h"
@@ -26,48 +24,24 @@ static void list_options(const syn_cache *sc, option_list *options)
     options->finish();
 }
 
-static tcp_headers headers_of(const syn_cache *sc, unsigned options)
-{
-    const unsigned length = sizeof(tcp_header) + options;
-    tcp_headers headers = {};
-
-    headers.ip = {.ip_len = std::uint16_t(sizeof(ip_header) + length),
-                  .ip_ttl = std::uint8_t(ip_defttl),
-                  .ip_p = IPPROTO_TCP,
-                  .ip_src = sc->sc_laddr,
-                  .ip_dst = sc->sc_faddr};
-    headers.th.th_sport = sc->sc_lport;
-    headers.th.th_dport = sc->sc_fport;
-    headers.th.th_seq = sc->sc_iss.number;
-    headers.th.th_ack = sc->sc_irs.number + 1;
-    headers.th.set_header_length(length);
-    headers.th.th_flags = TH_SYN | TH_ACK;
-    headers.th.th_win = std::uint16_t(sc->sc_win);
-    if (sc->sc_flags & SCF_ECN_PERMIT) {
-        headers.th.th_flags |= TH_ECE;
-        tcp_statinc(TCP_STAT_ECN_AGREED);
-    }
-    headers.th.th_sum = in_cksum_fold(in_pseudo_sum(&headers.ip, IPPROTO_TCP, length));
-    return headers;
-}
-
 int syn_cache_respond(syn_cache *sc)
 {
+    const syn_cache_ends &ends = sc->sc_ends;
+    tcp_headers headers = tcp_headers_between(ends.local, ends.lport, ends.foreign, ends.fport);
+    std::uint8_t flags = TH_SYN | TH_ACK;
     option_list options;
 
+    if (sc->sc_flags & SCF_ECN_PERMIT) {
+        flags |= TH_ECE;
+        tcp_statinc(TCP_STAT_ECN_AGREED);
+    }
+    headers.th.th_win = std::uint16_t(sc->sc_win);
     list_options(sc, &options);
-    const tcp_headers headers = headers_of(sc, options.length());
-    mbuf *m = tcp_header_mbuf(headers.ip.ip_len);
-    if (!m)
-        return ENOBUFS;
-    memcpy(m->m_data, &headers, sizeof(headers));
-    memcpy(m->m_data + sizeof(headers), options.bytes(), options.length());
-    m->m_len = m->m_pkthdr.len = headers.ip.ip_len;
-    m->m_pkthdr.csum_flags = M_CSUM_TCPv4;
-    m->m_pkthdr.csum_data = offsetof(tcp_header, th_sum);
-    return ip_output(m, {.options = sc->sc_ipopts,
-                         .route = &sc->sc_route,
-                         .flags = ip_mtudisc ? int{IP_MTUDISC} : 0});
+    return tcp_send_bare(headers, options,
+                         {.seq = sc->sc_iss, .ack = sc->sc_irs + 1u, .flags = flags},
+                         {.options = sc->sc_ipopts,
+                          .route = &sc->sc_route,
+                          .flags = ip_mtudisc ? int{IP_MTUDISC} : 0});
 }
 
 static void count_answer()
@@ -113,15 +87,14 @@ static std::uint16_t agreed_options(const tcp_segment &seg)
 
 static void describe(syn_cache *sc, const tcp_segment &seg)
 {
-    sc->sc_faddr = seg.ip->ip_src;
-    sc->sc_laddr = seg.ip->ip_dst;
-    sc->sc_fport = seg.th->th_sport;
-    sc->sc_lport = seg.th->th_dport;
+    const syn_cache_ends &ends = sc->sc_ends = ends_of(seg);
+
     sc->sc_flags = agreed_options(seg);
     sc->sc_irs = seg.seq;
-    sc->sc_iss = tcp_new_iss(sc->sc_laddr, sc->sc_faddr, sc->sc_lport, sc->sc_fport);
+    sc->sc_iss = tcp_new_iss(ends.local, ends.foreign, ends.lport, ends.fport);
     sc->sc_peer_ts = seg.options.ts_val;
-    sc->sc_timebase = tcp_now - 1;
+    if (sc->sc_flags & SCF_TIMESTAMP)
+        sc->sc_timebase = tcp_timebase(ends.local, ends.foreign);
     sc->sc_peer_mss = seg.options.maxseg;
     sc->sc_our_mss = mss_for(seg.m);
     if (sc->sc_flags & SCF_WSCALE) {
@@ -132,11 +105,10 @@ static void describe(syn_cache *sc, const tcp_segment &seg)
 
 bool syn_cache_add(socket *listening, tcp_segment *seg)
 {
-    const ip_header *ip = seg->ip;
-    const tcp_header *th = seg->th;
     mbuf *way_back = ip_srcroute(seg->m);
 
-    if (syn_cache *sc = syn_cache_lookup(ip->ip_src, th->th_sport, ip->ip_dst, th->th_dport)) {
+    if (syn_cache *sc = syn_cache_lookup(
+            ends_of(*seg), [seg](const syn_cache &asked) { return asked.sc_irs == seg->seq; })) {
         answer_again(sc, *seg, way_back);
         m_freem(seg->m);
         return true;
@@ -163,10 +135,10 @@ bool syn_cache_add(socket *listening, tcp_segment *seg)
 /* The control block gets its addresses as if it had connected. */
 static int take_addresses(inpcb *inp, syn_cache *sc, mbuf *way_back) REQUIRES(softnet_lock)
 {
-    const sockaddr_in peer = in_sockaddr(sc->sc_faddr, sc->sc_fport);
+    const sockaddr_in peer = in_sockaddr(sc->sc_ends.foreign, sc->sc_ends.fport);
 
-    inp->inp_local_addr() = sc->sc_laddr;
-    inpcb_set_port(inp, sc->sc_lport);
+    inp->inp_local_addr() = sc->sc_ends.local;
+    inpcb_set_port(inp, sc->sc_ends.lport);
     inpcb_set_state(inp, INPCB_ST_BOUND);
     inp->inp_ipopts = way_back ? way_back : std::exchange(sc->sc_ipopts, nullptr);
     inp->inp_rtcache = std::exchange(sc->sc_route, {});
@@ -177,6 +149,8 @@ static std::uint32_t flags_from(const syn_cache *sc, const tcpcb *listener)
 {
     std::uint32_t flags = listener->t_flags & TF_NODELAY;
 
+    if (sc->sc_rexmt_shift)
+        flags |= TF_SYN_RETRANSMITTED;
     if (sc->sc_flags & SCF_WSCALE)
         flags |= TF_WSCALE_REQUESTED | TF_WSCALE_RECEIVED;
     if (sc->sc_flags & SCF_TIMESTAMP)
@@ -218,23 +192,40 @@ static void take_over(tcpcb *tp, const syn_cache *sc, const tcpcb *listener) REQ
 /* There can be no connection. */
 static syn_cache_result refuse(syn_cache *sc, tcp_segment *seg)
 {
-    tcp_respond(seg->m, {.seq = seg->ack, .ack = tcp_seq(0), .flags = TH_RST});
+    tcp_respond(seg->m, {.seq = seg->ack, .ack = tcp_seq(0), .flags = TH_RST}, {});
     tcp_statinc(TCP_STAT_SC_ABORTED);
     syn_cache_discard(sc);
     return syn_cache_result::consumed;
 }
 
+/* Would the connection take the segment? If not, it would wait for its program half finished. */
+static bool completes(const syn_cache &sc, const tcp_segment &seg)
+{
+    const int offset = seg.seq - (sc.sc_irs + 1u);
+
+    return seg.ack == sc.sc_iss + 1u && offset >= 0 && offset + (seg.length > 0) <= sc.sc_win &&
+           !tcp_from_the_past(seg, sc.sc_peer_ts);
+}
+
+/* Whoever sent this may not have heard the answer to his SYN. */
+static void remind(syn_cache *sc, const tcp_segment &seg)
+{
+    m_freem(seg.m);
+    if (std::exchange(sc->sc_reminded, tcp_now) != tcp_now)
+        syn_cache_respond(sc);
+}
+
 syn_cache_result syn_cache_get(socket *listening, tcp_segment *seg, socket **connected)
 {
+    const syn_cache_ends ends = ends_of(*seg);
     syn_cache *sc =
-        syn_cache_lookup(seg->ip->ip_src, seg->th->th_sport, seg->ip->ip_dst, seg->th->th_dport);
+        syn_cache_lookup(ends, [seg](const syn_cache &asked) { return completes(asked, *seg); });
 
-    if (!sc)
-        return syn_cache_result::none;
-    if (seg->ack != sc->sc_iss + 1u || seg->seq <= sc->sc_irs ||
-        seg->seq > sc->sc_irs + 1u + std::uint32_t(sc->sc_win)) {
-        m_freem(seg->m);
-        syn_cache_respond(sc);
+    if (!sc) {
+        sc = syn_cache_lookup(ends, [](const syn_cache &) { return true; });
+        if (!sc)
+            return syn_cache_result::none;
+        remind(sc, *seg);
         return syn_cache_result::consumed;
     }
 

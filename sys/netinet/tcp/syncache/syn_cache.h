@@ -3,6 +3,9 @@
  * Each is a small entry, from which the SYN|ACK is sent and sent again. Only the acknowledgement of
  * that makes a socket. When there are too many, the oldest ones go.
  *
+ * Who begins anew from the same port, with another number, has another entry: the old one may be
+ * a stranger's, or his may be the new one.
+ *
  * An entry is in its bucket and on its listener's list until syn_cache_rm(). After that its timer
  * frees it, which may already be running.
  */
@@ -32,6 +35,15 @@ enum : std::uint16_t {
 
 struct syn_cache_bucket;
 
+struct syn_cache_ends {
+    in_addr foreign;
+    in_addr local;
+    std::uint16_t fport;
+    std::uint16_t lport;
+
+    bool operator==(const syn_cache_ends &) const = default;
+};
+
 struct syn_cache {
     tailq_link<syn_cache> sc_bucket_link;
     list_link<syn_cache> sc_listener_link;
@@ -39,10 +51,7 @@ struct syn_cache {
     tcpcb *sc_tp; /* the listener's */
     callout sc_timer;
     rtcache sc_route; /* to the peer */
-    in_addr sc_faddr;
-    in_addr sc_laddr;
-    std::uint16_t sc_fport;
-    std::uint16_t sc_lport;
+    syn_cache_ends sc_ends;
     std::uint16_t sc_flags;
     std::uint16_t sc_rexmt_shift; /* how often the SYN|ACK was sent again */
     int sc_rexmt_cur;             /* how long until it is next */
@@ -51,6 +60,7 @@ struct syn_cache {
     tcp_seq sc_iss;
     tcp_seq sc_peer_ts;
     std::uint32_t sc_timebase;
+    std::uint32_t sc_reminded; /* when a segment that did not fit last got an answer */
     int sc_win;
     int sc_peer_mss; /* 0: not told */
     int sc_our_mss;

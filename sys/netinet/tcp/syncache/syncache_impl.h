@@ -9,9 +9,28 @@ void syn_cache_insert(syn_cache *, tcpcb *listener);
 void syn_cache_rm(syn_cache *);
 void syn_cache_discard(syn_cache *); /* one that is in no list */
 
-/* Who asked for a connection between these. */
-syn_cache *syn_cache_lookup(in_addr foreign, std::uint16_t fport, in_addr local,
-                            std::uint16_t lport);
-
 int syn_cache_respond(syn_cache *); /* sends the SYN|ACK */
+}
+
+struct syn_cache_bucket {
+    tailq<syn_cache, &syn_cache::sc_bucket_link> entries; /* oldest first */
+    int count;
+};
+
+syn_cache_bucket *syn_cache_bucket_of(const syn_cache_ends &);
+
+inline syn_cache_ends ends_of(const tcp_segment &seg)
+{
+    return {seg.ip->ip_src, seg.ip->ip_dst, seg.th->th_sport, seg.th->th_dport};
+}
+
+/* Who asked for a connection between these, with numbers that fit. */
+template <class Fits>
+syn_cache *syn_cache_lookup(const syn_cache_ends &ends, Fits fits)
+{
+    for (syn_cache &sc : syn_cache_bucket_of(ends)->entries) {
+        if (sc.sc_ends == ends && fits(sc))
+            return &sc;
+    }
+    return nullptr;
 }

@@ -51,6 +51,73 @@ KTEST(handshake_with_a_listener)
     KCHECK_EQ(peer.accepted(), 1);
 }
 
+/* What the connection would refuse does not end the handshake: nothing waits half finished. */
+KTEST(refused_ends_of_handshakes)
+{
+    constexpr int WINDOW = 32768;
+    static constexpr struct {
+        std::uint32_t time;
+        said_segment what;
+    } cases[] = {
+        {999, {.seq = 1}},
+        {1000, {.seq = 1 + WINDOW, .length = 1}},
+        {1000, {.seq = 0, .length = 10}},
+        {1000, {.seq = 1, .ack = 1}},
+    };
+    listening_peer peer;
+
+    for (unsigned port = 1; port <= 40; port++) {
+        const auto &one = cases[port % std::size(cases)];
+        peer.port = std::uint16_t(port);
+        peer.say_at(1000, {.flags = TH_SYN});
+        peer.expected = peer.link.last().seq() + 1u;
+        peer.say_at(one.time, one.what);
+        KCHECK(peer.link.count == 1 && peer.link.last().is(TH_SYN | TH_ACK));
+        KCHECK_EQ(peer.so->so_partialqlen, 0);
+    }
+    peer.say_at(1000, {.seq = 1});
+    KCHECK_EQ(peer.accepted(), 1);
+}
+
+/* A second request from the same port is not the first one. Either may come to its end. */
+KTEST(requests_with_other_numbers)
+{
+    for (const bool second : {false, true}) {
+        listening_peer peer;
+        const seen_segment first = peer.ask(1);
+        peer.next += 5000;
+        const seen_segment answer = peer.ask(1);
+        KCHECK_EQ(answer.ack().number, peer.next.number + 1);
+        if (!second) {
+            peer.next = first.ack() - 1u;
+            peer.expected = first.seq() + 1u;
+        }
+        peer.say({.seq = 1});
+        KCHECK_EQ(peer.accepted(), 1);
+    }
+}
+
+/* Somebody sends what fits nothing, as fast as he can. */
+KTEST(stray_acknowledgements)
+{
+    constexpr unsigned STRAYS = 500;
+    listening_peer peer;
+    const auto answers = [&peer] {
+        unsigned count = 0;
+        for (unsigned i = 0; i < STRAYS; i++) {
+            peer.say({.seq = 1, .ack = 7});
+            count += peer.link.count;
+        }
+        return count;
+    };
+
+    peer.port = 1;
+    KCHECK(answers() <= unsigned(2 * tcp_rst_ppslim));
+    peer.ask(1);
+    KCHECK(answers() <= 4);
+    kpause("tcptest", false, hz, nullptr); /* others may be answered again */
+}
+
 /* Old entries make room for new ones, and who answers soon gets his connection all the same. */
 KTEST(flood_of_requests)
 {

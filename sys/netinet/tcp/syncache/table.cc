@@ -7,11 +7,6 @@
 #include "netinet/tcp/syncache/syncache_impl.h"
 #include "netinet/tcp/timer.h"
 
-struct syn_cache_bucket {
-    tailq<syn_cache, &syn_cache::sc_bucket_link> entries; /* oldest first */
-    int count;
-};
-
 static constinit pool_cache_of<syn_cache> *syn_cache_pool = nullptr;
 static constinit std::array<syn_cache_bucket, 293> tcp_syn_cache = {};
 static constinit int syn_cache_count = 0;
@@ -25,23 +20,12 @@ void syn_cache_init()
     syn_cache_pool = pool_cache_init<syn_cache>({.name = "synpl", .ipl = IPL_SOFTNET});
 }
 
-static syn_cache_bucket *bucket_of(in_addr foreign, std::uint16_t fport, std::uint16_t lport)
+syn_cache_bucket *syn_cache_bucket_of(const syn_cache_ends &ends)
 {
-    const std::uint32_t ports = std::uint32_t{lport} << 16 | fport;
-    const std::uint32_t hash = (ports ^ syn_hash2) * (foreign.s_addr ^ syn_hash1);
+    const std::uint32_t ports = std::uint32_t{ends.lport} << 16 | ends.fport;
+    const std::uint32_t hash = (ports ^ syn_hash2) * (ends.foreign.s_addr ^ syn_hash1);
 
     return &tcp_syn_cache[hash % tcp_syn_cache.size()];
-}
-
-syn_cache *syn_cache_lookup(in_addr foreign, std::uint16_t fport, in_addr local,
-                            std::uint16_t lport)
-{
-    for (syn_cache &sc : bucket_of(foreign, fport, lport)->entries) {
-        if (sc.sc_faddr == foreign && sc.sc_fport == fport && sc.sc_laddr == local &&
-            sc.sc_lport == lport)
-            return &sc;
-    }
-    return nullptr;
 }
 
 static void free_entry(syn_cache *sc)
@@ -144,7 +128,7 @@ void syn_cache_insert(syn_cache *sc, tcpcb *tp)
         syn_hash1 = cprng_fast32();
         syn_hash2 = cprng_fast32();
     }
-    syn_cache_bucket *bucket = bucket_of(sc->sc_faddr, sc->sc_fport, sc->sc_lport);
+    syn_cache_bucket *bucket = syn_cache_bucket_of(sc->sc_ends);
     if (bucket->count >= tcp_syn_bucket_limit)
         evict_oldest(bucket, TCP_STAT_SC_BUCKET_OVERFLOWED);
     else if (syn_cache_count >= tcp_syn_cache_limit)
@@ -170,10 +154,11 @@ void syn_cache_cleanup(tcpcb *tp)
 
 void syn_cache_reset(const tcp_segment *seg)
 {
-    syn_cache *sc =
-        syn_cache_lookup(seg->ip->ip_src, seg->th->th_sport, seg->ip->ip_dst, seg->th->th_dport);
+    syn_cache *sc = syn_cache_lookup(ends_of(*seg), [seg](const syn_cache &asked) {
+        return seg->seq == asked.sc_irs || seg->seq == asked.sc_irs + 1u;
+    });
 
-    if (!sc || (seg->seq != sc->sc_irs && seg->seq != sc->sc_irs + 1u))
+    if (!sc)
         return;
     syn_cache_rm(sc);
     tcp_statinc(TCP_STAT_SC_RESET);
@@ -183,9 +168,10 @@ void syn_cache_reset(const tcp_segment *seg)
 void syn_cache_unreach(in_addr foreign, std::uint16_t fport, in_addr local, std::uint16_t lport,
                        tcp_seq seq)
 {
-    syn_cache *sc = syn_cache_lookup(foreign, fport, local, lport);
+    syn_cache *sc = syn_cache_lookup({foreign, local, fport, lport},
+                                     [seq](const syn_cache &asked) { return seq == asked.sc_iss; });
 
-    if (!sc || seq != sc->sc_iss)
+    if (!sc)
         return;
     /* Once may be a mistake. */
     if (!(sc->sc_flags & SCF_UNREACHABLE) || sc->sc_rexmt_shift < 3) {

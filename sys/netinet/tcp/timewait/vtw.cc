@@ -1,6 +1,7 @@
 #include "netinet/tcp/timewait/vtw.h"
 #include "io/socket/socket.h"
 #include "kern/process/identity/uidinfo.h"
+#include "netinet/tcp/option_list.h"
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/timer.h"
 
@@ -173,6 +174,9 @@ bool vtw_add(tcpcb *tp)
                    .uid = so->so_uinfo->ui_uid,
                    .rcv_nxt = tp->rcv_nxt.number,
                    .snd_nxt = tp->snd_nxt.number,
+                   .timestamps = tcp_timestamps(tp),
+                   .ts_recent = tp->ts_recent.number,
+                   .ts_timebase = tp->ts_timebase,
                    .entry = entry};
     start_wait(entry);
     if (!tcbtable.inpt_vestige) {
@@ -202,11 +206,11 @@ disposition vtw_input(tcp_segment *seg, vestige_rec *record)
             vtw_del(record->entry);
         return DROP;
     }
-    tcp_trim_front(rcv_nxt, seg); /* which objects to resets alone */
-    if (seg->is(TH_SYN) && !seg->is(TH_ACK) && seg->seq > rcv_nxt) {
+    if (tcp_begins_another(*seg, rcv_nxt, tcp_seq(record->ts_recent))) {
         vtw_del(record->entry);
         return AGAIN;
     }
+    tcp_trim_front(rcv_nxt, seg); /* which objects to resets alone */
     if (seg->length > 0) {
         tcp_statinc(TCP_STAT_AFTER_CLOSE);
         return RESET;
@@ -214,6 +218,10 @@ disposition vtw_input(tcp_segment *seg, vestige_rec *record)
     if (!seg->duplicate && seg->seq == rcv_nxt && !seg->is(TH_SYN))
         return DROP;
     vtw_restart(record->entry);
-    tcp_respond(seg->m, {.seq = tcp_seq(record->snd_nxt), .ack = rcv_nxt, .flags = TH_ACK});
+    option_list options;
+    if (record->timestamps)
+        options.add_timestamp(tcp_now - record->ts_timebase, record->ts_recent);
+    tcp_respond(seg->m, {.seq = tcp_seq(record->snd_nxt), .ack = rcv_nxt, .flags = TH_ACK},
+                options);
     return CONSUMED;
 }

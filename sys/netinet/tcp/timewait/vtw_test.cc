@@ -8,9 +8,10 @@
 /* The host ends first, and its program does not wait for the rest. */
 static void end_connection(tcp_peer &peer)
 {
-    peer.connect();
-    KCHECK_EQ(soclose(peer.so), 0);
-    peer.so = nullptr;
+    peer.begin_connect();
+    peer.say_at(1000, {.flags = TH_SYN | TH_ACK});
+    peer.next += 1;
+    peer.leave();
     peer.say({.ack = 1});
     peer.say({.flags = TH_FIN | TH_ACK, .ack = 1});
     KCHECK(peer.link.count == 1 && peer.link.last().is(TH_ACK));
@@ -42,6 +43,7 @@ KTEST(last_word_is_said_again)
     KREQUIRE(peer.link.count == 1 && peer.link.last().is(TH_ACK));
     KCHECK_EQ(peer.link.last().seq().number, peer.expected.number + 1);
     KCHECK_EQ(peer.link.last().ack().number, peer.next.number + 1);
+    KCHECK(peer.link.last().option(TCPOPT_TIMESTAMP) != nullptr);
 
     peer.say({.flags = TH_RST, .seq = 100});
     KCHECK(remembered(peer));
@@ -66,7 +68,9 @@ KTEST(ports_of_old_connections)
     KCHECK_EQ(sobind(so, sintocsa(&at), curlwp), EADDRINUSE);
     soclose(so);
 
-    peer.say({.flags = TH_SYN, .seq = 1000});
+    peer.say_at(1000, {.flags = TH_SYN, .seq = -1000});
+    KCHECK(remembered(peer));
+    peer.say_at(1001, {.flags = TH_SYN, .seq = -1000});
     KCHECK(peer.link.last().is(TH_RST | TH_ACK));
     KCHECK(!remembered(peer));
 }

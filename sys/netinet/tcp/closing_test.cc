@@ -1,0 +1,132 @@
+/* Connections whose peer leaves no room for data, and those that their program has closed. */
+#include "kern/base/printf.h"
+#include "kern/test/ktest.h"
+#include "netinet/tcp/test_peer.h"
+
+/* Something was sent, and the peer has changed its mind: there is no room for it. */
+static void expect_patience(tcp_peer &peer, int acked, int left)
+{
+    for (int i = 0; i < 2 * TCP_MAXRXTSHIFT; i++) {
+        const bool asks = tcp_timer_armed(peer.tp(), TCPT_PERSIST);
+        KCHECK(asks || i == 0);
+        peer.run_out(asks ? TCPT_PERSIST : TCPT_REXMT);
+        KREQUIRE(peer.tp() != nullptr);
+        KCHECK(peer.link.count == 1 || i == 0);
+        peer.say({.ack = acked, .window = 0});
+    }
+    peer.say({.ack = acked, .window = 30000});
+    KREQUIRE(peer.link.count > 0);
+    KCHECK_EQ(peer.link.seen[0].seq() - peer.expected, acked);
+    KCHECK_EQ(peer.link.last().seq() + unsigned(peer.link.last().length) - peer.expected,
+              acked + left);
+}
+
+KTEST(window_closes_over_data)
+{
+    tcp_peer peer;
+
+    peer.connect();
+    peer.write(1500);
+    peer.say({.ack = 500, .window = 0});
+    expect_patience(peer, 500, 1000);
+}
+
+KTEST(window_closes_before_the_end)
+{
+    tcp_peer peer;
+
+    peer.connect();
+    peer.write(500);
+    peer.leave();
+    peer.say({.ack = 500, .window = 0});
+    expect_patience(peer, 500, 0);
+    KCHECK(peer.link.last().is(TH_FIN | TH_ACK));
+    peer.say({.ack = 501});
+    peer.say({.flags = TH_RST});
+    KCHECK(!peer.tp());
+}
+
+/* All has arrived, and the window is closed still: there is nothing to ask about. */
+KTEST(nothing_left_behind_a_closed_window)
+{
+    const std::uint32_t now = tcp_now;
+    tcp_peer peer;
+
+    peer.connect({.flags = TH_SYN | TH_ACK, .window = 0});
+    peer.write(1);
+    for (int i = 0; i < TCP_MAXRXTSHIFT; i++)
+        peer.run_out(TCPT_PERSIST);
+    peer.say({.ack = 1, .window = 0});
+    tcp_now += 3000;
+    for (int i = 0; i < 3 && tcp_timer_armed(peer.tp(), TCPT_PERSIST); i++) {
+        peer.run_out(TCPT_PERSIST);
+        KREQUIRE(peer.tp() != nullptr);
+    }
+    tcp_now = now;
+}
+
+/* Whatever the peer says, a closed connection that gets nowhere ends. */
+KTEST(closed_connections_end)
+{
+    static constexpr struct {
+        said_segment before, after, ever_after;
+        int least;
+    } peers[] = {
+        /* has no room for the data, never sends its own end, did not hear the last answer */
+        {{.ack = 500, .window = 0}, {.ack = 500, .window = 0}, {.ack = 500, .window = 0}, 10},
+        {{.ack = 1000}, {.ack = 1001}, {.ack = 1001}, 5},
+        {{.ack = 1000}, {.flags = TH_FIN | TH_ACK, .ack = 1001}, {.seq = -1, .ack = 1001}},
+    };
+
+    for (const auto &says : peers) {
+        tcp_peer peer;
+        peer.connect();
+        peer.write(1000);
+        peer.say(says.before);
+        peer.leave();
+        peer.say(says.after);
+        peer.next += (says.after.flags & TH_FIN) != 0;
+        int minutes = 0;
+        for (; minutes < 30 && peer.tp(); minutes++) {
+            printf("%d minutes\n", minutes); /* for who waits */
+            for (int i = 0; i < 15 && peer.tp(); i++) {
+                peer.say(says.ever_after);
+                kpause("tcptest", false, 4 * hz, nullptr);
+            }
+        }
+        KCHECK(minutes >= says.least && minutes <= 20);
+        if (tcpcb *tp = peer.tp()) {
+            const mutex_guard guard(*softnet_lock);
+            tcp_drop(tp, 0);
+        }
+    }
+}
+
+/* The last connection is remembered here, but what comes later, by number or by time, is a new one.
+ */
+KTEST(peer_connects_again)
+{
+    static constexpr struct {
+        int seq;
+        std::uint32_t time;
+        bool successor;
+    } cases[] = {{10, 1000, true}, {-5000, 1001, true}, {-5000, 1000, false}, {10, 999, false}};
+
+    for (const auto &one : cases) {
+        tcp_peer peer;
+        peer.begin_connect();
+        peer.say_at(1000, {.flags = TH_SYN | TH_ACK});
+        peer.next += 1;
+        peer.leave();
+        peer.say_at(1000, {.flags = TH_FIN | TH_ACK, .ack = 1});
+        peer.next += 1;
+        KREQUIRE(peer.tp() && peer.tp()->t_state == TCPS_TIME_WAIT);
+        peer.say_at(one.time, {.flags = TH_SYN, .seq = one.seq});
+        KCHECK(peer.link.last().is(one.successor ? TH_RST | TH_ACK : TH_ACK)); /* nobody listens */
+        KCHECK_EQ(!peer.tp(), one.successor);
+        if (tcpcb *tp = peer.tp()) {
+            const mutex_guard guard(*softnet_lock);
+            tcp_drop(tp, 0);
+        }
+    }
+}
