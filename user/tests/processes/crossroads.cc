@@ -11,7 +11,6 @@
 #include "traced.h"
 #include <errno.h>
 #include <poll.h>
-#include <string.h>
 #include <sys/mman.h>
 #include <sys/random.h>
 #include <sys/select.h>
@@ -68,13 +67,18 @@ static void wait_with_mask(unsigned &state)
     thread_call(SYS_pselect, 0, nullptr, nullptr, nullptr, &limit, &set);
 }
 
-static void run_program(unsigned &state)
+/* The same program, to live as it likes, in this process or in a new one. */
+static void run_program(unsigned &state, bool spawn = false)
 {
     char number[9] = {};
     for (char &digit : number)
         digit = &digit == &number[8] ? '\0' : char('a' + next_below(state, 16));
-    const char *const arguments[] = {"crossroads", "live", number, nullptr};
-    thread_call(SYS_execve, "/bin/crossroads", arguments, arguments + 3);
+    const char *const arguments[] = {"crossroads", number, nullptr};
+    if (spawn)
+        thread_call(SYS_posix_spawn, nullptr, "/bin/crossroads", nullptr, nullptr, arguments,
+                    arguments + 2);
+    else
+        thread_call(SYS_execve, "/bin/crossroads", arguments, arguments + 2);
 }
 
 /* In the memory of a parent that waits, or not any more. */
@@ -96,7 +100,9 @@ static void make_process(unsigned &state)
     if (!shared || __atomic_fetch_sub(&shared->births, 1, __ATOMIC_SEQ_CST) <= 0)
         return;
     const unsigned its_state = state ^ 0x5bd1e995;
-    if (next_below(state, 2) == 0) {
+    if (next_below(state, 4) == 0) {
+        run_program(state, true);
+    } else if (next_below(state, 2) == 0) {
         if (vfork() == 0)
             live_in_vfork(its_state);
     } else if (call(SYS_fork) == 0) {
@@ -459,11 +465,15 @@ static void disturb_sleeper(unsigned &state)
 
 int main(int, char **arguments)
 {
-    if (arguments[1] && strcmp(arguments[1], "live") == 0) {
+    /*
+     * The test has the number of a round. All others are of a family, even if nested handlers have
+     * run over the stack on which their arguments were.
+     */
+    if (!arguments[1] || arguments[1][0] < '1' || arguments[1][0] > '9') {
         unsigned state = 1;
-        for (const char *digit = arguments[2]; *digit; digit++)
+        for (const char *digit = arguments[1]; digit && *digit; digit++)
             state = state * 16 + (*digit - 'a');
-        live(state ?: 1);
+        live(state | 1);
     }
     shared = static_cast<struct shared *>(
         mmap(nullptr, 8192, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
