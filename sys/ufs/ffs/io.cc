@@ -16,6 +16,7 @@
 #include "uvm/pager/pager.h"
 #include "uvm/pager/ubc.h"
 #include "uvm/uio.h"
+#include "vfs/file/move.h"
 #include "vfs/file/pages.h"
 #include "vfs/file/resident.h"
 #include "vfs/journal/journal.h"
@@ -81,18 +82,6 @@ int ffs_read(vop_read_args *ap)
     return error;
 }
 
-/* Nobody holds a block while a program's memory is touched: it may be a file that needs a commit.
- */
-static int copy_out_of(buf_guard &bp, int at, std::size_t count, uio *uio)
-{
-    char *copy = kmem_alloc_array<char>(count);
-    memcpy(copy, bp.bytes(at), count);
-    bp.release();
-    const int error = uiomove(copy, count, uio);
-    kmem_free_array(copy, count);
-    return error;
-}
-
 /* Of a snapshot, no block may go to another place between the look at its pointer and the read. */
 static int read_with_next(inode *ip, daddr_t lbn, std::uint64_t size, buf **bpp)
 {
@@ -125,7 +114,8 @@ static int read_buffers(vnode *vp, uio *uio, std::uint64_t size)
         count = left < count ? std::size_t(left) : count;
         if (bp->b_resid >= length - at)
             break;
-        error = copy_out_of(bp, at, min(count, std::size_t(length - at - bp->b_resid)), uio);
+        count = min(count, std::size_t(length - at - bp->b_resid));
+        error = uiomove_under_lock(bp.bytes(at), count, uio);
     }
     has_been_read(vp);
     return error;
@@ -192,7 +182,8 @@ static int finish_write(const begun_write &write, int error)
     if (written > 0 && cred != NOCRED && ip->i_din.mode & (S_ISUID | S_ISGID))
         drop_privileges(vp, cred);
     if (error) {
-        ffs_take_back(vp, old_size, ioflag, cred);
+        if (write.has_new_storage() || uio->uio_offset + off_t(uio->uio_resid) > off_t(old_size))
+            ffs_take_back(vp, old_size, ioflag, cred);
         uio->uio_offset -= written;
         uio->uio_resid = old_resid;
         return error;
@@ -334,6 +325,16 @@ static int write_pages(const begun_write &write, journal_transaction &transactio
                             UBC_WRITE | (is_new ? int{UBC_BUSYPAGES} : 0));
         if (vp->v_size < to)
             uvm_vnp_setsize(vp, to);
+        if (uio->uio_missing > 0 && uio->uio_resid < resid &&
+            resid > (end > old_size ? VN_WHOLE_WRITE : PAGE_SIZE)) {
+            /*
+             * The program's pages are gone. The rest is another write, and this one ends here. But
+             * what little is written, or added to a file, stays together: that begins anew.
+             */
+            if (end > old_size)
+                ffs_take_back(vp, max(old_size, uio->uio_offset), ioflag, cred);
+            break;
+        }
         if (error)
             return error;
 
@@ -423,7 +424,7 @@ int ffs_bufwr(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)
             ip->i_din.size = end;
             uvm_vnp_setsize(vp, end);
         }
-        error = uiomove(bp.bytes(at), count, uio);
+        error = uiomove_under_lock(bp.bytes(at), count, uio);
         if (error)
             bp.release(BC_INVAL);
         else if (ioflag & IO_SYNC)

@@ -312,7 +312,7 @@ int ufs_readdir(vop_readdir_args *ap)
     if (error == 0 && (inside || (filled == 0 && next < off_t(dp->i_din.size))))
         error = EINVAL;
     if (error == 0)
-        error = uiomove(records, filled, uio);
+        error = uiomove_under_lock(records, filled, uio);
     kmem_free(records, room);
     if (error == 0) {
         uio->uio_offset = next;
