@@ -347,6 +347,9 @@ int fork1(lwp *l, const fork_setup &setup, register_t *result)
     const uid_t uid = kauth_cred_getuid(l->l_cred);
     unfinished_fork unfinished(parent);
 
+    /* Whoever killed the whole group before could not know of the child. */
+    if (is_killed(l))
+        return EINTR;
     if (int error = reserve_place(l, uid))
         return error;
     void *uarea = flags & FORK_SYSTEM ? uvm_uarea_system_alloc(nullptr) : uvm_uarea_alloc();
