@@ -199,8 +199,8 @@ static int empty_device(swapdev *device) RELEASES(uvm_swap_data_lock)
     const int start = device->swd_drumoffset, end = start + device->swd_drumsize;
     int error = 0;
 
-    device->swd_flags &= ~SWD_ENABLED;
-    uvmexp.swpgavail -= device->swd_npages;
+    const bool enabled = device->swd_flags & SWD_ENABLED;
+    swap_enable(device, false);
     mutex_exit(&uvm_swap_data_lock);
     if (!fits_elsewhere(device) || uao_swap_off(start, end) || amap_swap_off(start, end))
         error = ENOMEM;
@@ -208,8 +208,7 @@ static int empty_device(swapdev *device) RELEASES(uvm_swap_data_lock)
         error = EBUSY;
     if (error) {
         mutex_guard guard(uvm_swap_data_lock);
-        device->swd_flags |= SWD_ENABLED;
-        uvmexp.swpgavail += device->swd_npages;
+        swap_enable(device, enabled);
     }
     return error;
 }
