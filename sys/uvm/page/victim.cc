@@ -220,6 +220,18 @@ static proc *end_enough(proc *largest) REQUIRES(proc_lock)
     return largest;
 }
 
+/* Some process is about to give back what it has, though not for long yet. */
+static bool memory_is_coming() REQUIRES(proc_lock)
+{
+    static constinit unsigned quiet = 0; /* when nobody was ending last */
+
+    for (const proc &p : allproc)
+        if (is_program(p) && !is_whole(p))
+            return getticks() - quiet < PATIENCE;
+    quiet = getticks();
+    return false;
+}
+
 bool uvm_choose_victim()
 {
     static constinit pid_t last = 0;
@@ -236,7 +248,7 @@ bool uvm_choose_victim()
             hurry(p);
         else
             last = 0; /* what it had may be in pools, which are drained until the next time */
-    } else {
+    } else if (!memory_is_coming()) {
         proc *largest = count_and_find(ticks < PATIENCE_WITH_USER);
         any = largest;
         if (largest && may_end(*largest)) {

@@ -262,9 +262,9 @@ static void try_way(const char *name, void (*take)(), int duration, int limit)
     char byte;
     CHECK(pipe(ready) == 0);
     const pid_t large = in_child([&] { run_large_program(ready[1]); });
+    close(ready[1]);
     CHECK(read(ready[0], &byte, 1) == 1);
     close(ready[0]);
-    close(ready[1]);
 
     memset(experiences, 0, 2 * sizeof(experience));
     const pid_t commanders[] = {in_child([] { give_commands(OTHER, &experiences[0]); }),
