@@ -2,6 +2,7 @@
 #include "abi/clone.h"
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
+#include "kern/auth/cred.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/printf.h"
 #include "kern/cpu/count.h"
@@ -123,10 +124,11 @@ static int reserve_place(lwp *l, uid_t uid)
 
     const unsigned owned = chgproccnt(uid, 1);
     rlimit *limit = &p->p_limit->pl_rlimit[RLIMIT_NPROC];
-    if (owned > limit->rlim_cur &&
-        kauth_authorize_process(l->l_cred, KAUTH_PROCESS_RLIMIT, p,
-                                KAUTH_ARG(KAUTH_REQ_PROCESS_RLIMIT_EXCEED), limit,
-                                KAUTH_ARG(RLIMIT_NPROC))) {
+    if (owned > places_for_one(l->l_cred, maxproc) ||
+        (owned > limit->rlim_cur &&
+         kauth_authorize_process(l->l_cred, KAUTH_PROCESS_RLIMIT, p,
+                                 KAUTH_ARG(KAUTH_REQ_PROCESS_RLIMIT_EXCEED), limit,
+                                 KAUTH_ARG(RLIMIT_NPROC)))) {
         chgproccnt(uid, -1);
         atomic_dec_uint(&nprocs);
         if (forkfsleep)
