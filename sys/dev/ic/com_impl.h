@@ -45,7 +45,7 @@ void com_schedrx(com_softc *);     /* what the terminal refused is offered again
 void com_write_burst(com_softc *); /* as much as fits into the empty FIFO */
 
 /* Hooks of the terminal. */
-void comstart(tty *);
+void comstart(tty *) REQUIRES(tty_lock);
 int comparam(tty *, termios *);
 int comhwiflow(tty *, int block);
 

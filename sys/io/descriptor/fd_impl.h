@@ -11,7 +11,7 @@ void sysctl_file_init();
 
 /* Mark a descriptor, with the table locked. It has a record without a file. */
 void fd_used(filedesc *, unsigned fd);
-void fd_unused(filedesc *, unsigned fd);
+void fd_unused(filedesc *fdp, unsigned fd) REQUIRES(fdp->fd_lock);
 void fd_mark(filedesc *, unsigned fd); /* only in the maps */
 
 /* Larger than what a table has built in, and empty. */

@@ -97,6 +97,7 @@ static void change_user_event(knote *kn, const struct kevent *kev)
 }
 
 static int filt_usertouch(knote *kn, struct kevent *kev, event_touch type)
+    REQUIRES(kn->kn_kq->kq_lock)
 {
     KASSERT(mutex_owned(&kn->kn_kq->kq_lock));
     switch (type) {

@@ -233,7 +233,7 @@ static void knote_proc_fork(proc *parent, proc *child)
     }
 }
 
-static void knote_proc_exit(proc *p)
+static void knote_proc_exit(proc *p) REQUIRES(p->p_lock)
 {
     const int status =
         W_EXITCODE(p->p_xexit, p->p_xsig) | (p->p_sflag & PS_COREDUMP ? int{W_CORE} : 0);

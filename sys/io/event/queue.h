@@ -93,7 +93,8 @@ inline note_list &notes_about(filedesc *fdp, std::uint32_t ident) REQUIRES(fdp->
 {
     return static_cast<note_list *>(fdp->fd_knhash)[(ident >> 8 ^ ident) & fdp->fd_knhashmask];
 }
-void note_enter_hash(knote *, filedesc *); /* which is made for the first one */
+void note_enter_hash(knote *, filedesc *fdp)
+    REQUIRES(fdp->fd_lock); /* which is made for the first one */
 
 note_record *note_alloc(unsigned flags);
 void note_free(note_record *);

@@ -183,6 +183,7 @@ static int restart_timer(knote *kn, const struct kevent *change) REQUIRES(lock_o
 }
 
 static int filt_timertouch(knote *kn, struct kevent *kev, event_touch type)
+    REQUIRES(kn->kn_kq->kq_lock)
 {
     KASSERT(mutex_owned(&kn->kn_kq->kq_lock));
     switch (type) {

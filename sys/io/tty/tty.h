@@ -196,16 +196,16 @@ int nullmodem(tty *, int carrier);
 int ttpoll(tty *, int events, lwp *);
 
 /* For drivers and in the terminals' own code; with tty_lock held. */
-int ttyinput_wlock(int c, tty *);
+int ttyinput_wlock(int c, tty *) REQUIRES(tty_lock);
 int ttyoutput(int c, tty *); /* -1, or the character, which had no room */
 void ttyflush(tty *, int direction);
 void ttwakeup(tty *);
 bool ttypull(tty *) REQUIRES(tty_lock); /* output was taken; is there more? */
-int ttnread(tty *);
+int ttnread(tty *) REQUIRES(tty_lock);
 void ttysig(tty *, ttysigtype, int signal);
 /* Without a condition: a pause. */
 int ttysleep(tty *, kcondvar *, bool interruptible, int ticks) REQUIRES(tty_lock);
-int ttypause(tty *, int ticks);
+int ttypause(tty *, int ticks) REQUIRES(tty_lock);
 /*
  * The caller does what only the foreground may do: its group is sent the signal, and a pause has
  * passed. Gives up tty_lock meanwhile. EINTR, ERESTART.

@@ -282,7 +282,7 @@ void execve_free_data(execve_data *data)
 }
 
 /* Leaves with both locks, like execve_loadvm(). */
-static int prepare(lwp *l, const exec_request &request, execve_data *data) UNCHECKED_LOCKS
+static int prepare(lwp *l, const exec_request &request, execve_data *data)
 {
     proc *p = proc_of(l);
 

@@ -249,7 +249,7 @@ void procinit();
 void proc0_init();
 
 /* With proc_lock held; the release drops it. */
-void proc_sesshold(session *);
+void proc_sesshold(session *) REQUIRES(proc_lock);
 void proc_sessrele(session *) RELEASES(proc_lock);
 
 int pgid_in_session(proc *, pid_t); /* EPERM, EINVAL; a negative number: that process's group */

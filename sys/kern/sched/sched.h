@@ -52,7 +52,7 @@ void sched_schedclock(lwp *); /* a tick of the scheduler's clock is charged to i
 void sched_tick(cpu_info *);  /* the time slice is over */
 void sched_setrunnable(lwp *l) REQUIRES(l);
 void sched_nice(proc *p, int nice) REQUIRES(p->p_lock); /* 20 is neutral */
-void sched_proc_fork(proc *parent, proc *child);
+void sched_proc_fork(proc *parent, proc *child) REQUIRES(parent->p_lock);
 void sched_proc_exit(proc *parent, proc *child);
 void sched_lwp_fork(lwp *parent, lwp *child);
 void sched_lwp_collect(lwp *);

@@ -31,7 +31,7 @@ extern const std::uint32_t sigprop[NSIG];
 void psignal(proc *, int sig);
 void kpsignal(proc *, ksiginfo *, void *data);
 void pgsignal(pgrp *group, int sig, int checkctty) REQUIRES(proc_lock);
-void killproc(proc *, const char *why);
+void killproc(proc *, const char *why) REQUIRES(proc_lock);
 
 /* The current thread has caused it itself; it is delivered at once, or ends the process. */
 void trapsignal(lwp *, ksiginfo *);
@@ -41,7 +41,7 @@ sigacts *sigactsinit(proc *parent, int share);
 void sigactsfree(sigacts *);
 
 /* Take the signals of the set, or without one all, off what is pending; under p_lock. */
-void sigclearall(proc *, const sigset_t *, ksiginfo_queue *);
+void sigclearall(proc *p, const sigset_t *, ksiginfo_queue *) REQUIRES(p->p_lock);
 void siginit(proc *);        /* process 0 */
 extern sigset_t contsigmask; /* all that continue a process */
 
@@ -84,7 +84,7 @@ void kpsendsig(lwp *, const ksiginfo *, const sigset_t *mask);
 
 void kpgsignal(pgrp *group, ksiginfo *ksi, void *data, int checkctty) REQUIRES(proc_lock);
 int kpsignal2(proc *, ksiginfo *); /* with proc_lock and p_lock held, like the others */
-void proc_unstop(proc *);
+void proc_unstop(proc *p) REQUIRES(proc_lock, p->p_lock);
 
 /*
  * The same for a process that has stopped for its debugger, with a signal that it is to act on, or

@@ -62,7 +62,7 @@ inline bool is_stopping(const proc *p)
 bool look_for_signals(lwp *l) REQUIRES(l->l_proc->p_lock);
 
 /* With proc_lock and p_lock held: offer a signal to a thread; true when it will take it soon. */
-bool sigpost(lwp *, bool by_default, std::uint32_t prop, int sig);
+bool sigpost(lwp *l, bool by_default, std::uint32_t prop, int sig) REQUIRES(l->l_proc->p_lock);
 
 /*
  * Tell the parent of a stop or of going on; `mask`: flags that forbid it. The child's lock is given

@@ -71,7 +71,7 @@ int killpg1(lwp *, ksiginfo *, pid_t group, bool all);
 /* Any of the pointers may be null. EINVAL. */
 int sigaction1(lwp *, int sig, const struct sigaction *wanted, struct sigaction *old,
                vaddr_t trampoline, int version);
-int sigprocmask1(lwp *, int how, const sigset_t *, sigset_t *old); /* with p_lock held */
+int sigprocmask1(lwp *l, int how, const sigset_t *, sigset_t *old) REQUIRES(l->l_proc->p_lock);
 void sigpending1(lwp *, sigset_t *);
 int sigaltstack1(lwp *, const stack_t *, stack_t *old); /* EINVAL, ENOMEM */
 

@@ -173,7 +173,7 @@ void rw_vector_enter(krwlock *rw, krw_t op)
     return 1;
 }
 
-int rw_vector_tryenter(krwlock *rw, krw_t op) UNCHECKED_LOCKS
+int rw_vector_tryenter(krwlock *rw, krw_t op)
 {
     return rw_enter_free(rw, op) ? 1 : rw_tryenter_slowly(rw, op);
 }

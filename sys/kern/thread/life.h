@@ -57,7 +57,7 @@ bool lwp_alive(const lwp *);
 
 void lwp_addref(lwp *); /* with p_lock held */
 void lwp_delref(lwp *);
-void lwp_delref2(lwp *);   /* with p_lock held */
+void lwp_delref2(lwp *l) REQUIRES(l->l_proc->p_lock);
 bool lwp_drainrefs(lwp *); /* true when it had to wait */
 
 void lwp_update_creds(lwp *);

@@ -49,7 +49,7 @@ static void threadpool_job_hold(threadpool_job *job)
     KASSERT(users != 0);
 }
 
-static void threadpool_job_rele(threadpool_job *job)
+static void threadpool_job_rele(threadpool_job *job) REQUIRES(job->job_lock)
 {
     KASSERT(mutex_owned(job->job_lock));
     KASSERT(0 < job->job_refcnt);
@@ -173,7 +173,7 @@ static void check_cpu([[maybe_unused]] const threadpool *pool)
 }
 
 /* With the pool locked: one thread less. */
-static void threadpool_rele(threadpool *pool)
+static void threadpool_rele(threadpool *pool) REQUIRES(pool->tp_lock)
 {
     KASSERT(mutex_owned(&pool->tp_lock));
     KASSERT(0 < pool->tp_refcnt);

@@ -92,7 +92,8 @@ int ether_multiaddr(const sockaddr *, std::uint8_t *low, std::uint8_t *high);
 int ether_addmulti(const sockaddr *, ethercom *);
 int ether_delmulti(const sockaddr *, ethercom *);
 /* With `ec_lock` held. Null: nobody asked for this very range. */
-ether_multi *ether_lookup_multi(const std::uint8_t *low, const std::uint8_t *high, ethercom *);
+ether_multi *ether_lookup_multi(const std::uint8_t *low, const std::uint8_t *high, ethercom *ec)
+    REQUIRES(ec->ec_lock);
 
 /* VLANs, for their interfaces. -1: the driver does not offer it. */
 int ether_enable_vlan_mtu(ifnet *);

@@ -12,8 +12,8 @@ extern workqueue *iflnkst_wq; /* link-state changes */
 extern workqueue *ifwdog_wq;  /* watchdogs */
 
 /* With `ifnet_mtx`. */
-void if_index_assign(ifnet *);
-void if_index_release(ifnet *);
+void if_index_assign(ifnet *) REQUIRES(ifnet_mtx);
+void if_index_release(ifnet *) REQUIRES(ifnet_mtx);
 
 /* An interface's own settings, "net.interfaces.NAME.GROUP". */
 int if_create_settings(ifnet *, const char *group, std::span<const sysctl_item>);

@@ -80,7 +80,7 @@ void pfil_head_destroy(pfil_head *head)
  * A copy of the active list, to be changed, in the place of the one that was active before. Readers
  * may still be there.
  */
-static pfil_list *prepare_other(pfil_listset &set)
+static pfil_list *prepare_other(pfil_listset &set) REQUIRES(pfil_mtx)
 {
     KASSERT(mutex_owned(&pfil_mtx));
 

@@ -54,7 +54,7 @@ bool uvm_anon_free_page(vm_anon *);
  */
 bool uvm_anon_lock_lender(vm_page *, krwlock **lender);
 /* If the object that lent the page is gone, what was borrowed belongs to the anon from now on. */
-void uvm_anon_inherit_page(vm_page *);
+void uvm_anon_inherit_page(vm_page *pg) REQUIRES(pg->interlock);
 
 /* For an anon that lost its last reference while its page was busy; releases the lock. */
 void uvm_anon_release(vm_anon *);

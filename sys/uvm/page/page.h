@@ -125,22 +125,22 @@ void uvm_pageremove_object(uvm_object *, vm_page *pg) REQUIRES(pg->interlock);
 int uvm_page_enter_object(vm_page *, uvm_object *, voff_t);
 void uvm_page_leave_tree(vm_page *);
 vm_page *uvm_pagelookup(uvm_object *, voff_t);
-void uvm_pagereplace(vm_page *old, vm_page *replacement);
+void uvm_pagereplace(vm_page *oldpg, vm_page *newpg) REQUIRES(oldpg->interlock, newpg->interlock);
 int uvm_pagerealloc(vm_page *, uvm_object *, voff_t);
 void uvm_page_unbusy(vm_page **, int npages);
 void uvm_pagewait(vm_page *, krwlock *lock, const char *wmesg) RELEASES(*lock);
-void uvm_pagewakeup(vm_page *);
+void uvm_pagewakeup(vm_page *pg) REQUIRES(pg->interlock);
 bool uvm_pagewanted_p(vm_page *);
 void uvm_pagelock(vm_page *pg) ACQUIRES(pg->interlock);
 void uvm_pagelock2(vm_page *pg1, vm_page *pg2) ACQUIRES(pg1->interlock) ACQUIRES(pg2->interlock);
 void uvm_pageunlock(vm_page *pg) RELEASES(pg->interlock);
 void uvm_pageunlock2(vm_page *pg1, vm_page *pg2) RELEASES(pg1->interlock) RELEASES(pg2->interlock);
-void uvm_pageactivate(vm_page *);
-void uvm_pagedeactivate(vm_page *);
-void uvm_pageenqueue(vm_page *);
-void uvm_pagedequeue(vm_page *);
-void uvm_pagewire(vm_page *);
-void uvm_pageunwire(vm_page *);
+void uvm_pageactivate(vm_page *pg) REQUIRES(pg->interlock);
+void uvm_pagedeactivate(vm_page *pg) REQUIRES(pg->interlock);
+void uvm_pageenqueue(vm_page *pg) REQUIRES(pg->interlock);
+void uvm_pagedequeue(vm_page *pg) REQUIRES(pg->interlock);
+void uvm_pagewire(vm_page *pg) REQUIRES(pg->interlock);
+void uvm_pageunwire(vm_page *pg) REQUIRES(pg->interlock);
 void uvm_pagehold(vm_page *);  /* for a transfer; it is wired too */
 void uvm_pageletgo(vm_page *); /* with the lock of who owned it when it was held */
 /* Take the page out of all maps. Who has it wired there wires the next one when he faults. */

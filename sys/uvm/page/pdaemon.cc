@@ -56,11 +56,6 @@ static constinit bool turn_taken GUARDED_BY(line_lock) = false;
 /* All memory belongs to processes that must not end. */
 static constinit bool nobody_can_end = false;
 
-static void add_to(int *counter, int delta)
-{
-    atomic_add_int(reinterpret_cast<volatile unsigned *>(counter), delta);
-}
-
 static void uvmpd_tune()
 {
     const int share = min(max(uvmexp.npages / 200, 16), 128) * ncpu;
@@ -245,7 +240,7 @@ void uvm_kick_pdaemon()
 
 void uvm_pageout_start(int npages)
 {
-    add_to(&uvmexp.paging, npages);
+    uvmexp_add(&uvmexp.paging, npages);
 }
 
 void uvm_pageout_done(int npages)
@@ -253,7 +248,7 @@ void uvm_pageout_done(int npages)
     KASSERT(uvmexp.paging >= npages);
     if (npages == 0)
         return;
-    add_to(&uvmexp.paging, -npages);
+    uvmexp_add(&uvmexp.paging, -npages);
 
     mutex_spin_guard guard(uvmpd_lock);
     if (uvm_availmem(false) > uvmexp.resv_kernel)

@@ -4,7 +4,6 @@
  */
 #include "kern/base/assert.h"
 #include "kern/hook/module.h"
-#include "machine/atomic.h"
 #include "uvm/amap/anon.h"
 #include "uvm/object/aobj.h"
 #include "uvm/page/page.h"
@@ -19,11 +18,6 @@ static constexpr int CLUSTER = MAXPHYS / PAGE_SIZE;
 
 /* Pages that cannot be written out; more of them end the sweep. */
 static constexpr int DIRTYREACT_MAX = 16;
-
-static void add_to(int *counter, int delta)
-{
-    atomic_add_int(reinterpret_cast<volatile unsigned *>(counter), delta);
-}
 
 static krwlock *uvmpd_page_owner_lock(const vm_page *pg)
 {
@@ -127,10 +121,10 @@ static void free_clean_page(vm_page *pg)
 
     KASSERT(pg->uobject || slot > 0);
     uvm_pagefree(pg);
-    add_to(&uvmexp.freed, 1);
+    uvmexp_add(&uvmexp.freed, 1);
     if (slot > 0) {
         KASSERT(uvmexp.swpgonly < uvmexp.swpginuse);
-        add_to(&uvmexp.swpgonly, 1);
+        uvmexp_add(&uvmexp.swpgonly, 1);
     }
 }
 
@@ -192,8 +186,8 @@ void page_sweep::write_out(vm_page *pg)
     }
     pg->flags |= PG_BUSY | PG_PAGEOUT;
     with_page_locked(pg, uvm_pagedequeue);
-    add_to(&uvmexp.pgswapout, 1);
-    add_to(&uvmexp.pending, 1);
+    uvmexp_add(&uvmexp.pgswapout, 1);
+    uvmexp_add(&uvmexp.pending, 1);
     pages_[nused_++] = pg;
 }
 

@@ -121,13 +121,13 @@ int bwrite(buf *);      /* and wait, unless B_ASYNC */
 void bawrite(buf *);
 void bdwrite(buf *); /* later */
 void brelse(buf *, unsigned set);
-void brelsel(buf *, unsigned set); /* with bufcache_lock held */
+void brelsel(buf *, unsigned set) REQUIRES(bufcache_lock);
 int allocbuf(buf *, int size, int preserve);
-buf *incore(vnode *, daddr_t block); /* with bufcache_lock held */
+buf *incore(vnode *, daddr_t block) REQUIRES(bufcache_lock);
 void binvalbuf(vnode *, daddr_t block);
 /* 0, EPASSTHROUGH: it slept, look again; or the sleep's error. */
 int bbusy(buf *, bool interruptible, int timeout, kmutex *interlock) REQUIRES(bufcache_lock);
-void bremfree(buf *);
+void bremfree(buf *) REQUIRES(bufcache_lock);
 int buf_drain(int bytes) REQUIRES(bufcache_lock); /* how many have gone */
 int vn_bwrite(void *arguments);
 

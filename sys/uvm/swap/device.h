@@ -67,9 +67,10 @@ extern bool uvm_swap_encrypt;
 extern vnode *swapdev_vp; /* the drum */
 
 /* With `uvm_swap_data_lock` held. */
-swapdev *swapdrum_getsdp(int slot);                             /* null: no device has it */
-void swaplist_insert(swapdev *, int priority, swapprio *fresh); /* frees the record if need be */
-swapdev *swaplist_find(const vnode *, bool remove);
+swapdev *swapdrum_getsdp(int slot) REQUIRES(uvm_swap_data_lock); /* null: no device has it */
+void swaplist_insert(swapdev *, int priority, swapprio *fresh)
+    REQUIRES(uvm_swap_data_lock); /* frees the record if need be */
+swapdev *swaplist_find(const vnode *, bool remove) REQUIRES(uvm_swap_data_lock);
 void swaplist_remove(swapdev *);
 void swaplist_trim();
 void swap_enable(swapdev *, bool)

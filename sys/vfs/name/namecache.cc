@@ -123,7 +123,7 @@ static void move_to(namecache *ncp, lru_id list) REQUIRES(cache_lru_lock)
 }
 
 /* Keep the lists about equally long, a little each time. */
-static inline void deactivate()
+static inline void deactivate() REQUIRES(cache_lru_lock)
 {
     KASSERT(mutex_owned(&cache_lru_lock));
     const unsigned active = cache_lru.count[LRU_ACTIVE], inactive = cache_lru.count[LRU_INACTIVE];

@@ -80,7 +80,7 @@ static int slot_after(const syncer *s, std::int64_t delay)
     return (s->delayno + wait) % syncer_last;
 }
 
-static void add(vnode_impl *vip, std::int64_t delay)
+static void add(vnode_impl *vip, std::int64_t delay) REQUIRES(syncer_data_lock)
 {
     KASSERT(mutex_owned(&syncer_data_lock));
     if (vip->v_iflag & VI_ONWORKLST) {

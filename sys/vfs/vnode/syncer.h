@@ -22,8 +22,8 @@ extern std::int64_t filedelay;
 extern std::int64_t dirdelay;
 extern std::int64_t metadelay; /* blocks of a mounted device, and file systems with a journal */
 
-void vn_syncer_add_to_worklist(vnode *, int delay); /* with the interlock, as the next one */
-void vn_syncer_remove_from_worklist(vnode *);
-void vfs_syncer_add_to_worklist(mount *); /* with `mnt_updating`, as the next one */
-void vfs_syncer_remove_from_worklist(mount *);
+void vn_syncer_add_to_worklist(vnode *vp, int delay) REQUIRES(vp->v_interlock);
+void vn_syncer_remove_from_worklist(vnode *vp) REQUIRES(vp->v_interlock);
+void vfs_syncer_add_to_worklist(mount *mp) REQUIRES(mp->mnt_updating);
+void vfs_syncer_remove_from_worklist(mount *mp) REQUIRES(mp->mnt_updating);
 }

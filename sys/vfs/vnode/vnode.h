@@ -212,9 +212,9 @@ inline unsigned vrefcnt(const vnode *vp)
     return vp->v_usecount & VUSECOUNT_MASK;
 }
 void vhold(vnode *);
-void vholdl(vnode *); /* with the interlock held, like the other ones that end with l */
+void vholdl(vnode *vp) REQUIRES(vp->v_interlock); /* like the other ones that end with l */
 void holdrele(vnode *);
-void holdrelel(vnode *);
+void holdrelel(vnode *vp) REQUIRES(vp->v_interlock);
 
 /* The vnode of a file, by what its file system calls it: that one, or loaded. With a reference. */
 int vcache_get(mount *, const void *key, std::size_t key_length, vnode **);
@@ -230,8 +230,8 @@ void vcache_make_anon(vnode *);
 /* Take the file away from a vnode that others may still hold. */
 bool vrecycle(vnode *);
 void vgone(vnode *);
-int vrevoke(vnode *);                /* EBUSY: others wait for the server of the file */
-int vdead_check(vnode *, int flags); /* 0, ENOENT, EBUSY */
+int vrevoke(vnode *); /* EBUSY: others wait for the server of the file */
+int vdead_check(vnode *vp, int flags) REQUIRES(vp->v_interlock); /* 0, ENOENT, EBUSY */
 bool vn_is_revoked(const vnode *);
 void vshareilock(vnode *, vnode *from);
 void vshareklist(vnode *, vnode *from);

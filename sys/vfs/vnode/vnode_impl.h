@@ -77,7 +77,7 @@ inline const vnode_impl *VNODE_TO_VIMPL(const vnode *vp)
 extern "C" {
 const char *vstate_name(vnode_state);
 void _vstate_assert(vnode *, vnode_state, const char *function, int line, bool has_lock);
-vnode_state vstate_get(vnode *); /* with the interlock, as the next one */
+vnode_state vstate_get(vnode *vp) REQUIRES(vp->v_interlock);
 void vstate_wait_stable(vnode *vp) REQUIRES(vp->v_interlock);
 [[noreturn, gnu::cold]] void vstate_unexpected(vnode *, vnode_state from);
 
@@ -178,7 +178,7 @@ inline void lru_requeue(vnode *vp, vnode_lru *target)
 /* Of the table, by key; with vcache_lock. */
 void vcache_set_key(vnode_impl *, const vcache_key &);
 std::uint32_t vcache_hash(const vcache_key &);
-vnode_impl *vcache_hash_lookup(const vcache_key &, std::uint32_t hash);
+vnode_impl *vcache_hash_lookup(const vcache_key &, std::uint32_t hash) REQUIRES(vcache_lock);
 void vcache_hash_remove(vnode_impl *);
 int vcache_rehash();
 }

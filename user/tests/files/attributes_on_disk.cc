@@ -4,6 +4,7 @@
  */
 #include "as_user.h"
 #include "on_disk.h"
+#include "random.h"
 #include <fcntl.h>
 #include <initializer_list>
 #include <stdio.h>
@@ -15,13 +16,6 @@
 constexpr int BOTH_BLOCKS = 2 * 8192, SPACES = 2, NAMES = 12;
 constexpr uid_t USER = 1000;
 static char data[BOTH_BLOCKS + 100], text[BOTH_BLOCKS + 100];
-
-static unsigned random_below(unsigned limit)
-{
-    static unsigned state = 12345;
-    state = state * 1103515245 + 12345;
-    return (state >> 8) % limit;
-}
 
 /* Of 1 to 12 letters, so that records have all kinds of padding. */
 static const char *name_of(int i)

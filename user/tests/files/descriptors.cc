@@ -3,6 +3,7 @@
  * another that waits for it.
  */
 #include "children.h"
+#include "random.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
@@ -16,14 +17,6 @@
 #include <sys/wait.h>
 #include <time.h>
 #include <unistd.h>
-
-static unsigned seed = 1;
-
-static unsigned random_below(unsigned limit)
-{
-    seed = seed * 1103515245 + 12345;
-    return (seed >> 16) % limit;
-}
 
 /* Unlike arguments, the parts of a list are made in their order. */
 static void show(const char *what, std::initializer_list<long long> results)

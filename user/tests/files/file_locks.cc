@@ -1,5 +1,6 @@
 /* Locks on files: parts of them between processes, and whole ones between open files. */
 #include "children.h"
+#include "random.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
@@ -8,14 +9,6 @@
 #include <unistd.h>
 
 static const char *const name = "locks.test";
-
-static unsigned seed = 1;
-
-static unsigned random_below(unsigned limit)
-{
-    seed = seed * 1103515245 + 12345;
-    return (seed >> 16) % limit;
-}
 
 static struct flock part(short type, int start, int length)
 {
@@ -98,7 +91,7 @@ static void random_locks()
     const pid_t child = fork();
 
     if (child == 0) {
-        seed = 99;
+        random_state = 99;
         for (int turn = 0; turn < 30 && other.wait(); turn++) {
             some_locks("child:", fd);
             other.answer();

@@ -3,6 +3,7 @@
  * the kernel, with calls that read or write the program's memory and refuse politely.
  */
 #include "check.h"
+#include "random.h"
 #include <errno.h>
 #include <initializer_list>
 #include <signal.h>
@@ -27,16 +28,6 @@ struct page {
     char value;
 };
 static page pages[PAGES];
-
-static unsigned state;
-
-static unsigned random_below(unsigned limit)
-{
-    state ^= state << 13;
-    state ^= state >> 17;
-    state ^= state << 5;
-    return state % limit;
-}
 
 static char *at(int number)
 {
@@ -303,7 +294,7 @@ int main()
 
     /* When the test begins depends on the board's seed. */
     clock_gettime(CLOCK_MONOTONIC, &start);
-    state = unsigned(start.tv_nsec) ?: 1;
+    random_state = unsigned(start.tv_nsec) ?: 1;
     for (int round = 0; round < ROUNDS && failed_checks == 0; round++) {
         one_call();
         if (round % 8 == 0)

@@ -60,12 +60,6 @@ struct shared_slot {
 };
 
 static shared_slot *slots;
-static unsigned state;
-
-static int random_below(unsigned limit)
-{
-    return int(next_below(state, limit));
-}
 
 /* The processes that get the orders. */
 
@@ -482,7 +476,7 @@ static void storm()
     for (int i = 0; i < PEOPLE; i++) {
         if (!people[i].pid)
             continue;
-        slots[i].storm = state + i;
+        slots[i].storm = random_state + i;
         slots[i].next = {OPEN, 0, 0};
         store(slots[i].ordered, load(slots[i].ordered) + 1);
         futex(&slots[i].ordered, FUTEX_WAKE, 1);
@@ -549,7 +543,7 @@ int main()
     for (int round = 0; round < ROUNDS && failed_checks == 0; round++) {
         unsigned seed = 1; /* each board's seed leads to others */
         CHECK(getrandom(&seed, sizeof(seed), GRND_INSECURE) == sizeof(seed) && seed != 0);
-        state = seed;
+        random_state = seed;
         for (int step = 0; step < STEPS && failed_checks == 0; step++)
             take_step();
         storm();

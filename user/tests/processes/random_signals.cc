@@ -3,6 +3,7 @@
  * and which are blocked. Everything that happens to them is the same on every system.
  */
 #include "check.h"
+#include "random.h"
 #include <errno.h>
 #include <signal.h>
 #include <sys/mman.h>
@@ -14,7 +15,6 @@
 static constexpr int signals[] = {SIGHUP, SIGINT, SIGPIPE, SIGALRM, SIGTERM, SIGURG};
 constexpr int SIGNALS = 6;
 
-static unsigned seed;
 static int depth;
 static char other_stack[65536];
 
@@ -24,12 +24,6 @@ static unsigned *history;
 static void note(unsigned event)
 {
     *history = (*history ^ event) * 16777619;
-}
-
-static unsigned random_below(unsigned limit)
-{
-    seed = seed * 1103515245 + 12345;
-    return (seed >> 16) % limit;
 }
 
 static unsigned bits_of(const sigset_t &set)
@@ -180,7 +174,7 @@ int main()
             stack.ss_sp = reinterpret_cast<decltype(stack.ss_sp)>(other_stack);
             stack.ss_size = sizeof(other_stack);
             CHECK(sigaltstack(&stack, nullptr) == 0);
-            seed = round;
+            random_state = round + 1;
             for (int which = 0; which < SIGNALS; which++)
                 change_action(which);
             for (int i = 0; i < 60; i++)

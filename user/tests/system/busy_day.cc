@@ -206,7 +206,7 @@ static void make_random_calls()
         const unsigned seed = random_number();
         const pid_t pid = fork();
         if (pid == 0) {
-            state = seed;
+            random_state = seed;
             make_calls(false);
         }
         for (int i = 0; i < WAKEUPS; i++) {
@@ -267,7 +267,7 @@ static void work()
     for (int i = 0; i < DEEDS; i++) {
         const unsigned seed = random_number();
         workers[i] = in_child([=] {
-            state = seed;
+            random_state = seed;
             deeds[i]();
             print("deed ", i, " ends ", seconds_now() - work_ends, " s late");
         });
@@ -312,7 +312,7 @@ static void busy_day(unsigned round)
     const int fd = open("/server/plan", O_RDONLY);
     CHECK(read(fd, &plan, sizeof(plan)) == sizeof(plan));
     close(fd);
-    state = (plan.seed * 1000 + plan.start * 10 + round) * 2654435761u | 1;
+    random_state = (plan.seed * 1000 + plan.start * 10 + round) * 2654435761u | 1;
     last_number = static_cast<unsigned *>(
         mmap(nullptr, PAGE, PROT_READ | PROT_WRITE, MAP_ANON | MAP_SHARED, -1, 0));
     *last_number = plan.start << 20 | round << 16;

@@ -183,7 +183,7 @@ static int work_together()
     const int seed = open("seed", O_RDONLY);
     if (seed < 0)
         return 0;
-    CHECK(read(seed, &random_state, sizeof(random_state)) == sizeof(state));
+    CHECK(read(seed, &random_state, sizeof(random_state)) == sizeof(random_state));
     close(seed);
     CHECK(unlink("seed") == 0);
     CHECK(mkdir("a", 0755) == 0 && mkdir("b", 0755) == 0 && mkdir("a/c", 0755) == 0);

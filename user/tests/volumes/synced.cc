@@ -55,7 +55,7 @@ static void sync_directory()
 static int work()
 {
     const int seed = open("seed", O_RDONLY);
-    CHECK(read(seed, &random_state, sizeof(random_state)) == sizeof(state));
+    CHECK(read(seed, &random_state, sizeof(random_state)) == sizeof(random_state));
     close(seed);
     unsigned sizes[FILES] = {}, other_sizes[OTHERS] = {};
     int others[OTHERS] = {}, next = FILES;

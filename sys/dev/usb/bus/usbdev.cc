@@ -77,7 +77,7 @@ static int usbread(dev_t dev, uio *uio, int flags)
 }
 
 /* Null: there is none. The caller holds the explore lock for as long as it uses the device. */
-static usbd_device *find_device(const usbd_bus *bus, int address)
+static usbd_device *find_device(const usbd_bus *bus, int address) REQUIRES(bus->ub_explore_lock)
 {
     KASSERT(mutex_owned(&bus->ub_explore_lock));
     return bus->ub_devices[address];

@@ -42,7 +42,7 @@ static bool changes(const three_ids &now, const three_ids &wanted)
 }
 
 /* The process and its further threads count for another user. */
-static void move_counts(const proc *p, uid_t from, uid_t to)
+static void move_counts(const proc *p, uid_t from, uid_t to) REQUIRES(p->p_lock)
 {
     const int threads = p->p_nlwps - 1;
 

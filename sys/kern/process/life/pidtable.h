@@ -35,10 +35,10 @@ void proc_free_lwpid(proc *, lwpid_t);
 
 proc *proc_find_raw(pid_t); /* in whatever state */
 proc *proc_find(pid_t);     /* that lives */
-proc *proc_find_lwpid(lwpid_t);
+proc *proc_find_lwpid(lwpid_t) REQUIRES(proc_lock);
 pgrp *pgrp_find(pid_t id) REQUIRES(proc_lock); /* that has members */
 
-lwp *proc_find_lwp(proc *, lwpid_t);          /* with p_lock held */
+lwp *proc_find_lwp(proc *p, lwpid_t) REQUIRES(p->p_lock);
 lwp *proc_find_lwp_unlocked(proc *, lwpid_t); /* in a read section; returns it locked */
 
 void pidtbl_dump();
@@ -47,6 +47,7 @@ void pidtbl_dump();
 /* With proc_lock held. */
 void pid_table_init();
 void pid_table_enter_first(proc *, lwp *, pgrp *); /* number 0 */
-pgrp *pid_table_group(pid_t);                      /* even without members */
+pgrp *pid_table_group(pid_t) REQUIRES(proc_lock);  /* even without members */
 void pid_table_set_group(pid_t, pgrp *);
-void pg_remove(pid_t); /* take the group off its slot, which may become free by it */
+void pg_remove(pid_t)
+    REQUIRES(proc_lock); /* take the group off its slot, which may become free by it */

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "abi/resource.h"
+#include "kern/base/annotations.h"
 #include <array>
 
 struct lwp;
@@ -35,8 +36,8 @@ void calcru(proc *, timeval *user, timeval *system, timeval *interrupt, timeval 
 
 /* Add up times and counts; of the largest sizes the larger one. */
 void ruadd(rusage *to, const rusage *more);
-void rulwps(proc *, rusage *); /* add that of its threads; with p_lock held */
-void ruspace(proc *);          /* its sizes, from the address space */
+void rulwps(proc *p, rusage *) REQUIRES(p->p_lock); /* add that of its threads */
+void ruspace(proc *);                               /* its sizes, from the address space */
 
 int getrusage1(proc *, int who, rusage *); /* EINVAL */
 }

@@ -16,7 +16,7 @@ extern "C" {
  * threads and no memory that could be looked at. `expose`: kernel addresses as they are.
  */
 void fill_kproc2(proc *p, kproc2 *to, bool ending, bool expose) REQUIRES(p->p_lock);
-void fill_eproc(proc *, eproc *, bool ending, bool expose);
+void fill_eproc(proc *p, eproc *, bool ending, bool expose) REQUIRES(proc_lock, p->p_lock);
 void fill_proc_image(const proc *p, proc_image *to, bool expose) REQUIRES(p->p_lock, proc_lock);
 
 /* The same for a thread, with all its addresses: they are for the caller to hide. */

@@ -248,7 +248,7 @@ static unsigned next_generation(unsigned generation)
     return generation + 1 != 0 ? generation + 1 : 1;
 }
 
-static void tc_windup()
+static void tc_windup() REQUIRES(timecounter_lock)
 {
     KASSERT(mutex_owned(&timecounter_lock));
 
@@ -308,7 +308,7 @@ static bool better(const timecounter *tc, const timecounter *than)
            (tc->tc_quality == than->tc_quality && tc->tc_frequency > than->tc_frequency);
 }
 
-static void tc_pick()
+static void tc_pick() REQUIRES(timecounter_lock)
 {
     KASSERT(mutex_owned(&timecounter_lock));
 

@@ -2,16 +2,17 @@
 #pragma once
 
 #include "abi/types.h"
+#include "kern/base/annotations.h"
 
 struct lwp;
 struct proc;
 
 extern "C" {
 /* With the process's p_stmutex held. */
-void startprofclock(proc *);
-void stopprofclock(proc *);
+void startprofclock(proc *p) REQUIRES(p->p_stmutex);
+void stopprofclock(proc *p) REQUIRES(p->p_stmutex);
 
 /* From the tick, likewise: the thread's program is at `pc`. */
-void addupc_intr(lwp *, vaddr_t pc);
+void addupc_intr(lwp *l, vaddr_t pc) REQUIRES(l->l_proc->p_stmutex);
 void addupc_task(lwp *); /* the current thread owes the program a tick or more */
 }
