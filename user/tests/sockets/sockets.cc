@@ -3,7 +3,6 @@
  * that waits for it.
  */
 #include "children.h"
-#include "random.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
@@ -15,6 +14,14 @@
 #include <sys/un.h>
 #include <time.h>
 #include <unistd.h>
+
+static unsigned seed = 1;
+
+static unsigned random_below(unsigned limit)
+{
+    seed = seed * 1103515245 + 12345;
+    return (seed >> 16) % limit;
+}
 
 static void show(const char *what, std::initializer_list<long long> results)
 {
@@ -206,7 +213,7 @@ static void random_calls()
         const pid_t pid = in_child([] { some_calls("child:"); });
         expect_success(pid);
         unread += 1000;
-        random_state += round;
+        seed += round;
     }
     for (int fd = FIRST; fd < FIRST + ENDS; fd++)
         close(fd);
