@@ -39,6 +39,14 @@ static bool expand_redirections(const redirection *r, redirections &expanded)
     return true;
 }
 
+void move_descriptor(int from, int to)
+{
+    if (from != -1 && from != to) {
+        dup2(from, to);
+        close(from);
+    }
+}
+
 static bool redirect(const redirection &r)
 {
     const char *const name = r.word;
@@ -66,10 +74,7 @@ static bool redirect(const redirection &r)
         warn("%s", name);
         return false;
     }
-    if (fd != r.fd) {
-        dup2(fd, r.fd);
-        close(fd);
-    }
+    move_descriptor(fd, r.fd);
     return true;
 }
 
@@ -282,14 +287,6 @@ static int run_simple(const command *c, bool in_place)
 
 static int run_part(const command *, bool in_place);
 
-static void move_descriptor(int from, int to)
-{
-    if (from != -1) {
-        dup2(from, to);
-        close(from);
-    }
-}
-
 static int run_job(const command *c, bool foreground)
 {
     job *j = new_job(c);
@@ -308,10 +305,10 @@ static int run_job(const command *c, bool foreground)
         }
         const pid_t child = fork_into(j, foreground);
         if (child == 0) {
+            if (more)
+                close(ends[0]); /* which may be 1, if the shell has no output */
             move_descriptor(input, 0);
             move_descriptor(ends[1], 1);
-            if (more)
-                close(ends[0]);
             exit(run_part(more ? c->left : c, true));
         }
         if (input != -1)

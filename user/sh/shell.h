@@ -68,6 +68,8 @@ extern bool next_round;
 int give_up();
 extern bool given_up;
 
+void move_descriptor(int from, int to); /* -1: there is none */
+
 /* Runs the program in place of the shell. If it does not start: the status to end with. */
 int execute(char *const *words);
 
