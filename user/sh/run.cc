@@ -1,3 +1,4 @@
+#include "../bin/streams.h"
 #include "numbers.h"
 #include "shell.h"
 #include <err.h>
@@ -12,8 +13,20 @@ volatile bool interrupted;
 int loops, leaving_loops;
 bool next_round, given_up;
 
-/* From here on descriptors are the shell's own. */
+/* From here on descriptors are the shell's own: scripts can only name those below. */
 static constexpr int FIRST_OWN = 10;
+
+int open_commands(const char *name)
+{
+    const int fd = open_input(name);
+    if (fd == -1)
+        return -1;
+    const int own = fcntl(fd, F_DUPFD_CLOEXEC, FIRST_OWN);
+    if (own == -1)
+        warn("%s", name);
+    close(fd);
+    return own;
+}
 
 int give_up()
 {
@@ -458,6 +471,8 @@ int run_all(source &in)
             tell_of_jobs();
         }
         const command *c = line.next_line();
+        if (in.failed())
+            return last_status = give_up(); /* this may be half of a command */
         if (line.complaint()) {
             if (!interrupted)
                 warnx("syntax error at %s", line.complaint());
