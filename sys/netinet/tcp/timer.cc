@@ -141,8 +141,11 @@ static bool peer_is_gone(const tcpcb *tp)
 
 static void tcp_timer_persist(tcpcb *tp) REQUIRES(softnet_lock)
 {
-    if (tp->snd_max == tp->snd_una && tcp_socket(tp)->so_snd.sb_cc == 0)
-        return; /* the last byte got through */
+    if (tp->snd_max == tp->snd_una && tcp_socket(tp)->so_snd.sb_cc == 0) {
+        /* The last byte got through. There may have been no memory for the end behind it. */
+        tcp_output(tp);
+        return;
+    }
     if (peer_is_gone(tp)) {
         tcp_statinc(TCP_STAT_PERSIST_DROPPED);
         return tcp_drop(tp, ETIMEDOUT);
