@@ -44,6 +44,25 @@ KTEST(written_behind_a_closed_window)
     KCHECK_EQ(peer.link.count, 1);
 }
 
+/* There is little room, and when something was to be sent, there was no memory for it. */
+KTEST(pieces_that_could_not_be_sent)
+{
+    tcp_peer peer;
+
+    peer.connect();
+    peer.write(500);
+    peer.say({.ack = 500, .window = 100});
+    peer.write(1000);
+    KCHECK_EQ(peer.link.count, 0);
+    {
+        const mutex_guard guard(*softnet_lock);
+        tcp_timer_disarm(peer.tp(), TCPT_PERSIST);
+        tcp_timer_arm(peer.tp(), TCPT_REXMT, 2);
+    }
+    peer.run_out(TCPT_REXMT);
+    KCHECK(peer.link.count == 1 && peer.link.last().length == 100);
+}
+
 KTEST(window_closes_before_the_end)
 {
     tcp_peer peer;

@@ -127,7 +127,10 @@ static void tcp_timer_rexmt(tcpcb *tp) REQUIRES(softnet_lock)
         tp->t_flags |= TF_SYN_RETRANSMITTED;
     else
         tp->t_congctl->slow_retransmit(tp);
+    /* If there was no memory to send anything, even a small piece must not wait for more. */
+    tp->t_force = tp->snd_max == tp->snd_una;
     tcp_output(tp);
+    tp->t_force = false;
 }
 
 static bool peer_is_gone(const tcpcb *tp)
