@@ -16,6 +16,7 @@
 #include "kern/hook/hooks.h"
 #include "kern/hook/moments.h"
 #include "kern/process/accounting.h"
+#include "kern/process/identity/uidinfo.h"
 #include "kern/process/life/emul.h"
 #include "kern/process/life/exit.h"
 #include "kern/process/proc.h"
@@ -97,8 +98,10 @@ static int take_identity(lwp *l, const execve_data *data)
             ktracer->release(p);
     }
     l->l_cred = kauth_cred_copy(l->l_cred);
-    if (va->va_mode & S_ISUID)
+    if (va->va_mode & S_ISUID) {
+        uid_find(va->va_uid);
         kauth_cred_seteuid(l->l_cred, va->va_uid);
+    }
     if (va->va_mode & S_ISGID)
         kauth_cred_setegid(l->l_cred, va->va_gid);
     return 0;
@@ -139,12 +142,16 @@ static int settle_identity(lwp *l, const execve_data *data, bool *changes)
 
 static void release_vfork_parent(lwp *l)
 {
+    proc *p = l->l_proc;
     mutex_guard guard(proc_lock);
-    if (!(l->l_proc->p_lflag & PL_PPWAIT))
+
+    if (!(p->p_lflag & PL_PPWAIT))
         return; /* it has ended */
-    const bool same_cpu = l->l_proc->p_vforklwp->l_cpu == l->l_cpu;
+    const bool same_cpu = p->p_vforklwp->l_cpu == l->l_cpu;
     wake_vfork_parent(l);
     sched_vforkexec(l, same_cpu);
+    mutex_guard process_guard(*p->p_lock);
+    offer_what_is_left(p, nullptr); /* which was held back */
 }
 
 /* The program's memory, and the file that it is mapped from. */
