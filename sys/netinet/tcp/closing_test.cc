@@ -61,6 +61,7 @@ KTEST(pieces_that_could_not_be_sent)
     }
     peer.run_out(TCPT_REXMT);
     KCHECK(peer.link.count == 1 && peer.link.last().length == 100);
+    KCHECK_EQ(peer.tp()->t_timeouts, 0);
 }
 
 KTEST(window_closes_before_the_end)

@@ -103,8 +103,18 @@ static void doubt_path(tcpcb *tp)
     }
 }
 
+/* Whatever there is, even a piece that would wait for more, or for room in the peer's window. */
+static void send_anything(tcpcb *tp)
+{
+    tp->t_force = true;
+    tcp_output(tp);
+    tp->t_force = false;
+}
+
 static void tcp_timer_rexmt(tcpcb *tp) REQUIRES(softnet_lock)
 {
+    if (tp->snd_max == tp->snd_una)
+        return send_anything(tp); /* for which there was no memory before */
     if (believe_late_report(tp))
         return;
     tcp_free_sackholes(tp);
@@ -127,10 +137,7 @@ static void tcp_timer_rexmt(tcpcb *tp) REQUIRES(softnet_lock)
         tp->t_flags |= TF_SYN_RETRANSMITTED;
     else
         tp->t_congctl->slow_retransmit(tp);
-    /* If there was no memory to send anything, even a small piece must not wait for more. */
-    tp->t_force = tp->snd_max == tp->snd_una;
     tcp_output(tp);
-    tp->t_force = false;
 }
 
 static bool peer_is_gone(const tcpcb *tp)
@@ -144,20 +151,15 @@ static bool peer_is_gone(const tcpcb *tp)
 
 static void tcp_timer_persist(tcpcb *tp) REQUIRES(softnet_lock)
 {
-    if (tp->snd_max == tp->snd_una && tcp_socket(tp)->so_snd.sb_cc == 0) {
-        /* The last byte got through. There may have been no memory for the end behind it. */
-        tcp_output(tp);
-        return;
-    }
+    if (tp->snd_max == tp->snd_una && tcp_socket(tp)->so_snd.sb_cc == 0)
+        return send_anything(tp); /* the last byte got through, and only the end may be left */
     if (peer_is_gone(tp)) {
         tcp_statinc(TCP_STAT_PERSIST_DROPPED);
         return tcp_drop(tp, ETIMEDOUT);
     }
     tcp_statinc(TCP_STAT_PERSIST_EXPIRED);
     tcp_setpersist(tp);
-    tp->t_force = true;
-    tcp_output(tp);
-    tp->t_force = false;
+    send_anything(tp);
 }
 
 static void give_up_on_peer(tcpcb *tp) REQUIRES(softnet_lock)
