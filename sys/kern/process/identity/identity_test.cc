@@ -82,7 +82,7 @@ static void change_identity()
         KCHECK_EQ(chgproccnt(c.after.real, 0), 1 + (c.after.real == 0) * int(nprocs - 1));
         KCHECK_EQ((curproc()->p_flag & PK_SUGID) != 0, !(c.before == c.after));
     }
-    KCHECK(!uid_is_known(9)); /* who is refused leaves nothing behind */
+    KCHECK(!uid_lookup(9)); /* who is refused leaves nothing behind */
     become({0, 0, 0});
     curproc()->p_flag &= ~PK_SUGID;
 }
