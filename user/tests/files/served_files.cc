@@ -163,9 +163,11 @@ static void see_changes_of_others()
     CHECK(holds("file", "yours"));
     fill("file", "no");
     CHECK(holds("/other/file", "no"));
+    fill("next", "yes");
+    CHECK(rename("next", "file") == 0 && holds("/other/file", "yes"));
 
     CHECK(rename("/other/file", "/other/moved") == 0);
-    CHECK(holds("moved", "no"));
+    CHECK(holds("moved", "yes"));
     poll(nullptr, 0, 61000); /* names are good for that long at most */
     CHECK(access("file", 0) == -1 && errno == ENOENT);
     CHECK(unlink("moved") == 0);
