@@ -15,6 +15,7 @@
 #include "uvm/object/aobj.h"
 #include "uvm/pager/ubc.h"
 #include "uvm/uio.h"
+#include "vfs/file/move.h"
 
 static ksyms_snapshot *snapshot_of(const file *fp)
 {
@@ -34,11 +35,13 @@ static int ksymsread(file *fp, off_t *offset, uio *uio, kauth_cred *, int flags)
     if (std::uint64_t(begin) >= ks->ks_size)
         return 0;
 
-    const std::size_t wanted = min(ks->ks_size - std::size_t(begin), uio->uio_resid);
     const std::size_t before = uio->uio_resid;
     uio->uio_offset = begin;
-    const int error =
-        ubc_uiomove(ks->ks_object, uio, wanted, UVM_ADVICE_SEQUENTIAL, UBC_READ | UBC_STOPONERR);
+    const int error = vn_move(uio, in_parts::yes, [ks](::uio *part) {
+        const std::size_t left = ks->ks_size - std::size_t(part->uio_offset);
+        return ubc_uiomove(ks->ks_object, part, min(left, part->uio_resid), UVM_ADVICE_SEQUENTIAL,
+                           UBC_READ | UBC_STOPONERR);
+    });
     if (flags & FOF_UPDATE_OFFSET) {
         mutex_guard guard(fp->f_lock);
         *offset = begin + off_t(before - uio->uio_resid);

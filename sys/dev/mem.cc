@@ -16,7 +16,6 @@
 #include "vfs/vnode/dead.h"
 
 static constinit char *dev_zero_page = nullptr; /* read-only, for everybody who reads zeroes */
-static constinit kmutex dev_mem_lock = {};      /* one page at a time is mapped for a while */
 
 static int mm_open(dev_t, int, int, lwp *l)
 {
@@ -42,16 +41,12 @@ static int move_through_mapping(uvm_paddr_t page, unsigned color, std::size_t le
     const vm_prot_t access = access_of(uio);
     const vaddr_t va = uvm_km_alloc(kernel_map, PAGE_SIZE, color,
                                     UVM_KMF_VAONLY | UVM_KMF_WAITVA | unsigned{UVM_KMF_COLORMATCH});
-    int error;
-    {
-        mutex_guard guard(dev_mem_lock);
-        pmap_kenter_pa(va, page, access, 0);
-        pmap_update(pmap_kernel());
-        const vaddr_t offset = vaddr_t(uio->uio_offset) & PAGE_MASK;
-        error = uiomove(reinterpret_cast<void *>(va + offset), length, uio);
-        pmap_kremove(va, PAGE_SIZE);
-        pmap_update(pmap_kernel());
-    }
+    pmap_kenter_pa(va, page, access, 0);
+    pmap_update(pmap_kernel());
+    const vaddr_t offset = vaddr_t(uio->uio_offset) & PAGE_MASK;
+    const int error = uiomove(reinterpret_cast<void *>(va + offset), length, uio);
+    pmap_kremove(va, PAGE_SIZE);
+    pmap_update(pmap_kernel());
     uvm_km_free(kernel_map, va, PAGE_SIZE, UVM_KMF_VAONLY);
     return error;
 }
@@ -197,7 +192,6 @@ static void set_up_fileops()
 void mm_init()
 {
     set_up_fileops();
-    mutex_init(&dev_mem_lock, MUTEX_DEFAULT, IPL_NONE);
     const vaddr_t pg = uvm_km_alloc(kernel_map, PAGE_SIZE, 0, UVM_KMF_WIRED | UVM_KMF_ZEROED);
     KASSERT(pg != 0);
     pmap_protect(pmap_kernel(), pg, pg + PAGE_SIZE, VM_PROT_READ);

@@ -26,6 +26,7 @@ int copyout_file_now(const void *kernel, user_ptr<void>, std::size_t length);
 /* With the terminating NUL counted in *done. ENAMETOOLONG when none lies within the maximum. */
 int copyinstr(user_ptr<const char>, void *kernel, std::size_t maximum, std::size_t *done);
 int copyoutstr(const void *kernel, user_ptr<char>, std::size_t maximum, std::size_t *done);
+int copyinstr_now(user_ptr<const char>, void *kernel, std::size_t maximum, std::size_t *done);
 
 /* Kernel to kernel, where either side may be unmapped. */
 int kcopy(const void *from, void *to, std::size_t length);

@@ -163,20 +163,34 @@ int mountnfs(mount *mp, const nfs_args &args, const nfs_remote &from)
     return 0;
 }
 
-static int tell_args(nfsmnt *nmp, nfs_args *args, std::size_t *length)
+/* Others may use and change the mount meanwhile: its caller has a reference besides. */
+static int copy_address_out(mount *mp, const sockaddr_storage &address, user_ptr<void> to)
+    REQUIRES(mp->mnt_updating)
 {
+    mp->mnt_flag &= ~MNT_GETARGS;
+    mutex_exit(mp->mnt_updating);
+    fstrans_done(mp);
+    const int error = copyout(&address, to, address.ss_len);
+    fstrans_start(mp);
+    mutex_enter(mp->mnt_updating);
+    return error;
+}
+
+static int tell_args(mount *mp, nfs_args *args, std::size_t *length) REQUIRES(mp->mnt_updating)
+{
+    nfsmnt *nmp = VFSTONFS(mp);
     if (!nmp)
         return EIO;
     nfs_describe_args(nmp, args);
     args->addrlen = 0;
-    if (args->addr) {
-        const auto *address = mtod<const sockaddr>(nmp->nm_srvaddr);
-        if (int error = copyout(address, args->addr, address->sa_len))
-            return error;
-        args->addrlen = address->sa_len;
-    }
     *length = sizeof(*args);
-    return 0;
+    if (!args->addr)
+        return 0;
+    sockaddr_storage address = {};
+    const auto *server = mtod<const sockaddr>(nmp->nm_srvaddr);
+    memcpy(&address, server, server->sa_len);
+    args->addrlen = server->sa_len;
+    return copy_address_out(mp, address, args->addr);
 }
 
 static int update_args(nfsmnt *nmp, nfs_args *args)
@@ -215,7 +229,7 @@ int nfs_mount(mount *mp, user_ptr<const char> path, void *data, std::size_t *len
     if (!args || *length < sizeof(*args))
         return EINVAL;
     if (mp->mnt_flag & MNT_GETARGS)
-        return tell_args(VFSTONFS(mp), args, length);
+        return tell_args(mp, args, length);
     if (args->version != NFS_ARGS_VERSION)
         return EPROGMISMATCH;
     if (args->flags & (NFSMNT_LEASES | NFSMNT_KERBAUTH))

@@ -1,7 +1,9 @@
 /* A server goes away while its files are in use, and is unmounted. */
 #include "kern/test/nfs_files.h"
+#include "kern/test/silent_buffer.h"
 #include "kern/time/clock/timecounter.h"
 #include "vfs/calls/syscalls.h"
+#include "vfs/mount/fstrans.h"
 
 static void write_and_wait(void *file)
 {
@@ -93,4 +95,42 @@ KTEST(a_server_that_returns_gets_everything)
     file.unmount(0);
     KCHECK_EQ(disk.length, sizeof(text));
     KCHECK_EQ(memcmp(disk.disk, text, sizeof(text)), 0);
+}
+
+static constinit mount *asked = nullptr;
+
+static int ask_how_it_is_mounted()
+{
+    nfs_args args = {.addr = user_ptr<sockaddr>(SILENT_BUFFER)};
+    std::size_t length = sizeof(args);
+
+    KCHECK_EQ(vfs_busy(asked), 0);
+    mutex_enter(asked->mnt_updating);
+    asked->mnt_flag |= MNT_GETARGS;
+    const int error = nfs_mount(asked, {}, &args, &length);
+    asked->mnt_flag &= ~MNT_OP_FLAGS;
+    mutex_exit(asked->mnt_updating);
+    vfs_unbusy(asked);
+    KCHECK(args.addrlen > 0);
+    return error;
+}
+
+KTEST(who_asks_how_a_volume_is_mounted_keeps_nobody_from_it)
+{
+    run_process([] {
+        test_disk disk;
+        test_server server(SOCK_DGRAM, test_disk::serve, &disk);
+        mounted_file file(server);
+
+        asked = file.mp;
+        check_silent_buffer(ask_how_it_is_mounted, [] {
+            const bool is_free = vfs_suspend(asked, 0) == 0;
+            if (is_free) {
+                const mutex_guard guard(*asked->mnt_updating);
+                vfs_resume(asked);
+            }
+            return is_free;
+        });
+        KCHECK_EQ(file.unmount(0), 0);
+    });
 }

@@ -35,6 +35,8 @@ bool uvm_grow(proc *, vaddr_t);
  * same range.
  */
 int uvm_vslock(vmspace *, void *address, std::size_t length, vm_prot_t access);
+/* For who holds a lock, with the current process's buffer: EFAULT unless all of it is there. */
+int uvm_vslock_now(void *address, std::size_t length, vm_prot_t access);
 void uvm_vsunlock(vmspace *, void *address, std::size_t length);
 
 /*

@@ -6,6 +6,7 @@
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/head.h"
+#include "lib/libkern/minmax.h"
 #include "machine/copy.h"
 #include "uvm/map/map.h"
 #include "uvm/pmap/pmap.h"
@@ -95,7 +96,7 @@ int uiomove(void *buffer, std::size_t n, uio *uio)
     const iovec *iov = uio->uio_iov;
 
     if (n > iov->iov_len || uio->uio_vmspace != curproc()->p_vmspace ||
-                             uio->uio_vmspace == &vmspace0 || curcpu()->ci_want_resched)
+        uio->uio_vmspace == &vmspace0 || curcpu()->ci_want_resched)
         return move_pieces(buffer, n, uio);
     const int error = uio->uio_rw == UIO_READ ? copyout(buffer, iov->iov_base, n)
                                               : copyin(iov->iov_base, buffer, n);
@@ -104,19 +105,60 @@ int uiomove(void *buffer, std::size_t n, uio *uio)
     return error;
 }
 
+/* All or nothing. What is not the kernel's is the current process's. */
+[[gnu::noinline]] static int move_pieces_now(char *kernel, std::size_t n, uio *uio)
+{
+    const bool reads = uio->uio_rw == UIO_READ, user = !is_kernel(uio->uio_vmspace);
+    std::size_t left = n;
+
+    for (const iovec *iov = uio->uio_iov; left > 0; iov++) {
+        const std::size_t piece = min(left, std::size_t{iov->iov_len});
+        char *const at = kernel + (n - left);
+        void *const other = iov->iov_base.pointer();
+        if (piece == 0)
+            continue;
+        if (int error = user    ? (reads ? copyout_now(at, iov->iov_base, piece)
+                                         : copyin_now(iov->iov_base, at, piece))
+                        : reads ? kcopy(at, other, piece)
+                                : kcopy(other, at, piece))
+            return error;
+        left -= piece;
+    }
+    while (n > 0) {
+        for (; uio->uio_iov->iov_len == 0; uio->uio_iovcnt--)
+            uio->uio_iov++;
+        const std::size_t piece = min(n, std::size_t{uio->uio_iov->iov_len});
+        uio_advance(uio, piece);
+        n -= piece;
+    }
+    return 0;
+}
+
 int uiomove_now(void *buffer, std::size_t n, uio *uio)
 {
     const iovec *iov = uio->uio_iov;
 
     if (n == 0)
         return 0;
-    if (n > iov->iov_len || uio->uio_vmspace != curproc()->p_vmspace ||
-        uio->uio_vmspace == &vmspace0)
+    if (uio->uio_vmspace != curproc()->p_vmspace || uio->uio_vmspace == &vmspace0)
         return EFAULT;
+    if (n > iov->iov_len)
+        return move_pieces_now(static_cast<char *>(buffer), n, uio);
     const int error = uio->uio_rw == UIO_READ ? copyout_now(buffer, iov->iov_base, n)
                                               : copyin_now(iov->iov_base, buffer, n);
     if (error == 0)
         uio_advance(uio, n);
+    return error;
+}
+
+int uiomove_under_lock(void *buffer, std::size_t n, uio *uio)
+{
+    n = min(n, uio->uio_resid);
+    if (uio->uio_vmspace == &vmspace0)
+        return move_pieces_now(static_cast<char *>(buffer), n, uio);
+    const int error = uiomove_now(buffer, n, uio);
+    if (error)
+        uio->uio_missing = n;
     return error;
 }
 

@@ -40,6 +40,7 @@ struct uio {
     std::size_t uio_resid; /* bytes to go: the sum of the pieces */
     ::uio_rw uio_rw;
     vmspace *uio_vmspace;
+    std::size_t uio_missing; /* for so much, pages of the program have to be brought first */
 };
 
 /* So much of the current piece has been moved. What has no end, like a device, may wrap around. */
@@ -75,6 +76,11 @@ extern "C" {
 int uiomove(void *buffer, std::size_t n, uio *);
 /* For who holds a lock: EFAULT with nothing moved, unless all of it can be moved at once. */
 int uiomove_now(void *buffer, std::size_t n, uio *);
+/*
+ * For file systems, whose caller holds the file: all of up to n bytes or nothing. Where a program's
+ * page is missing, `uio_missing` says so, and vn_move() sees to it (vfs/file/move.h).
+ */
+int uiomove_under_lock(void *buffer, std::size_t n, uio *);
 /* Serve a read from the whole of a buffer, of which uio_offset is a place. EINVAL. */
 int uiomove_frombuf(void *buffer, std::size_t size, uio *);
 int ureadc(int c, uio *);

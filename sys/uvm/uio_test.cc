@@ -46,6 +46,21 @@ KTEST(a_transfer_goes_on_where_the_last_one_ended)
     KCHECK_EQ(strcmp(got, text), 0);
 }
 
+KTEST(under_a_lock_all_is_moved_or_nothing)
+{
+    char a[3] = {}, b[8] = {}, from[16] = "0123456789abcde";
+    iovec iov[] = {{as_user_ptr(a), 3}, {nullptr, 0}, {as_user_ptr(b), 8}, {user_ptr<void>(8), 5}};
+    uio uio = kernel_uio(iov, 4, UIO_READ);
+
+    KCHECK_EQ(uiomove_under_lock(from, 12, &uio), EFAULT);
+    KCHECK(uio.uio_iov == iov && uio.uio_resid == 16 && uio.uio_offset == 0);
+    KCHECK_EQ(uio.uio_missing, 0); /* the kernel's memory is nobody's to bring */
+    KCHECK_EQ(uiomove_under_lock(from, 5, &uio), 0);
+    KCHECK_EQ(uiomove_under_lock(from + 5, 6, &uio), 0);
+    KCHECK(memcmp(a, "012", 3) == 0 && memcmp(b, "3456789a", 8) == 0);
+    KCHECK_EQ(uio.uio_resid, 5);
+}
+
 KTEST(a_fault_leaves_what_was_moved)
 {
     char buffer[8] = {}, from[16] = "0123456789abcde";

@@ -25,12 +25,6 @@ static int list()
     return 0;
 }
 
-static int mount_disk(const char *device, const char *folder, int flags)
-{
-    ufs_mount_args arguments = {as_user_ptr<const char>(device)};
-    return mount("ffs", folder, flags, &arguments, sizeof(arguments));
-}
-
 static int mount_remote(const char *name, const char *folder, int flags)
 {
     nfs_source source;
@@ -55,7 +49,7 @@ int main(int count, char **words)
         errx(2, "usage: %s", usage);
     words++;
     const bool remote = words[0][0] != '/' && strchr(words[0], ':');
-    if ((remote ? mount_remote : mount_disk)(words[0], words[1], flags) != 0)
+    if ((remote ? mount_remote : mount_volume)(words[0], words[1], flags) != 0)
         err(1, "%s on %s", words[0], words[1]);
     return 0;
 }

@@ -82,17 +82,13 @@ static void wait_for(pid_t shell)
     }
 }
 
-/* With a journal, unless the volume has no room for one. That of a server is writable already. */
+/* That of a server is writable already. */
 static void make_root_writable()
 {
     static statvfs root;
     if (getvfsstat(&root, sizeof(root), MNT_WAIT) > 0 && !(root.f_flag & MNT_RDONLY))
         return;
-    ufs_mount_args arguments = {};
-    if (mount("ffs", "/", MNT_UPDATE | MNT_LOG, &arguments, sizeof(arguments)) == 0)
-        return;
-    warn("the root has no journal");
-    if (mount("ffs", "/", MNT_UPDATE, &arguments, sizeof(arguments)) != 0)
+    if (mount_volume(nullptr, "/", MNT_UPDATE) != 0)
         warn("the root stays read-only");
 }
 

@@ -168,7 +168,7 @@ void expansion::substitute(const char *commands, bool quoted)
     close(ends[1]);
     growing<char> output;
     char buffer[512];
-    lend_terminal();
+    lend_terminal(nullptr);
     for (ssize_t count; (count = read(ends[0], buffer, sizeof(buffer))) != 0;) {
         if (count < 0 && errno != EINTR)
             break;

@@ -75,15 +75,35 @@ static void forget_job(job *gone)
         }
 }
 
+static void signal_members(const job *j, int number)
+{
+    for (int i = 0; i < j->count; i++)
+        if (j->members[i] != 0)
+            kill(j->members[i], number);
+}
+
+static void signal_job(const job *j, int number)
+{
+    if (j->group != 0)
+        kill(-j->group, number);
+    else if (number == SIGCONT)
+        kill(0, number); /* whom ^Z has stopped, too */
+    else
+        signal_members(j, number);
+}
+
 pid_t fork_into(job *j, bool foreground)
 {
+    /* In a loop, ^C is for the shell, too: between two commands nobody else would hear it. */
+    const bool apart = interactive && !(foreground && loops != 0);
+
     fflush(stdout);
     const pid_t child = fork();
     if (child == -1) {
         warn("fork");
         return -1;
     }
-    if (interactive) {
+    if (apart) {
         /* Both do it, since either may be the first to need it. */
         if (j->group == 0)
             j->group = child != 0 ? child : getpid();
@@ -101,8 +121,8 @@ pid_t fork_into(job *j, bool foreground)
         return 0;
     }
     /* A ^C that a shell still got while the job started is for the job. */
-    if (interactive && foreground && interrupted)
-        kill(-j->group, SIGINT);
+    if (apart && foreground && interrupted)
+        signal_job(j, SIGINT);
     j->members[j->count++] = j->last = child;
     j->live++;
     return child;
@@ -143,7 +163,7 @@ const char *state_of(const job *j)
 
 int wait_for(job *j)
 {
-    lend_terminal();
+    lend_terminal(j);
     while (j->live != 0 && !j->stopped) {
         int status;
         const pid_t child = waitpid(-1, &status, WUNTRACED);
@@ -156,7 +176,7 @@ int wait_for(job *j)
         } else if (interrupted) {
             break;
         } else if (terminal_is_lost()) {
-            kill(-j->group, SIGSTOP);
+            signal_job(j, SIGSTOP);
         }
     }
     const pid_t front = take_terminal();
@@ -231,12 +251,10 @@ int continue_job(job *j, bool foreground)
     if (foreground) {
         if (!give_terminal(j->front))
             give_terminal(j->group);
-        for (int i = 0; i < j->count; i++)
-            if (j->members[i] != 0)
-                kill(j->members[i], SIGCONT);
+        signal_members(j, SIGCONT);
         if (j->front > 0)
             kill(-j->front, SIGCONT);
     }
-    kill(-j->group, SIGCONT);
+    signal_job(j, SIGCONT);
     return foreground ? wait_for(j) : 0;
 }

@@ -96,11 +96,13 @@ bool regain_terminal();
 void read_terminal_again(); /* instead of what `exec` has put in its place */
 
 /*
- * While others have the terminal, each second a signal interrupts what the shell waits for, and it
- * asks whether they still have it: shells among them, and their jobs, may have been killed or
- * stopped in any order. When nobody has heard ^C for two seconds, the terminal is lost.
+ * While others have the terminal, a program stays in the job's group, whose end the shell hears of.
+ * But other shells give it on to groups of their own, and they and their jobs may be killed or
+ * stopped in any order. So a new shell tells the session's first one by a SIGCONT. From then on that
+ * one asks each second whether anybody would hear ^C; when nobody has for two seconds, the terminal
+ * is lost.
  */
-void lend_terminal();
+void lend_terminal(const struct job *); /* null: to commands that are no job */
 bool terminal_is_lost();
 pid_t take_terminal(); /* gives the group that had it */
 bool give_terminal(pid_t group);
@@ -122,7 +124,7 @@ void restore_settings();
 struct job {
     job *next;
     int number;
-    pid_t group; /* 0: the shell's own */
+    pid_t group; /* 0: the shell's own, as in a loop, or without a terminal */
     pid_t front; /* the group that had the terminal last: a shell in the job has its own */
     int live;    /* processes that have not ended */
     bool stopped;

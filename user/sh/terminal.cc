@@ -41,6 +41,47 @@ void restore_settings()
         tcsetattr(terminal, TCSANOW, &settings);
 }
 
+static void set_watch(bool on)
+{
+    const itimerval each_second = {{on, 0}, {on, 0}};
+    setitimer(ITIMER_REAL, &each_second, nullptr);
+}
+
+static kproc2 members[32]; /* of a group, or the first ones */
+
+static int list_members(pid_t group)
+{
+    std::size_t size = sizeof(members);
+    const int path[] = {CTL_KERN, KERN_PROC2,     KERN_PROC_PGRP,
+                        group,    sizeof(kproc2), std::size(members)};
+
+    return sysctl(path, std::size(path), members, &size, nullptr, 0) == 0
+               ? int(size / sizeof(kproc2))
+               : -1;
+}
+
+static volatile bool lent = false;
+static volatile bool stoppable = false; /* a job in the shell's own group */
+
+/*
+ * ^Z, while a loop's command runs in the shell's own group. It does not stop the others there if
+ * the shell is the session's first: nobody would continue that group.
+ */
+static void stop_others(int)
+{
+    const int count = stoppable ? list_members(getpgrp()) : 0;
+
+    for (int i = 0; i < count; i++)
+        if (members[i].kp_pid != getpid())
+            kill(members[i].kp_pid, SIGSTOP);
+}
+
+static void watch_from_now(int)
+{
+    if (lent)
+        set_watch(true);
+}
+
 void enter_terminal()
 {
     interactive = true;
@@ -61,9 +102,16 @@ void enter_terminal()
     sigaction(SIGINT, &action, nullptr);
     action.sa_handler = [](int) {};
     sigaction(SIGALRM, &action, nullptr);
+    action.sa_handler = watch_from_now;
+    action.sa_flags = SA_RESTART;
+    sigaction(SIGCONT, &action, nullptr);
+    action.sa_handler = stop_others;
+    sigaction(SIGTSTP, &action, nullptr);
 
     setpgid(0, 0);
     tcsetpgrp(terminal, getpgrp());
+    if (const pid_t first = tcgetsid(terminal); first > 0 && first != shell_pid)
+        kill(first, SIGCONT);
 }
 
 bool regain_terminal()
@@ -123,34 +171,23 @@ void take_terminal_from(pid_t shell, bool stopped)
 static bool foreground_lives()
 {
     enum { stopped = 4, dead = 6 };
-    kproc2 members[4]; /* with more, one will live */
-    std::size_t size = sizeof(members);
     const pid_t group = tcgetpgrp(terminal);
-    const int path[] = {CTL_KERN, KERN_PROC2,     KERN_PROC_PGRP,
-                        group,    sizeof(kproc2), std::size(members)};
+    const int count = group == -1 ? 0 : list_members(group);
 
-    if (group == -1)
-        return false;
-    if (sysctl(path, std::size(path), members, &size, nullptr, 0) != 0)
-        return true;
-    for (std::size_t i = 0; i < size / sizeof(kproc2); i++)
+    for (int i = 0; i < count; i++)
         if (members[i].kp_stat < stopped || members[i].kp_stat > dead)
             return true;
-    return false;
-}
-
-static void set_watch(bool on)
-{
-    const itimerval each_second = {{on, 0}, {on, 0}};
-    setitimer(ITIMER_REAL, &each_second, nullptr);
+    return count == -1;
 }
 
 static int silent_seconds;
 
-void lend_terminal()
+void lend_terminal(const job *to)
 {
     silent_seconds = 0;
-    if (interactive)
+    lent = interactive;
+    stoppable = interactive && to && to->group == 0;
+    if (interactive && to && to->front != 0 && to->front != to->group)
         set_watch(true);
 }
 
@@ -166,6 +203,8 @@ pid_t take_terminal()
     if (!interactive)
         return getpgrp();
     const pid_t owner = tcgetpgrp(terminal);
+    lent = false;
+    stoppable = false;
     set_watch(false);
     give_terminal(getpgrp());
     return owner;

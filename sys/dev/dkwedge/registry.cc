@@ -9,6 +9,7 @@
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/head.h"
+#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "uvm/uio.h"
 #include "vfs/buffer/bufq.h"
@@ -404,23 +405,21 @@ void dkwedge_delidle(disk *parent)
 int dkwedge_list(disk *parent, dkwedge_listbuf *list, lwp *l)
 {
     KASSERT(l == curlwp);
-    const user_ptr<dkwedge_info> to(list->buf);
-    const std::uint32_t room = list->bufsize / sizeof(dkwedge_info);
-    int error = 0;
+    const unsigned room =
+        min<unsigned>(list->bufsize / sizeof(dkwedge_info), unsigned(parent->dk_nwedges));
+    auto *records = kmem_alloc_array<dkwedge_info>(room + 1);
 
     list->ncopied = 0;
-    mutex_guard guard(parent->dk_openlock);
-    for (dkwedge_softc &sc : parent->dk_wedges) {
-        if (error != 0 || list->ncopied == room)
-            break;
-        if (sc.sc_state != DKW_STATE_RUNNING)
-            continue;
-        dkwedge_info info;
-        dkwedge_describe(&sc, &info);
-        error = copyout_vmspace(curproc()->p_vmspace, &info, to + list->ncopied, sizeof(info));
-        list->ncopied += error == 0;
+    {
+        mutex_guard guard(parent->dk_openlock);
+        for (dkwedge_softc &sc : parent->dk_wedges)
+            if (sc.sc_state == DKW_STATE_RUNNING && list->ncopied < room)
+                dkwedge_describe(&sc, &records[list->ncopied++]);
+        list->nwedges = parent->dk_nwedges;
     }
-    list->nwedges = parent->dk_nwedges;
+    const int error = copyout_vmspace(curproc()->p_vmspace, records, user_ptr<void>(list->buf),
+                                      list->ncopied * sizeof(*records));
+    kmem_free_array(records, room + 1);
     return error;
 }
 

@@ -217,7 +217,7 @@ void scsipi_periph_thaw_locked(scsipi_periph *periph, int count)
         printf("periph freeze count < 0");
         panic("periph freeze count < 0");
     }
-    if (periph->periph_qfreeze == 0 && (periph->periph_flags & PERIPH_WAITING))
+    if (periph->periph_qfreeze == 0 && periph->periph_waiting > 0)
         cv_broadcast(&periph->periph_cv);
 }
 

@@ -56,8 +56,9 @@ static void check_idle(const scsi_target *t, const sd_softc *sd)
     KCHECK_EQ(periph->periph_qfreeze, 0);
     KCHECK_EQ(periph->periph_active, 0);
     KCHECK_EQ(periph->periph_sent, 0);
-    KCHECK_EQ(periph->periph_flags & (PERIPH_SENSE | PERIPH_RECOVERING | PERIPH_UNTAG |
-                                      PERIPH_RECOVERY_ACTIVE | PERIPH_WAITING),
+    KCHECK_EQ(periph->periph_waiting, 0);
+    KCHECK_EQ(periph->periph_flags &
+                  (PERIPH_SENSE | PERIPH_RECOVERING | PERIPH_UNTAG | PERIPH_RECOVERY_ACTIVE),
               0);
 }
 

@@ -129,9 +129,8 @@ struct scsipi_xfer {
 enum : unsigned {
     PERIPH_REMOVABLE = 0x1,
     PERIPH_MEDIA_LOADED = 0x2, /* and its parameters are known */
-    PERIPH_WAITING = 0x4,      /* somebody waits for an opening, */
     PERIPH_OPEN = 0x8,
-    PERIPH_WAITDRAIN = 0x10, /* or for the last command to end */
+    PERIPH_WAITDRAIN = 0x10, /* somebody waits for the last command to end */
     PERIPH_GROW_OPENINGS = 0x20,
     PERIPH_MODE_VALID = 0x40,
     PERIPH_RECOVERING = 0x80,
@@ -190,6 +189,7 @@ struct scsipi_periph {
     int periph_openings GUARDED_BY(scsi_lock); /* commands that may be outstanding */
     int periph_active GUARDED_BY(scsi_lock);   /* allocated, urgent ones not counted */
     int periph_sent GUARDED_BY(scsi_lock);     /* in the adapter's hands */
+    int periph_waiting GUARDED_BY(scsi_lock);  /* threads, which come before queued transfers */
     unsigned periph_mode;
     int periph_period;
     int periph_offset;

@@ -112,14 +112,8 @@ static int sd_diskstart(device *dev, buf *bp)
     const bool reads = bp->b_flags & B_READ;
 
     mutex_guard guard(*chan_mtx(periph->periph_channel));
-    if (periph->periph_active >= periph->periph_openings)
+    if (periph->periph_active >= periph->periph_openings || periph->periph_waiting > 0)
         return EAGAIN;
-    /* Whoever sleeps for an opening comes first. */
-    if (periph->periph_flags & PERIPH_WAITING) {
-        periph->periph_flags &= ~PERIPH_WAITING;
-        cv_broadcast(&periph->periph_cv);
-        return EAGAIN;
-    }
     if (!is_loaded(sd) || is_given_up(sd, bp->b_vp))
         return EIO;
 

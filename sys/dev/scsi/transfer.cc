@@ -63,8 +63,9 @@ static scsipi_xfer *get_locked(scsipi_periph *periph, unsigned control) REQUIRES
     while (!reserve(periph, control)) {
         if (control & XS_CTL_NOSLEEP)
             return nullptr;
-        periph->periph_flags |= PERIPH_WAITING;
+        periph->periph_waiting++;
         cv_wait(&periph->periph_cv, chan_mtx(chan));
+        periph->periph_waiting--;
     }
 
     scsipi_xfer *xs;
@@ -123,12 +124,10 @@ void scsipi_put_xs(scsipi_xfer *xs)
         periph->periph_flags &= ~PERIPH_WAITDRAIN;
         cv_broadcast(&periph->periph_cv);
     }
-    if (periph->periph_flags & PERIPH_WAITING) {
-        periph->periph_flags &= ~PERIPH_WAITING;
+    if (periph->periph_waiting > 0)
         cv_broadcast(&periph->periph_cv);
-    } else if (periph->periph_switch->psw_start && device_is_active(periph->periph_dev)) {
+    else if (periph->periph_switch->psw_start && device_is_active(periph->periph_dev))
         periph->periph_switch->psw_start(periph);
-    }
 }
 
 /* Behind those of the same device that have failed as often, ahead of its newer ones. */

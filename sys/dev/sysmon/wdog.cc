@@ -2,6 +2,7 @@
 #include "abi/wdog.h"
 #include "dev/sysmon/sysmon.h"
 #include "io/descriptor/open_flags.h"
+#include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
 #include "kern/base/system.h"
 #include "kern/hook/hooks.h"
@@ -10,6 +11,7 @@
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
 #include "kern/time/timer/callout.h"
+#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 
@@ -239,24 +241,27 @@ static int tickle(lwp *l)
 /* As many names as there is room for. */
 static int list_watchdogs(wdog_conf *wc)
 {
-    mutex_guard guard(sysmon_wdog_list_mtx);
+    struct watchdog_name {
+        char text[WDOG_NAMESIZE];
+    };
+    const int present = sysmon_wdog_count;
     if (wc->wc_names == 0) {
-        wc->wc_count = sysmon_wdog_count;
+        wc->wc_count = present;
         return 0;
     }
-    int done = 0;
-    for (const sysmon_wdog &smw : sysmon_wdog_list) {
-        if (done >= wc->wc_count)
-            break;
-        char name[WDOG_NAMESIZE] = {};
-        strlcpy(name, smw.smw_name, sizeof(name));
-        if (int error =
-                copyout(name, user_ptr<void>(wc->wc_names + done * sizeof(name)), sizeof(name)))
-            return error;
-        done++;
+    const int room = max(min(wc->wc_count, present), 0);
+    auto *names = kmem_zalloc_array<watchdog_name>(room + 1);
+    int count = 0;
+    {
+        mutex_guard guard(sysmon_wdog_list_mtx);
+        for (const sysmon_wdog &smw : sysmon_wdog_list)
+            if (count < room)
+                strlcpy(names[count++].text, smw.smw_name, WDOG_NAMESIZE);
     }
-    wc->wc_count = done;
-    return 0;
+    const int error = copyout(names, user_ptr<void>(wc->wc_names), count * sizeof(*names));
+    kmem_free_array(names, room + 1);
+    wc->wc_count = count;
+    return error;
 }
 
 static int sysmonioctl_wdog(dev_t, unsigned long command, void *data, int flags, lwp *l)

@@ -10,6 +10,7 @@
 #include "kern/process/proc.h"
 #include "kern/signal/in_sleep.h"
 #include "kern/thread/lwp.h"
+#include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include <utility>
 
@@ -82,17 +83,20 @@ static int kqueue_close(file *fp)
     return 0;
 }
 
-static int tell_name(kfilter_mapping *mapping)
+static int tell_name(const kfilter_mapping *mapping, char *name, std::size_t room)
 {
+    rw_read_guard guard(kqueue_filter_lock);
     const kfilter *filter = kfilter_byfilter(mapping->filter);
 
     if (!filter)
         return ENOENT;
-    return copyoutstr(filter->name, user_ptr<char>(mapping->name), mapping->len, nullptr);
+    strlcpy(name, filter->name, room);
+    return 0;
 }
 
 static int tell_number(kfilter_mapping *mapping, const char *name)
 {
+    rw_read_guard guard(kqueue_filter_lock);
     const kfilter *filter = kfilter_byname(name);
 
     if (!filter)
@@ -107,16 +111,18 @@ static int kqueue_ioctl(file *, unsigned long command, void *data)
     auto mapping = static_cast<kfilter_mapping *>(data);
     char name[LONGEST_NAME];
 
-    if (command != KFILTER_BYFILTER && command != KFILTER_BYNAME)
-        return ENOTTY;
-    if (command == KFILTER_BYNAME)
+    switch (command) {
+    case KFILTER_BYNAME:
         if (int error = copyinstr(user_ptr<const char>(mapping->name), name, sizeof(name), nullptr))
             return error;
-
-    rw_enter(&kqueue_filter_lock, RW_READER);
-    const int error = command == KFILTER_BYNAME ? tell_number(mapping, name) : tell_name(mapping);
-    rw_exit(&kqueue_filter_lock);
-    return error;
+        return tell_number(mapping, name);
+    case KFILTER_BYFILTER:
+        if (int error = tell_name(mapping, name, sizeof(name)))
+            return error;
+        return copyoutstr(name, user_ptr<char>(mapping->name), mapping->len, nullptr);
+    default:
+        return ENOTTY;
+    }
 }
 
 static constexpr fileops kqueueops = {

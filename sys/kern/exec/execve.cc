@@ -12,8 +12,10 @@
 #include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/thread/lwp.h"
 #include "kern/trace/ktrace.h"
+#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "uvm/uio.h"
@@ -50,12 +52,6 @@ static int enter_process(proc *p) TRY_ACQUIRES(false, p->p_reflock)
     return 0;
 }
 
-static int execve_fetch_element(user_ptr<const user_ptr<const char>> array, std::size_t index,
-                                user_ptr<const char> *element)
-{
-    return copyin(array + index, element);
-}
-
 /* One string behind the others. */
 template <class Copy>
 static int add_string(execve_data *data, std::int32_t *count, Copy copy)
@@ -68,25 +64,40 @@ static int add_string(execve_data *data, std::int32_t *count, Copy copy)
         return E2BIG;
     if (int error = copy(string, left, &length))
         return error == ENAMETOOLONG ? E2BIG : error;
-    if (ktrace_on)
-        ktr_execarg(string, length - 1, count == &data->ed_arginfo.ps_nenvstr);
     data->ed_strings += length;
     ++*count;
     return 0;
 }
 
+/* Page by page of the room for it, which may itself have to be brought in. */
+static int copy_string_now(user_ptr<const char> from, char *to, std::size_t left,
+                           std::size_t *length)
+{
+    for (*length = 0;;) {
+        char *at = to + *length;
+        const std::size_t rest = PAGE_SIZE - (vaddr_t(at) & PAGE_MASK);
+        std::size_t done = 0;
+        *at = '\0';
+        const int error = copyinstr_now(from + *length, at, min(left - *length, rest), &done);
+        *length += done;
+        if (error != ENAMETOOLONG || *length == left)
+            return error;
+    }
+}
+
+/* EFAULT: a page is missing, or the address is bad. */
 static int copyinargstrs(execve_data *data, user_ptr<const user_ptr<const char>> array,
                          std::size_t index, std::int32_t *count)
 {
     for (;; index++) {
         user_ptr<const char> from;
-        if (int error = execve_fetch_element(array, index, &from))
+        if (int error = copyin_now(array + index, &from, sizeof(from)))
             return error;
         if (!from)
             return 0;
         if (int error =
                 add_string(data, count, [=](char *to, std::size_t left, std::size_t *length) {
-                    return copyinstr(from, to, left, length);
+                    return copy_string_now(from, to, left, length);
                 }))
             return error;
         preempt_point();
@@ -121,13 +132,78 @@ static int copy_arguments(const exec_request &request, execve_data *data)
     if (data->ed_image.ep_flags & EXEC_SKIP_ARGV0) {
         /* There need not be one. */
         user_ptr<const char> skipped;
-        if (int error = execve_fetch_element(request.argv, 0, &skipped))
+        if (int error = copyin_now(request.argv, &skipped, sizeof(skipped)))
             return error;
         first = skipped ? 1 : 0;
     }
     if (int error = copyinargstrs(data, request.argv, first, &count->ps_nargvstr))
         return error;
     return request.envp ? copyinargstrs(data, request.envp, 0, &count->ps_nenvstr) : 0;
+}
+
+/* Have all pages of the strings brought in. */
+static int touch_strings(user_ptr<const user_ptr<const char>> array, std::size_t *left)
+{
+    for (;; array += 1) {
+        user_ptr<const char> string;
+        if (int error = copyin(array, &string))
+            return error;
+        if (!string)
+            return 0;
+        for (int error = ENAMETOOLONG; error;) {
+            char piece[128];
+            std::size_t length;
+            error = copyinstr(string, piece, sizeof(piece), &length);
+            if (error && error != ENAMETOOLONG)
+                return error;
+            if (length > *left)
+                return E2BIG;
+            *left -= length;
+            string += length;
+        }
+        if (is_killed(curlwp))
+            return EINTR;
+        preempt_point();
+    }
+}
+
+static void trace_arguments(const execve_data *data)
+{
+    const ps_strings &count = data->ed_arginfo;
+    const char *string = data->ed_argp;
+
+    for (int i = 0; i < count.ps_nargvstr + count.ps_nenvstr; i++) {
+        const std::size_t length = strlen(string);
+        ktr_execarg(string, length, i >= count.ps_nargvstr);
+        string += length + 1;
+    }
+}
+
+/*
+ * There is room for the arguments of a few programs only, and a page may lie on a server that is
+ * silent: while one is missing, others may have the room.
+ */
+static int get_arguments(lwp *l, const exec_request &request, execve_data *data)
+{
+    for (;;) {
+        if (int error = exec_get_arguments(l, &data->ed_argp, &data->ed_user))
+            return error;
+        const int error = copy_arguments(request, data);
+        if (error == 0 && ktrace_on)
+            trace_arguments(data);
+        if (error != EFAULT)
+            return error;
+
+        exec_drop_arguments(data);
+        data->ed_strings = 0;
+        data->ed_arginfo = {};
+        std::size_t left = 2 * ARG_MAX; /* an interpreter may not need the first one */
+        if (int error = touch_strings(request.argv, &left))
+            return error;
+        if (request.envp)
+            if (int error = touch_strings(request.envp, &left))
+                return error;
+    }
 }
 
 int execve_find(lwp *l, const exec_request &request, execve_data *data)
@@ -156,9 +232,7 @@ static int describe(lwp *l, const exec_request &request, execve_data *data)
 {
     if (int error = exec_describe_program(l, &data->ed_image))
         return error;
-    if (int error = exec_get_arguments(l, &data->ed_argp, &data->ed_user))
-        return error;
-    if (int error = copy_arguments(request, data))
+    if (int error = get_arguments(l, request, data))
         return error;
     return exec_size_stack(data);
 }

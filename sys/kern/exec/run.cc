@@ -16,6 +16,7 @@
 #include "kern/hook/hooks.h"
 #include "kern/hook/moments.h"
 #include "kern/process/accounting.h"
+#include "kern/process/identity/uidinfo.h"
 #include "kern/process/life/emul.h"
 #include "kern/process/life/exit.h"
 #include "kern/process/proc.h"
@@ -97,8 +98,10 @@ static int take_identity(lwp *l, const execve_data *data)
             ktracer->release(p);
     }
     l->l_cred = kauth_cred_copy(l->l_cred);
-    if (va->va_mode & S_ISUID)
+    if (va->va_mode & S_ISUID) {
+        uid_find(va->va_uid);
         kauth_cred_seteuid(l->l_cred, va->va_uid);
+    }
     if (va->va_mode & S_ISGID)
         kauth_cred_setegid(l->l_cred, va->va_gid);
     return 0;

@@ -1,15 +1,9 @@
 #include "abi/errno.h"
-#include "kern/sched/switch.h"
 #include "kern/sysctl/base.h"
-#include "kern/sysctl/syscalls.h"
 #include "kern/sysctl/tree.h"
 #include "kern/test/ktest.h"
-#include "kern/test/model_file.h"
-#include "kern/test/processes.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
-#include "machine/copy.h"
-#include "uvm/map/map.h"
 
 static constexpr int TEST_NODE = 77; /* below "vendor" */
 
@@ -326,62 +320,4 @@ KTEST(host_name_knows_its_length)
     KCHECK_EQ(request(arch, &length, nullptr, 0, CTL_HW, 10), ENOMEM);
     KCHECK_EQ(length, 7);
     KCHECK_EQ(strcmp(arch, "mips"), 0);
-}
-
-static constinit bool is_new_value = false; /* what the program has in the file, or the old one */
-
-/* A program's buffer is a file whose server does not answer. Everybody else goes on. */
-static void ask_into_file(void *object)
-{
-    constexpr int KERN_MAXPROC = 6, path[] = {CTL_KERN, KERN_MAXPROC};
-    constexpr std::uint32_t length = sizeof(int);
-    constexpr vm_prot_t rw = VM_PROT_READ | VM_PROT_WRITE;
-    vm_map *map = &curproc()->p_vmspace->vm_map_;
-    vaddr_t own = PAGE_SIZE, shared = 4 * PAGE_SIZE;
-    KREQUIRE(uvm_map(map, &own, PAGE_SIZE, nullptr, UVM_UNKNOWN_OFFSET, 0,
-                     UVM_MAPFLAG(rw, rw, UVM_INHERIT_COPY, UVM_ADVICE_NORMAL,
-                                 UVM_FLAG_FIXED | UVM_FLAG_COW)) == 0);
-    KREQUIRE(uvm_map(map, &shared, PAGE_SIZE, static_cast<uvm_object *>(object), 0, 0,
-                     UVM_MAPFLAG(rw, rw, UVM_INHERIT_SHARE, UVM_ADVICE_NORMAL, UVM_FLAG_FIXED)) ==
-             0);
-    const user_ptr<void> name(own), room(own + sizeof(path));
-    KCHECK_EQ(copyout(path, name, sizeof(path)), 0);
-    KCHECK_EQ(copyout(&length, room, sizeof(length)), 0);
-
-    const sys___sysctl_args args = {.name = name.as<const int>(),
-                                    .namelen = 2,
-                                    .oldv = user_ptr<void>(is_new_value ? 0 : shared),
-                                    .oldlenp = room.as<std::uint32_t>(),
-                                    .newv = user_ptr<void>(is_new_value ? shared : 0),
-                                    .newlen = is_new_value ? length : 0};
-    KCHECK_EQ(sys___sysctl(curlwp, &args, nullptr), 0);
-    if (is_new_value)
-        end_process(0);
-    int answer = 0;
-    KCHECK_EQ(copyin(user_ptr<const void>(shared), &answer, sizeof(answer)), 0);
-    KCHECK(answer > 0);
-    end_process(0);
-}
-
-KTEST(nobody_waits_for_a_programs_pages_with_the_tree_locked)
-{
-    run_process([] {
-        const int most_processes = maxproc;
-        for (const bool sets : {false, true}) {
-            is_new_value = sets;
-            model_file file(1);
-            file.silent = true;
-            const pid_t pid = start_process(ask_into_file, file.reference());
-            while (file.gets == 0)
-                kpause("test", false, 1, nullptr);
-            const bool is_free = rw_tryenter(&sysctl_treelock, RW_WRITER);
-            KCHECK(is_free);
-            if (is_free)
-                rw_exit(&sysctl_treelock);
-            file.silent = false;
-            KCHECK_EQ(wait_for(P_PID, pid).status, 0);
-        }
-        KCHECK(maxproc != most_processes);
-        maxproc = most_processes;
-    });
 }

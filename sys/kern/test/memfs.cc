@@ -415,8 +415,9 @@ static int memfs_read(vop_read_args *ap)
     if (std::uint64_t(uio->uio_offset) >= size)
         return 0;
     vfs_timestamp(&node->attributes.va_atime);
-    return uiomove(node->data + uio->uio_offset,
-                   std::size_t(min(size - uio->uio_offset, std::uint64_t{uio->uio_resid})), uio);
+    return uiomove_under_lock(
+        node->data + uio->uio_offset,
+        std::size_t(min(size - uio->uio_offset, std::uint64_t{uio->uio_resid})), uio);
 }
 
 static int memfs_write(vop_write_args *ap)
@@ -439,7 +440,7 @@ static int memfs_write(vop_write_args *ap)
         if (int error = set_size(vp, end))
             return error;
     const off_t start = uio->uio_offset;
-    const int error = uiomove(node->data + uio->uio_offset, uio->uio_resid, uio);
+    const int error = uiomove_under_lock(node->data + uio->uio_offset, uio->uio_resid, uio);
     forget_pages(vp, start, off_t(end));
     if (error && std::uint64_t(uio->uio_offset) < end && end > old)
         set_size(vp, max(old, std::uint64_t(uio->uio_offset)));
@@ -554,8 +555,9 @@ static int tell_entry(uio *uio, const memfs_node *node, const char *name, std::s
     entry->d_namlen = length;
     entry->d_type = vtype2dt(node->attributes.va_type);
     memcpy(entry->d_name, name, length);
-    const int error =
-        entry->d_reclen > uio->uio_resid ? EJUSTRETURN : uiomove(entry, entry->d_reclen, uio);
+    const int error = entry->d_reclen > uio->uio_resid
+                          ? EJUSTRETURN
+                          : uiomove_under_lock(entry, entry->d_reclen, uio);
     kmem_delete(entry);
     return error;
 }
@@ -604,8 +606,8 @@ static int memfs_readdir(vop_readdir_args *ap)
 static int memfs_readlink(vop_readlink_args *ap)
 {
     memfs_node *node = node_of(ap->a_vp);
-    return uiomove(node->data, min(std::size_t(node->attributes.va_size), ap->a_uio->uio_resid),
-                   ap->a_uio);
+    return uiomove_under_lock(
+        node->data, min(std::size_t(node->attributes.va_size), ap->a_uio->uio_resid), ap->a_uio);
 }
 
 static int memfs_inactive(vop_inactive_args *ap)

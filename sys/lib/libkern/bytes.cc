@@ -10,8 +10,18 @@ std::size_t skpc(int byte, std::size_t length, const std::uint8_t *p)
 
 std::size_t scanc(unsigned length, const std::uint8_t *p, const std::uint8_t table[256], int mask)
 {
-    while (length > 0 && (table[*p++] & mask) == 0)
+    while (length > 0 && (table[*p] & mask) == 0) {
+        /* A map of free space is the same for long ways. */
+        const std::uint32_t same = *p++ * 0x01010101u;
         length--;
+        if (reinterpret_cast<std::uintptr_t>(p) % 4 != 0)
+            continue;
+        for (std::uint32_t word; length >= 4; p += 4, length -= 4) {
+            __builtin_memcpy(&word, __builtin_assume_aligned(p, 4), 4);
+            if (word != same)
+                break;
+        }
+    }
     return length;
 }
 

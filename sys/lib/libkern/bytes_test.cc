@@ -13,6 +13,14 @@ KTEST(scans)
     KCHECK_EQ(scanc(5, bytes, table, 6), 2);
     KCHECK_EQ(scanc(5, bytes, table, 2), 0);
 
+    alignas(4) std::uint8_t map[40] = {};
+    for (unsigned start = 0; start < 8; start++)
+        for (unsigned at = start; at < sizeof(map); at++) {
+            map[at] = 9;
+            KREQUIRE(scanc(sizeof(map) - start, map + start, table, 4) == sizeof(map) - at);
+            map[at] = 0;
+        }
+
     KCHECK_EQ(consttime_memequal(bytes, bytes + 1, 2), 1);
     KCHECK_EQ(consttime_memequal(bytes, bytes + 1, 3), 0);
     KCHECK_EQ(consttime_memequal(bytes, table, 0), 1);

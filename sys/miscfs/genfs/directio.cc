@@ -54,8 +54,8 @@ static int move_chunk(vnode *vp, uio *uio, std::size_t length)
     const vsize_t size = round_page(address + length) - first;
     const bool read = uio->uio_rw == UIO_READ;
     void *user = reinterpret_cast<void *>(address);
-    if (int error = uvm_vslock(uio->uio_vmspace, user, length,
-                               read ? VM_PROT_READ | VM_PROT_WRITE : int{VM_PROT_READ}))
+    if (int error =
+            uvm_vslock_now(user, length, read ? VM_PROT_READ | VM_PROT_WRITE : int{VM_PROT_READ}))
         return error;
     const vaddr_t kva =
         uvm_km_alloc(kernel_map, size, atop(first) & unsigned(uvmexp.colormask),
@@ -83,7 +83,8 @@ static int flush(vnode *vp, off_t offset, std::size_t length, int flags)
 
 void genfs_directio(vnode *vp, uio *uio, int ioflag)
 {
-    if (uio->uio_vmspace == proc0.p_vmspace || vp->v_vflag & VV_MAPPED)
+    if (uio->uio_vmspace != curproc()->p_vmspace || uio->uio_vmspace == proc0.p_vmspace ||
+        vp->v_vflag & VV_MAPPED)
         return;
     const bool write = uio->uio_rw == UIO_WRITE;
     /*

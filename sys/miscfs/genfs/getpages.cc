@@ -218,7 +218,11 @@ int page_reader::begin()
         if (int error = vdead_check(vp_, 0))
             return error;
     }
-    return blockalloc_ && !(flags_ & PGO_JOURNALHELD) ? journal_.begin(mp) : 0;
+    if (!blockalloc_ || flags_ & PGO_JOURNALHELD)
+        return 0;
+    if (ops_ && ops_->gop_before_alloc)
+        ops_->gop_before_alloc(vp_);
+    return journal_.begin(mp);
 }
 
 /* With the object locked. EBUSY: somebody has one, and we may not wait. ENOMEM. */

@@ -23,6 +23,8 @@ struct genfs_ops {
     /* Where the storage for a file of that size ends. */
     void (*gop_size)(vnode *, off_t size, off_t *end, int flags);
     int (*gop_alloc)(vnode *, off_t, off_t length, int flags, kauth_cred *);
+    /* Where that may wait for other files, with no transaction of the journal; or null. */
+    void (*gop_before_alloc)(vnode *);
     int (*gop_write)(vnode *, vm_page **, int npages, int flags); /* and unbusy them in the end */
     void (*gop_markupdate)(vnode *, int flags);                   /* or null */
     /* What may be written together with that page; `high` of 0: whatever follows. */

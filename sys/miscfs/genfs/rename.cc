@@ -10,6 +10,7 @@
 #include "vfs/file/access.h"
 #include "vfs/mount/mount.h"
 #include "vfs/name/namei.h"
+#include <initializer_list>
 
 int genfs_ufslike_rename_check_possible(unsigned fdflags, unsigned fflags, unsigned tdflags,
                                         unsigned tflags, bool replaces, unsigned immutable,
@@ -52,8 +53,7 @@ int genfs_ufslike_remove_check_permitted(kauth_cred *cred, vnode *directory, mod
     if (int error = VOP_ACCESS(directory, VWRITE, cred))
         return error;
     const uid_t who = kauth_cred_geteuid(cred);
-    return vp && directory_mode & S_ISVTX && who != directory_owner && who != owner ? EPERM
-                                                                                    : 0;
+    return vp && directory_mode & S_ISVTX && who != directory_owner && who != owner ? EPERM : 0;
 }
 
 int genfs_insane_rename(vop_rename_args *ap, genfs_rename_function *rename)
@@ -94,12 +94,16 @@ public:
     }
     ~renaming()
     {
-        release(to_);
-        release(from_);
-        if (to_.directory_locked)
-            VOP_UNLOCK(to_.dvp);
-        if (from_.directory_locked)
-            VOP_UNLOCK(from_.dvp);
+        for (const side &s : {to_, from_})
+            if (s.locked)
+                VOP_UNLOCK(s.vp);
+        for (const side &s : {to_, from_})
+            if (s.directory_locked)
+                VOP_UNLOCK(s.dvp);
+        /* What a long file has takes its time to go. */
+        for (const side &s : {to_, from_})
+            if (s.vp)
+                vrele(s.vp);
     }
     renaming(const renaming &) = delete;
     renaming &operator=(const renaming &) = delete;
@@ -113,7 +117,6 @@ private:
     int lock_node(side &);
     int lock_in_one_directory();
     int lock_in_order(side &a, side &b, int overlap);
-    static void release(side &);
     int check_types() const;
     int remove_source();
 
@@ -124,14 +127,6 @@ private:
 };
 
 } // namespace
-
-void renaming::release(side &s)
-{
-    if (s.locked)
-        VOP_UNLOCK(s.vp);
-    if (s.vp)
-        vrele(s.vp);
-}
 
 int renaming::lock_directory(side &s)
 {
@@ -225,8 +220,7 @@ int renaming::check_types() const
     const bool directory = from_.vp->v_type == VDIR;
     if (directory != (to_.vp->v_type == VDIR))
         return directory ? ENOTDIR : EISDIR;
-    return directory && !ops_->gro_directory_empty_p(mp_, cred_, to_.vp, to_.dvp) ? ENOTEMPTY
-                                                                                  : 0;
+    return directory && !ops_->gro_directory_empty_p(mp_, cred_, to_.vp, to_.dvp) ? ENOTEMPTY : 0;
 }
 
 /* Two names of one file: the first one goes. */

@@ -327,8 +327,7 @@ static int read_blocks(vnode *vp, uio *uio)
         const int valid = bp->b_bcount - bp->b_resid;
         if (valid <= from)
             return 0;
-        if (int error =
-                uiomove(bp.bytes(from), min(std::size_t(valid - from), uio->uio_resid), uio))
+        if (int error = uiomove_under_lock(bp.bytes(from), std::size_t(valid - from), uio))
             return error;
     }
     return 0;
@@ -363,7 +362,7 @@ static int write_blocks(vnode *vp, uio *uio)
             return at_end();
         n = min(n, std::size_t(valid - from));
         const bool dirty = bp->b_oflags & BO_DELWRI;
-        if (int error = uiomove(bp.bytes(from), n, uio)) {
+        if (int error = uiomove_under_lock(bp.bytes(from), n, uio)) {
             /* Half of it has been copied; what is on the disk is still whole. */
             bp.release(dirty ? 0 : int{BC_INVAL});
             return error;

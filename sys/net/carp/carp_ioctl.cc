@@ -158,7 +158,7 @@ static void set_state(carp_softc *sc, int state)
     }
 }
 
-static int set_vhid(carp_softc *sc, int vhid)
+static int set_vhid(carp_softc *sc, int vhid) REQUIRES(softnet_lock)
 {
     if (vhid <= 0 || vhid == sc->sc_vhid)
         return 0;
@@ -167,7 +167,10 @@ static int set_vhid(carp_softc *sc, int vhid)
     carp_stop_timers(sc);
     carp_set_state(sc, CARP_INIT);
     sc->sc_vhid = vhid;
+    /* It may wait for memory. The interface does not run meanwhile, nor does another request. */
+    mutex_exit(softnet_lock);
     carp_set_enaddr(sc);
+    mutex_enter(softnet_lock);
     return 0;
 }
 

@@ -62,7 +62,10 @@ static bool add_range(ethercom *ec, ether_multi *spare, int *error)
 
 int ether_addmulti(const sockaddr *sa, ethercom *ec)
 {
-    auto *spare = kmem_new<ether_multi>();
+    /* Groups are joined with softnet_lock, for which the clock's soft interrupt waits. */
+    auto *spare = kmem_new<ether_multi>(KM_NOSLEEP);
+    if (!spare)
+        return ENOBUFS;
     int error = ether_multiaddr(sa, spare->enm_addrlo, spare->enm_addrhi);
 
     if (!error && !(ether_is_multicast(spare->enm_addrlo) && ether_is_multicast(spare->enm_addrhi)))

@@ -1,4 +1,5 @@
 #include "abi/errno.h"
+#include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
@@ -32,10 +33,21 @@ static int read_file(vnode *vp, uio *uio, int ioflag)
     return 0;
 }
 
+static int read_root_link(vnode *vp, uio *uio, kauth_cred *cred)
+{
+    char *text = kmem_alloc_array<char>(NFS_MAX_LINK_TEXT);
+    buffer_uio whole(UIO_READ, text, NFS_MAX_LINK_TEXT, 0);
+    int error = nfs_readlinkrpc(vp, &whole, cred);
+    if (error == 0)
+        error = uiomove_under_lock(text, NFS_MAX_LINK_TEXT - whole.uio_resid, uio);
+    kmem_free_array(text, NFS_MAX_LINK_TEXT);
+    return error;
+}
+
 static int read_link(vnode *vp, uio *uio, kauth_cred *cred)
 {
     if (vp->v_vflag & VV_ROOT)
-        return nfs_readlinkrpc(vp, uio, cred);
+        return read_root_link(vp, uio, cred);
     nfsstats.readlinks++;
     buf_guard bp(nfs_getcacheblk(vp, 0, NFS_MAX_LINK_TEXT, curlwp));
     if (!bp)
@@ -48,7 +60,7 @@ static int read_link(vnode *vp, uio *uio, kauth_cred *cred)
         }
     }
     const std::size_t length = NFS_MAX_LINK_TEXT - bp->b_resid;
-    return uiomove(bp.bytes(), min(uio->uio_resid, length), uio);
+    return uiomove_under_lock(bp.bytes(), length, uio);
 }
 
 int nfs_bioread(vnode *vp, uio *uio, int ioflag, kauth_cred *cred, int flags)

@@ -147,7 +147,7 @@ static int copy_records(vnode *vp, const buf *bp, block_walk *walk, uio *uio, bo
         }
         entry = is_last ? nullptr : next;
     }
-    if (int error = uiomove(from, walk->at() - from, uio))
+    if (int error = uiomove_under_lock(from, walk->at() - from, uio))
         return error;
     uio->uio_offset = offset;
     return 0;

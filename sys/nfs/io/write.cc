@@ -111,8 +111,8 @@ int nfs_write(vop_write_args *ap)
 
     const off_t from = uio->uio_offset;
     nfs_delayedtruncate(vp);
-    while (uio->uio_resid > 0)
-        if (int error = write_part(vp, uio))
+    while (uio->uio_resid > 0 && uio->uio_missing == 0)
+        if (int error = write_part(vp, uio); error && uio->uio_missing == 0)
             return error;
     if (!(ap->a_ioflag & IO_SYNC) || from == uio->uio_offset)
         return 0;

@@ -130,7 +130,8 @@ static nfs_kqentry *find(const vnode *vp) REQUIRES(nfskq_lock)
     return nullptr;
 }
 
-static int watch(vnode *vp, const vattr *va)
+/* `fresh` becomes the file's record, if it has none yet. */
+static int watch(nfs_kqentry *fresh, bool *taken)
 {
     mutex_guard guard(nfskq_lock);
 
@@ -138,12 +139,10 @@ static int watch(vnode *vp, const vattr *va)
         if (int error = kthread_create({.function = nfs_kqpoll, .flags = KTHREAD_MPSAFE},
                                        &nfskq_thread, "nfskqpoll"))
             return error;
-    nfs_kqentry *entry = find(vp);
+    nfs_kqentry *entry = find(fresh->vp);
+    *taken = !entry;
     if (!entry) {
-        entry = kmem_new<nfs_kqentry>();
-        entry->vp = vp;
-        if (va)
-            note_state(entry, *va);
+        entry = fresh;
         kevlist.push_front(entry);
     }
     entry->uses++;
@@ -185,7 +184,16 @@ int nfs_kqfilter(vop_kqfilter_args *ap)
     vn_lock(vp, LK_SHARED | LK_RETRY);
     const bool known = VOP_GETATTR(vp, &va, curlwp->l_cred) == 0;
     VOP_UNLOCK(vp);
-    if (int error = watch(vp, known ? &va : nullptr))
+
+    auto *fresh = kmem_new<nfs_kqentry>();
+    fresh->vp = vp;
+    if (known)
+        note_state(fresh, va);
+    bool taken = false;
+    const int error = watch(fresh, &taken);
+    if (!taken)
+        kmem_delete(fresh);
+    if (error)
         return error;
     kn->kn_hook = vp;
     vn_knote_attach(vp, kn);

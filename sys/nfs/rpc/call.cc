@@ -90,7 +90,7 @@ int nfsm_uiotombuf(uio *uio, mbuf **last, int count)
         panic("nfsm_uiotombuf: iovcnt != 1");
     for (int length, left = count; left > 0; left -= length) {
         length = make_room(last, left);
-        if (int error = uiomove(end_of(*last), length, uio))
+        if (int error = uiomove_under_lock(end_of(*last), length, uio))
             return error;
         (*last)->m_len += length;
     }

@@ -74,7 +74,7 @@ int nfsm_mbuftouio(nfsm_position *place, uio *uio, std::uint32_t length)
         const auto piece = next_piece(place, left);
         if (piece.empty())
             return EBADRPC;
-        if (int error = uiomove(piece.data(), piece.size(), uio))
+        if (int error = uiomove_under_lock(piece.data(), piece.size(), uio))
             return error;
         left -= piece.size();
     }

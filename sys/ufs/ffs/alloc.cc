@@ -61,7 +61,7 @@ bool ffs_is_short_of_space(const fs *fs)
             free_space(fs, fs->fs_minfree) < ffs_blkstofrags(fs, blocks));
 }
 
-static bool may_use_reserve(kauth_cred *cred)
+bool ffs_may_use_reserve(kauth_cred *cred)
 {
     return kauth_authorize_system(cred, KAUTH_SYSTEM_FS_RESERVEDSPACE) == 0;
 }
@@ -153,7 +153,7 @@ int ffs_alloc(inode *ip, std::int64_t preferred, int size, int flags, kauth_cred
     *address = 0;
     std::int64_t found = 0;
     if ((size < fs->fs_bsize || fs->fs_cstotal.cs_nbfree > 0) &&
-        (free_space(fs, fs->fs_minfree) > 0 || may_use_reserve(cred)))
+        (free_space(fs, fs->fs_minfree) > 0 || ffs_may_use_reserve(cred)))
         found = alloc_anywhere(ip, preferred, size, flags);
     if (found < 0)
         return int(-found);
@@ -212,7 +212,7 @@ int ffs_realloccg(inode *ip, std::int64_t old_address, std::int64_t preferred, i
     ufsmount *ump = ip->i_ump;
     const fs *fs = ump->um_fs;
     KASSERT_TEXT(cred != NOCRED, "missing credential");
-    if (free_space(fs, fs->fs_minfree) <= 0 && !may_use_reserve(cred))
+    if (free_space(fs, fs->fs_minfree) <= 0 && !ffs_may_use_reserve(cred))
         return no_space(ump, cred);
     if (extend_in_place(ip, old_address, old_size, size)) {
         *address = old_address;

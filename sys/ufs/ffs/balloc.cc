@@ -57,13 +57,18 @@ static int copy_fragments(const ufsmount *ump, std::int64_t from, std::int64_t t
  * A file's last fragments move, and what the disk has of the file must not be lost, whatever of the
  * following gets there: the new ones have the data before the inode names them, and the old ones
  * belong to nobody else until it does. A file whose record never named the old ones loses nothing.
+ *
+ * A commit sees to both: before it the file's pages go to the new place, and all of the last block
+ * is among them, since the caller holds it to write there.
  */
 static int move_fragments(inode *ip, daddr_t lbn, std::int64_t to, int old_size)
 {
     vnode *vp = ITOV(ip);
     const ufsmount *ump = ip->i_ump;
+    const mount *mp = ump->um_mountp;
     const std::int64_t from = ip->i_din.db[lbn];
-    const bool is_careful = !(ip->i_state & IN_NEW_TAIL) && !(ump->um_mountp->mnt_flag & MNT_ASYNC);
+    const bool is_careful =
+        !(ip->i_state & IN_NEW_TAIL) && !(mp->mnt_flag & MNT_ASYNC) && !mp->mnt_wapbl;
     if (is_careful) {
         int error = vp->v_type == VREG ? copy_fragments(ump, from, to, old_size) : 0;
         if (error == 0)
@@ -73,9 +78,14 @@ static int move_fragments(inode *ip, daddr_t lbn, std::int64_t to, int old_size)
     }
     ip->i_din.db[lbn] = to;
     ip->i_state |= IN_CHANGED;
-    if (is_careful && (ffs_update(vp, nullptr, nullptr, UPD_WAIT) != 0 ||
-                       (!ump->um_mountp->mnt_wapbl && wapbl_cache_sync(ump->um_devvp) != 0)))
+    if (is_careful &&
+        (ffs_update(vp, nullptr, nullptr, UPD_WAIT) != 0 || wapbl_cache_sync(ump->um_devvp) != 0))
         return 0; /* the old ones are lost until the volume is checked */
+    if (mp->mnt_wapbl) {
+        if (vp->v_type == VREG)
+            ffs_add_fresh(ip, std::uint64_t(old_size));
+        ffs_log_update(vp, 0); /* whatever fails after this */
+    }
     ffs_release(ip, from, old_size);
     return 0;
 }
@@ -93,7 +103,7 @@ static int find_other_place(inode *ip, std::int64_t address, int size, kauth_cre
         return error;
     ip->i_din.blocks -= ffs_btodb(size);
     if (ump->um_mountp->mnt_wapbl) {
-        ffs_add_fresh(ip);
+        ffs_add_fresh(ip, std::uint64_t(size));
         return 0;
     }
     const int error = copy_fragments(ump, address, *other, size);

@@ -231,7 +231,7 @@ static int fill_record(extattr *record, std::size_t length, int space, const cha
         std::uint8_t(length - extattr::content_offset(name_length) - value_length);
     char *text = reinterpret_cast<char *>(record) + offsetof(extattr, ea_name);
     memcpy(text, name, name_length);
-    return uiomove(const_cast<char *>(record->content()), value_length, value);
+    return uiomove_under_lock(const_cast<char *>(record->content()), value_length, value);
 }
 
 /* An attribute gets a value, in its old place if there is one; or, with none, it goes. */
@@ -260,7 +260,7 @@ static int change_attribute(vnode *vp, int space, const char *name, uio *value, 
     if (value)
         if (int error = fill_record(reinterpret_cast<extattr *>(fresh.bytes() + before), length,
                                     space, name, value))
-            return remember(vp, error);
+            return value->uio_missing ? error : remember(vp, error);
     if (ip->i_ea_error)
         return ip->i_ea_error;
     /* While the old blocks are still there, even who only gives space back needs some. */
@@ -316,19 +316,22 @@ int ffs_getextattr(vop_getextattr_args *ap)
     if (ap->a_size)
         *ap->a_size = found->content_length();
     else if (ap->a_uio)
-        return uiomove(const_cast<char *>(found->content()), found->content_length(), ap->a_uio);
+        return uiomove_under_lock(const_cast<char *>(found->content()), found->content_length(),
+                                  ap->a_uio);
     return 0;
 }
 
-/* A name behind its length, as it stands in the record, or before a 0. */
-static int copy_name(const extattr *record, int flag, uio *uio)
+/* A name behind its length, as it stands in the record, or before a 0. Returns where it ends. */
+static char *put_name(const extattr *record, int flag, char *to)
 {
     const std::size_t length = record->ea_namelength;
-    if (flag & EXTATTR_LIST_LENPREFIX)
-        return uiomove(const_cast<std::uint8_t *>(&record->ea_namelength), 1 + length, uio);
-    char end = '\0';
-    const int error = uiomove(const_cast<char *>(record->ea_name), length, uio);
-    return error ? error : uiomove(&end, 1, uio);
+    if (flag & EXTATTR_LIST_LENPREFIX) {
+        memcpy(to, &record->ea_namelength, 1 + length);
+    } else {
+        memcpy(to, record->ea_name, length);
+        to[length] = '\0';
+    }
+    return to + 1 + length;
 }
 
 int ffs_listextattr(vop_listextattr_args *ap)
@@ -338,19 +341,17 @@ int ffs_listextattr(vop_listextattr_args *ap)
     const current_attributes attributes(VTOI(ap->a_vp));
     if (attributes.error())
         return attributes.error();
-    std::size_t size = 0;
+    const attribute_area names(attributes.size()); /* a record is longer than its name */
+    char *end = names.bytes();
     for (const extattr *record = attributes.begin(); record != attributes.end();
-         record = record->next()) {
-        if (record->ea_namespace != ap->a_attrnamespace)
-            continue;
-        size += record->ea_namelength + 1;
-        if (ap->a_size || !ap->a_uio)
-            continue;
-        if (int error = copy_name(record, ap->a_flag, ap->a_uio))
-            return error;
-    }
+         record = record->next())
+        if (record->ea_namespace == ap->a_attrnamespace)
+            end = put_name(record, ap->a_flag, end);
+    const std::size_t size = end - names.bytes();
     if (ap->a_size)
         *ap->a_size = size;
+    else if (ap->a_uio)
+        return uiomove_under_lock(names.bytes(), size, ap->a_uio);
     return 0;
 }
 

@@ -33,12 +33,18 @@ int ffs_release(inode *, std::int64_t address, int size);
  * to the transaction that gives the blocks up, and nobody may begin another before that is written.
  */
 void ffs_free_released(mount *, daddr_t block, std::int64_t length);
+bool ffs_may_use_reserve(kauth_cred *);
 /* Nearly full: a transaction may find no space, though others have just given some up. */
 bool ffs_is_short_of_space(const fs *);
 
 /* The file's new blocks have old data in them, until ffs_write_fresh() has written its own. */
-void ffs_add_fresh(inode *);
+void ffs_add_fresh(inode *, std::uint64_t bytes);
 void ffs_write_fresh(ufsmount *);
+/*
+ * Outside of transactions, whoever writes much sees to it that a commit, for which all others wait,
+ * finds little of it.
+ */
+void ffs_limit_fresh(ufsmount *);
 void ffs_forget_fresh(inode *);
 
 int ffs_valloc(vnode *directory, mode_t, kauth_cred *, ino_t *);

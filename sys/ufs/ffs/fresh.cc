@@ -5,26 +5,43 @@
  */
 #include "ufs/ffs/ffs.h"
 #include "vfs/file/pages.h"
+#include <utility>
 
-void ffs_add_fresh(inode *ip)
+/* Disks take as long for a short transfer as for the rest of one that is so much longer. */
+static constexpr std::uint64_t EACH = 32 * 1024;
+
+void ffs_add_fresh(inode *ip, std::uint64_t bytes)
 {
     ufsmount *ump = ip->i_ump;
     mutex_guard guard(ump->um_fresh_lock);
-    if (ip->i_fresh.prev)
-        return;
-    ump->um_fresh.push_front(ip);
+    if (!std::exchange(ip->i_is_fresh, true)) {
+        ump->um_fresh.push_back(ip);
+        bytes += EACH;
+    }
+    ump->um_fresh_bytes += bytes;
+    ip->i_fresh_bytes += bytes;
 }
 
 static void take_off(inode *ip) REQUIRES(ip->i_ump->um_fresh_lock)
 {
-    list<inode, &inode::i_fresh>::remove(ip);
-    ip->i_fresh = {};
+    ip->i_ump->um_fresh_bytes -= std::exchange(ip->i_fresh_bytes, 0);
+    ip->i_ump->um_fresh.remove(ip);
+    ip->i_is_fresh = false;
 }
 
-void ffs_write_fresh(ufsmount *ump)
+/* The oldest first, until no more than so many bytes are left; 0: nothing, and nobody writes any.
+ */
+static void write_down_to(ufsmount *ump, std::uint64_t most)
 {
     mutex_enter(&ump->um_fresh_lock);
-    while (inode *ip = ump->um_fresh.first()) {
+    for (;;) {
+        if (ump->um_fresh_current) {
+            cv_wait(&ump->um_fresh_done, &ump->um_fresh_lock);
+            continue;
+        }
+        inode *ip = ump->um_fresh.first();
+        if (!ip || (most > 0 && ump->um_fresh_bytes <= most))
+            break;
         take_off(ip);
         ump->um_fresh_current = ip;
         mutex_exit(&ump->um_fresh_lock);
@@ -36,11 +53,23 @@ void ffs_write_fresh(ufsmount *ump)
     mutex_exit(&ump->um_fresh_lock);
 }
 
+void ffs_write_fresh(ufsmount *ump)
+{
+    write_down_to(ump, 0);
+}
+
+void ffs_limit_fresh(ufsmount *ump)
+{
+    constexpr std::uint64_t most = 512 * 1024;
+    if (read_unlocked(ump->um_fresh_bytes) > most)
+        write_down_to(ump, most);
+}
+
 void ffs_forget_fresh(inode *ip)
 {
     ufsmount *ump = ip->i_ump;
     mutex_guard guard(ump->um_fresh_lock);
-    if (ip->i_fresh.prev)
+    if (ip->i_is_fresh)
         take_off(ip);
     while (ump->um_fresh_current == ip)
         cv_wait(&ump->um_fresh_done, &ump->um_fresh_lock);

@@ -16,6 +16,7 @@
 #include "uvm/pager/pager.h"
 #include "uvm/pager/ubc.h"
 #include "uvm/uio.h"
+#include "vfs/file/move.h"
 #include "vfs/file/pages.h"
 #include "vfs/file/resident.h"
 #include "vfs/journal/journal.h"
@@ -81,18 +82,6 @@ int ffs_read(vop_read_args *ap)
     return error;
 }
 
-/* Nobody holds a block while a program's memory is touched: it may be a file that needs a commit.
- */
-static int copy_out_of(buf_guard &bp, int at, std::size_t count, uio *uio)
-{
-    char *copy = kmem_alloc_array<char>(count);
-    memcpy(copy, bp.bytes(at), count);
-    bp.release();
-    const int error = uiomove(copy, count, uio);
-    kmem_free_array(copy, count);
-    return error;
-}
-
 /* Of a snapshot, no block may go to another place between the look at its pointer and the read. */
 static int read_with_next(inode *ip, daddr_t lbn, std::uint64_t size, buf **bpp)
 {
@@ -125,7 +114,8 @@ static int read_buffers(vnode *vp, uio *uio, std::uint64_t size)
         count = left < count ? std::size_t(left) : count;
         if (bp->b_resid >= length - at)
             break;
-        error = copy_out_of(bp, at, min(count, std::size_t(length - at - bp->b_resid)), uio);
+        count = min(count, std::size_t(length - at - bp->b_resid));
+        error = uiomove_under_lock(bp.bytes(at), count, uio);
     }
     has_been_read(vp);
     return error;
@@ -192,7 +182,8 @@ static int finish_write(const begun_write &write, int error)
     if (written > 0 && cred != NOCRED && ip->i_din.mode & (S_ISUID | S_ISGID))
         drop_privileges(vp, cred);
     if (error) {
-        ffs_take_back(vp, old_size, ioflag, cred);
+        if (write.has_new_storage() || uio->uio_offset + off_t(uio->uio_resid) > off_t(old_size))
+            ffs_take_back(vp, old_size, ioflag, cred);
         uio->uio_offset -= written;
         uio->uio_resid = old_resid;
         return error;
@@ -247,23 +238,10 @@ static bool has_storage(vnode *vp, off_t from, off_t to)
     return !ffs_gop_is_shown(vp, from, to - from);
 }
 
-/* The same for a part below 4 GiB. Mostly that is in blocks that the inode names. */
-static inline bool part_has_storage(vnode *vp, std::uint32_t from, std::uint32_t end)
-{
-    const inode *ip = VTOI(vp);
-    const fs *fs = ip->fs();
-    const std::uint32_t last = (end - 1) >> fs->fs_bshift;
-    if (ffs_has_snapshots(ip->i_ump) || last >= UFS_NDADDR || fs->fs_bsize < int(PAGE_SIZE)) {
-        const off_t step = step_of(fs);
-        return has_storage(vp, from & -step, min((end + step - 1) & -step, vp->v_size));
-    }
-    for (std::uint32_t lbn = from >> fs->fs_bshift; lbn <= last; lbn++)
-        if (ip->i_din.db[lbn] == 0)
-            return false;
-    return true;
-}
-
-/* Nothing but pages and times change, and no part is complete that should go to the disk. */
+/*
+ * Nothing but pages and times change, and no part is complete that should go to the disk. Pages
+ * that miss some of their storage can only be read.
+ */
 static bool may_overwrite(vnode *vp, std::uint32_t from, std::uint32_t end)
 {
     const inode *ip = VTOI(vp);
@@ -271,7 +249,7 @@ static bool may_overwrite(vnode *vp, std::uint32_t from, std::uint32_t end)
     if (ip->i_din.flags & APPEND || ip->i_din.mode & (S_ISUID | S_ISGID) ||
         mp->mnt_flag & MNT_SYNCHRONOUS ||
         (!(mp->mnt_flag & MNT_ASYNC) && (from ^ end) >= MAXPHYS) ||
-        !part_has_storage(vp, from, end))
+        (ffs_has_snapshots(ip->i_ump) && ffs_gop_is_shown(vp, from, end - from)))
         return false;
     mark_written(vp);
     return true;
@@ -334,6 +312,16 @@ static int write_pages(const begun_write &write, journal_transaction &transactio
                             UBC_WRITE | (is_new ? int{UBC_BUSYPAGES} : 0));
         if (vp->v_size < to)
             uvm_vnp_setsize(vp, to);
+        if (uio->uio_missing > 0 && uio->uio_resid < resid &&
+            resid > (end > old_size ? VN_WHOLE_WRITE : PAGE_SIZE)) {
+            /*
+             * The program's pages are gone. The rest is another write, and this one ends here. But
+             * what little is written, or added to a file, stays together: that begins anew.
+             */
+            if (end > old_size)
+                ffs_take_back(vp, max(old_size, uio->uio_offset), ioflag, cred);
+            break;
+        }
         if (error)
             return error;
 
@@ -344,7 +332,9 @@ static int write_pages(const begun_write &write, journal_transaction &transactio
         if (!(vp->v_mount->mnt_flag & MNT_ASYNC))
             if (int failed = ffs_write_pages(vp, from & ~off_t{MAXPHYS - 1}, complete, PGO_LAZY))
                 return failed;
-        if (int failed = transaction.begin_next())
+        transaction.end();
+        ffs_limit_fresh(VTOI(vp)->i_ump);
+        if (int failed = transaction.begin(vp->v_mount))
             return failed;
     }
     if (ioflag & IO_SYNC)
@@ -394,6 +384,7 @@ int ffs_write(vop_write_args *ap)
         return EFBIG;
     if (uio->uio_resid == 0)
         return 0;
+    ffs_limit_fresh(ip->i_ump);
     const begun_write write = {vp, uio, ap->a_ioflag, ap->a_cred};
     const int error = write_in_transaction(write);
     return error || !write.is_synchronous() ? error : ffs_settle(vp);
@@ -423,7 +414,7 @@ int ffs_bufwr(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)
             ip->i_din.size = end;
             uvm_vnp_setsize(vp, end);
         }
-        error = uiomove(bp.bytes(at), count, uio);
+        error = uiomove_under_lock(bp.bytes(at), count, uio);
         if (error)
             bp.release(BC_INVAL);
         else if (ioflag & IO_SYNC)
@@ -497,18 +488,21 @@ static int ufs_gop_alloc(vnode *vp, off_t offset, off_t length, int flags, kauth
     /* Whoever wants whole pages gets no more than the file has, or is about to have. */
     const off_t end = min(offset + length, vp->v_writesize);
     const std::uint64_t blocks = ip->i_din.blocks;
+    int error = 0;
     for (off_t at = offset - before; at < end; at += block) {
         const int count = int(min(off_t{block}, end - at));
-        if (int error = ffs_balloc(vp, at, count, cred, flags, nullptr))
-            return error;
+        if ((error = ffs_balloc(vp, at, count, cred, flags, nullptr)))
+            break;
         if (ip->i_din.size < std::uint64_t(at + count)) {
             ip->i_din.size = at + count;
             ip->i_state |= IN_CHANGED; /* what moved fragments wrote has the old size */
         }
     }
+    /* Also of a request that failed: the file keeps what it got before that. */
     if (vp->v_mount->mnt_wapbl && ip->i_din.blocks != blocks)
-        ffs_add_fresh(ip);
-    return ffs_log_update(vp, 0);
+        ffs_add_fresh(ip, (ip->i_din.blocks - blocks) * DEV_BSIZE);
+    const int failed = ffs_log_update(vp, 0);
+    return error ? error : failed;
 }
 
 static void ufs_gop_markupdate(vnode *vp, int what)
@@ -523,6 +517,7 @@ static void ufs_gop_markupdate(vnode *vp, int what)
 constinit const genfs_ops ffs_genfsops = {
     .gop_size = ffs_gop_size,
     .gop_alloc = ufs_gop_alloc,
+    .gop_before_alloc = [](vnode *vp) { ffs_limit_fresh(VTOI(vp)->i_ump); },
     .gop_write = genfs_gop_write,
     .gop_markupdate = ufs_gop_markupdate,
     .gop_putrange = genfs_gop_putrange,

@@ -23,6 +23,22 @@
 #include <initializer_list>
 #include <utility>
 
+/* --- What a commit adds. --- */
+
+static void ffs_wapbl_sync_metadata(mount *mp, const wapbl_dealloc *released)
+{
+    ufsmount *ump = VFSTOUFS(mp);
+    fs *fs = ump->um_fs;
+    ffs_write_fresh(ump);
+    for (; released; released = released->wd_link.next)
+        ffs_free_released(mp, released->wd_blkno, released->wd_len);
+    if (!fs->fs_fmod)
+        return;
+    fs->fs_fmod = 0;
+    fs->fs_time = time_second;
+    ffs_cgupdate(ump, MNT_NOWAIT);
+}
+
 /* --- Where it is. --- */
 
 static std::uint64_t size_of_volume(const fs *fs)
@@ -60,27 +76,38 @@ int ffs_find_log(const mount *mp, const fs *fs, vnode *devvp, journal_place *pla
 /*
  * A transaction changes a few inodes, entries and indirect blocks. The groups' headers are shared
  * by all transactions, so that small volumes count them once; on others, releasing so many blocks
- * as one may release changes as many of them.
+ * as one may release changes as many of them. That number is chosen so that there is `room`, if
+ * possible for two at a time.
  */
-static void describe_use(ufsmount *ump, wapbl_user *user)
+static wapbl_user describe_use(ufsmount *ump, std::size_t room)
 {
-    constexpr std::uint64_t few_groups = 512 * 1024;
+    constexpr std::size_t few_groups = 512 * 1024;
+    constexpr std::size_t least = 8; /* data blocks among them, below all levels of indirect ones */
     const fs *fs = ump->um_fs;
     const std::uint64_t groups = std::uint64_t(fs->fs_ncg) * fs->fs_cgsize;
-    user->each = 12 * fs->fs_bsize;
-    user->shared = fs->fs_sbsize + ffs_fragroundup(fs, fs->fs_cssize);
-    if (groups <= few_groups) {
-        user->shared += std::size_t(groups);
-    } else {
-        ump->um_most_released = 64;
-        user->each += std::size_t(ump->um_most_released * fs->fs_cgsize);
-    }
+    wapbl_user user = {
+        .flush = ffs_wapbl_sync_metadata,
+        .is_short = [](mount *mp) { return ffs_is_short_of_space(VFSTOUFS(mp)->um_fs); },
+        .each = std::size_t(12 * fs->fs_bsize),
+        .shared = std::size_t(fs->fs_sbsize + ffs_fragroundup(fs, fs->fs_cssize)),
+    };
+    std::size_t most = 1024;
     if (ffs_has_snapshots(ump)) {
         /* What is given up may be a snapshot's then, and its pointers change. */
-        ump->um_most_released = 16;
+        most = 16;
         const std::int64_t indirect = ffs_blocks_shown(fs) / fs->fs_nindir + 1;
-        user->each += std::size_t(min(indirect, std::int64_t{16})) * fs->fs_bsize;
+        user.each += std::size_t(min(indirect, std::int64_t{16})) * fs->fs_bsize;
     }
+    const std::size_t fixed = user.each + user.shared;
+    if (groups <= min(room - min(room, fixed), few_groups)) {
+        user.shared += std::size_t(groups);
+    } else {
+        const std::size_t left = room / 2 - min(room / 2, fixed);
+        most = clamp(left / fs->fs_cgsize, least, min(most, std::size_t{64}));
+        user.each += most * fs->fs_cgsize;
+    }
+    ump->um_most_released = int(most);
+    return user;
 }
 
 /* Enough for the volume's transactions. */
@@ -100,7 +127,8 @@ static std::uint64_t wanted_size(const fs *fs, const wapbl_user &user)
 static int make_log_inside(ufsmount *ump, const wapbl_user &user, log_file *file)
 {
     const fs *fs = ump->um_fs;
-    const std::uint64_t asked_for = fs->fs_journallocs[1], least = least_size(user);
+    const std::uint64_t asked_for = fs->fs_journallocs[1];
+    const std::uint64_t least = min(least_size(user), least_size(describe_use(ump, 0)));
     if (fs->fs_journal_flags & UFS_WAPBL_FLAGS_CREATE_LOG &&
         fs->fs_journal_location == UFS_WAPBL_JOURNALLOC_IN_FILESYSTEM && asked_for >= least &&
         asked_for < size_of_volume(fs))
@@ -110,8 +138,9 @@ static int make_log_inside(ufsmount *ump, const wapbl_user &user, log_file *file
 }
 
 /* Behind the file system if there is room in its partition, or else in a file without a name. */
-static int choose_log(ufsmount *ump, const wapbl_user &user)
+static int choose_log(ufsmount *ump)
 {
+    const wapbl_user user = describe_use(ump, wapbl_most_changes(nullptr));
     constexpr std::uint64_t most = 64 << 20;
     fs *fs = ump->um_fs;
     std::uint64_t sectors, first, count;
@@ -142,22 +171,6 @@ static int choose_log(ufsmount *ump, const wapbl_user &user)
     return error ? error : wapbl_cache_sync(ump->um_devvp);
 }
 
-/* --- What a commit adds. --- */
-
-static void ffs_wapbl_sync_metadata(mount *mp, const wapbl_dealloc *released)
-{
-    ufsmount *ump = VFSTOUFS(mp);
-    fs *fs = ump->um_fs;
-    ffs_write_fresh(ump);
-    for (; released; released = released->wd_link.next)
-        ffs_free_released(mp, released->wd_blkno, released->wd_len);
-    if (!fs->fs_fmod)
-        return;
-    fs->fs_fmod = 0;
-    fs->fs_time = time_second;
-    ffs_cgupdate(ump, MNT_NOWAIT);
-}
-
 /* --- How it begins and ends. --- */
 
 /*
@@ -184,18 +197,29 @@ static int announce(ufsmount *ump)
 static int start_log(mount *mp, wapbl **journal)
 {
     ufsmount *ump = VFSTOUFS(mp);
-    wapbl_user user = {.flush = ffs_wapbl_sync_metadata, .is_short = [](mount *mp) {
-                           return ffs_is_short_of_space(VFSTOUFS(mp)->um_fs);
-                       }};
-    describe_use(ump, &user);
     journal_place place;
     int error = ffs_find_log(mp, ump->um_fs, ump->um_devvp, &place);
     if (error == EFTYPE && !mp->mnt_wapbl_replay) {
-        error = choose_log(ump, user);
+        error = choose_log(ump);
         if (error == 0)
             error = ffs_find_log(mp, ump->um_fs, ump->um_devvp, &place);
     }
-    return error ? error : wapbl_start(journal, mp, &place, mp->mnt_wapbl_replay, &user);
+    if (error)
+        return error;
+    const wapbl_user user = describe_use(ump, wapbl_most_changes(&place));
+    return wapbl_start(journal, mp, &place, mp->mnt_wapbl_replay, &user);
+}
+
+/* A log may be older than what the volume needs now, or the work of others. */
+static bool log_is_too_short(mount *mp)
+{
+    ufsmount *ump = VFSTOUFS(mp);
+    journal_place place;
+    if (ffs_find_log(mp, ump->um_fs, ump->um_devvp, &place))
+        return false;
+    const std::size_t room = wapbl_most_changes(&place);
+    const wapbl_user user = describe_use(ump, room);
+    return user.each + user.shared > room && room < wapbl_most_changes(nullptr);
 }
 
 int ffs_wapbl_start(mount *mp)
@@ -208,7 +232,8 @@ int ffs_wapbl_start(mount *mp)
         mp->mnt_flag &= ~MNT_LOG;
         return EINVAL;
     }
-    if (fs->fs_journal_flags & UFS_WAPBL_FLAGS_CLEAR_LOG) {
+    if (fs->fs_journal_flags & UFS_WAPBL_FLAGS_CLEAR_LOG ||
+        (!mp->mnt_wapbl_replay && log_is_too_short(mp))) {
         ffs_wapbl_replay_finish(mp);
         wapbl_remove_log(mp);
     }
@@ -236,8 +261,10 @@ int ffs_wapbl_start(mount *mp)
     }
     vnode_walk walk(mp);
     while (vnode *vp = walk.next()) {
-        if (vp->v_data)
+        if (vp->v_data) {
+            VTOI(vp)->i_state &= ~IN_UNNAMED; /* an earlier journal knew that */
             ffs_list_unnamed(VTOI(vp));
+        }
         vrele(vp);
     }
     return 0;

@@ -198,6 +198,7 @@ static constinit const wapbl_ops model_ops = {
     .wo_wapbl_release = release,
     .wo_wapbl_register_inode = [](wapbl *, ino_t, mode_t) {},
     .wo_wapbl_unregister_inode = [](wapbl *, ino_t) {},
+    .wo_wapbl_has_room_for_inode = [](const wapbl *, bool) { return true; },
     .wo_wapbl_has_failed = [](wapbl *) { return false; },
 };
 

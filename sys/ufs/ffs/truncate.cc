@@ -366,10 +366,10 @@ void ffs_take_back(vnode *vp, std::uint64_t size, int ioflag, kauth_cred *cred)
     inode *ip = VTOI(vp);
     ip->i_state &= ~IN_END_CLEAN;
     int error = ffs_truncate(vp, size, ioflag & IO_SYNC, cred);
-    if (error == ENOSPC) {
+    if (error) {
         /*
-         * Clearing the end of the last page would need a block for a hole in it. Nothing was
-         * written to such a page, so there is nothing to clear.
+         * Mostly, clearing the end of the last page would need a block for a hole in it. Nothing
+         * was written to such a page, so there is nothing to clear.
          */
         genfs_node_wrlock(vp);
         error = shrink(ip, size);

@@ -398,13 +398,13 @@ static void let_go(mount *mp) REQUIRES(mp->mnt_updating)
     const bool read_only = ump->um_fs->fs_ronly;
     ffs_wapbl_replay_finish(mp);
     vnode *devvp = ump->um_devvp;
-    if (devvp->v_type != VBAD) {
-        /* While the driver knows whose blocks these are, and whether they are worth waiting for. */
-        vn_lock(devvp, LK_EXCLUSIVE | LK_RETRY);
+    /* While the driver knows whose blocks these are, and whether they are worth waiting for. */
+    if (vn_lock(devvp, LK_EXCLUSIVE) == 0) {
         vflush_and_forget(devvp);
         VOP_UNLOCK(devvp);
-        spec_node_setmountedfs(devvp, nullptr);
     }
+    if (devvp->v_type != VBAD) /* a disk may have been pulled out */
+        spec_node_setmountedfs(devvp, nullptr);
     close_device(devvp, read_only);
     free_ufsmount(ump);
     mp->mnt_data = nullptr;
@@ -512,8 +512,13 @@ int ffs_become_read_only(mount *mp)
         begin_discarding(ump);
         return error;
     }
-    ump->um_fs->fs_fmod = 0;
-    ump->um_fs->fs_ronly = 1;
+    fs *fs = ump->um_fs;
+    fs->fs_fmod = 0;
+    fs->fs_ronly = 1;
+    /* Forced, something is left in the log, such as which files have no name. */
+    if (fs->fs_flags & FS_DOWAPBL && ffs_wapbl_replay_start(mp, fs, ump->um_devvp) == 0 &&
+        fs->fs_clean & FS_WASCLEAN)
+        fs->fs_clean = FS_ISCLEAN;
     return 0;
 }
 

@@ -312,7 +312,7 @@ int ufs_readlink(vop_readlink_args *ap)
     if (ip->i_din.size > (ip->i_ump->um_ufs1 ? UFS1_MAXSYMLINKLEN : UFS2_MAXSYMLINKLEN))
         return ffs_damaged(ip->i_ump, "inode %llu is a link of %llu bytes", ip->i_number,
                            std::uint64_t{ip->i_din.size});
-    return uiomove(ip->i_din.db, std::size_t(ip->i_din.size), ap->a_uio);
+    return uiomove_under_lock(ip->i_din.db, std::size_t(ip->i_din.size), ap->a_uio);
 }
 
 int ufs_strategy(vop_strategy_args *ap)

@@ -12,6 +12,7 @@
 #include "ufs/ufs/index.h"
 #include "uvm/uio.h"
 #include "vfs/file/pages.h"
+#include "vfs/journal/journal.h"
 #include "vfs/name/namei.h"
 
 static bool has_types(const inode *ip)
@@ -36,6 +37,17 @@ void ufs_makedirentry(const inode *ip, const componentname *cnp, direct *entry)
     entry->type = has_types(ip) ? ip->i_din.mode >> 12 : 0;
     memset(entry->name + last_word, 0, 4);
     memcpy(entry->name, cnp->cn_nameptr, length);
+}
+
+int ufs_check_unnamed(const vnode *vp, kauth_cred *cred)
+{
+    const mount *mp = vp->v_mount;
+    const auto has_room = mp->mnt_wapbl_op->wo_wapbl_has_room_for_inode;
+    const bool keeps_others = VTOI(vp)->i_din.nlink > (vp->v_type == VDIR ? 2 : 1);
+    return keeps_others || has_room(mp->mnt_wapbl, false) ||
+                   (ffs_may_use_reserve(cred) && has_room(mp->mnt_wapbl, true))
+               ? 0
+               : ENOSPC;
 }
 
 /* The name that led to it is gone. */
@@ -312,7 +324,7 @@ int ufs_readdir(vop_readdir_args *ap)
     if (error == 0 && (inside || (filled == 0 && next < off_t(dp->i_din.size))))
         error = EINVAL;
     if (error == 0)
-        error = uiomove(records, filled, uio);
+        error = uiomove_under_lock(records, filled, uio);
     kmem_free(records, room);
     if (error == 0) {
         uio->uio_offset = next;

@@ -67,9 +67,11 @@ struct inode {
     mode_t i_freed_mode;      /* of a removed file whose inode is not free yet */
     std::uint64_t i_revision; /* grows with every modification */
     ufs_lookup_results i_lookup;
-    directory_index *i_index;      /* null: it has none, and */
-    std::uint32_t i_searched;      /* so many bytes of its entries were read in search of names */
-    list_link<inode> i_fresh;      /* see ufs/ffs/fresh.cc */
+    directory_index *i_index;  /* null: it has none, and */
+    std::uint32_t i_searched;  /* so many bytes of its entries were read in search of names */
+    tailq_link<inode> i_fresh; /* see ufs/ffs/fresh.cc */
+    bool i_is_fresh;
+    std::uint64_t i_fresh_bytes;
     std::int64_t i_first_data_blk; /* of a file that must be in one piece, as its indirect blocks */
     std::int64_t i_first_indir_blk;
     tailq_link<inode> i_snaplink; /* of a snapshot, see ufs/ffs/snapshot.h; */
@@ -103,7 +105,8 @@ struct ufsmount {
     kmutex um_fresh_lock;   /* files that have got blocks since the last commit, */
     kcondvar um_fresh_done; /* and the one whose data is just being written */
     inode *um_fresh_current;
-    list<inode, &inode::i_fresh> um_fresh;
+    std::uint64_t um_fresh_bytes; /* of all their new blocks */
+    tailq<inode, &inode::i_fresh> um_fresh;
 };
 
 inline fs *inode::fs() const

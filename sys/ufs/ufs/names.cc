@@ -18,10 +18,12 @@
 
 /*
  * A new file, locked. `fill` gives it contents, and then it gets its name, all in one transaction.
- * Whatever fails, a file without links is left, which goes with its last reference.
+ * Whatever fails, `take_back` undoes what else was done, and a file without links is left, which
+ * goes with its last reference.
  */
-template <class Fill>
-static int make_inode(vnode *dvp, vattr *vap, componentname *cnp, vnode **vpp, int links, Fill fill)
+template <class Fill, class TakeBack>
+static int make_inode(vnode *dvp, vattr *vap, componentname *cnp, vnode **vpp, int links, Fill fill,
+                      TakeBack take_back)
 {
     *vpp = nullptr;
     vnode *vp;
@@ -58,6 +60,7 @@ static int make_inode(vnode *dvp, vattr *vap, componentname *cnp, vnode **vpp, i
             }
         }
         if (error) {
+            take_back();
             ip->i_din.nlink = 0;
             ip->i_state |= IN_CTIME_DUE;
             if (!transaction.error())
@@ -75,24 +78,25 @@ static int make_inode(vnode *dvp, vattr *vap, componentname *cnp, vnode **vpp, i
     return 0;
 }
 
-static int nothing(vnode *)
+static int make_plain_inode(vnode *dvp, vattr *vap, componentname *cnp, vnode **vpp)
 {
-    return 0;
+    return make_inode(
+        dvp, vap, cnp, vpp, 1, [](vnode *) { return 0; }, [] {});
 }
 
 int ufs_create(vop_create_args *ap)
 {
-    return make_inode(ap->a_dvp, ap->a_vap, ap->a_cnp, ap->a_vpp, 1, nothing);
+    return make_plain_inode(ap->a_dvp, ap->a_vap, ap->a_cnp, ap->a_vpp);
 }
 
 int ufs_mknod(vop_mknod_args *ap)
 {
-    return make_inode(ap->a_dvp, ap->a_vap, ap->a_cnp, ap->a_vpp, 1, nothing);
+    return make_plain_inode(ap->a_dvp, ap->a_vap, ap->a_cnp, ap->a_vpp);
 }
 
 int ufs_symlink(vop_symlink_args *ap)
 {
-    return make_inode(ap->a_dvp, ap->a_vap, ap->a_cnp, ap->a_vpp, 1, [ap](vnode *vp) {
+    auto fill = [ap](vnode *vp) {
         inode *ip = VTOI(vp);
         const std::size_t length = strlen(ap->a_target);
         if (length < std::size_t(ip->fs()->fs_maxsymlinklen)) {
@@ -103,7 +107,8 @@ int ufs_symlink(vop_symlink_args *ap)
         }
         buffer_uio uio(UIO_WRITE, const_cast<char *>(ap->a_target), length, 0);
         return ffs_bufwr(vp, &uio, IO_NODELOCKED | IO_JOURNALLOCKED, ap->a_cnp->cn_cred);
-    });
+    };
+    return make_inode(ap->a_dvp, ap->a_vap, ap->a_cnp, ap->a_vpp, 1, fill, [] {});
 }
 
 /* "." and "..", which take the whole first chunk. */
@@ -135,17 +140,16 @@ int ufs_mkdir(vop_mkdir_args *ap)
     if (dp->i_din.nlink >= UFS_LINK_MAX)
         return EMLINK;
     bool counted = false;
-    const int error = make_inode(ap->a_dvp, ap->a_vap, ap->a_cnp, ap->a_vpp, 2, [&](vnode *vp) {
+    auto fill = [&](vnode *vp) {
         counted = true;
         if (int failed = ufs_change_links(dp, +1, UPD_DIROP))
             return failed;
         return fill_directory(vp, dp, ap->a_cnp->cn_cred);
+    };
+    return make_inode(ap->a_dvp, ap->a_vap, ap->a_cnp, ap->a_vpp, 2, fill, [&] {
+        if (counted)
+            ufs_change_links(dp, -1, UPD_DIROP);
     });
-    if (error && counted) {
-        journal_transaction transaction(ap->a_dvp->v_mount);
-        ufs_change_links(dp, -1, transaction.error() ? 0 : int{UPD_DIROP});
-    }
-    return error;
 }
 
 static void let_go(vnode *dvp, vnode *vp)
@@ -164,7 +168,8 @@ int ufs_remove(vop_remove_args *ap)
     if (vp->v_type == VDIR || (ip->i_din.flags & (IMMUTABLE | APPEND)) ||
         VTOI(dvp)->i_din.flags & APPEND) {
         error = EPERM;
-    } else {
+    } else if ((error = ufs_may_lose_name(vp, ap->a_cnp->cn_cred, takes_long_to_go(vp) ? 2 : 1)) ==
+               0) {
         journal_transaction transaction(dvp->v_mount);
         error = transaction.error();
         if (error == 0)
@@ -186,6 +191,8 @@ int ufs_rmdir(vop_rmdir_args *ap)
         error = ENOTEMPTY;
     else if (dp->i_din.flags & APPEND || ip->i_din.flags & (IMMUTABLE | APPEND))
         error = EPERM;
+    else
+        error = ufs_may_lose_name(vp, ap->a_cnp->cn_cred);
     if (error == 0) {
         journal_transaction transaction(dvp->v_mount);
         error = transaction.error();

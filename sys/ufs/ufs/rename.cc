@@ -287,6 +287,9 @@ static int ufs_gro_rename(mount *mp, kauth_cred *cred, vnode *fdvp, componentnam
                           vnode *fvp, vnode *tdvp, componentname *tcnp, void *tde, vnode *tvp,
                           int *nlink)
 {
+    if (tvp)
+        if (int error = ufs_may_lose_name(tvp, cred))
+            return error;
     const int error = rename_in_transaction(mp, {fdvp, fvp, tdvp, tvp, fcnp, tcnp,
                                                  static_cast<ufs_lookup_results *>(fde),
                                                  static_cast<ufs_lookup_results *>(tde)});

@@ -2,6 +2,7 @@
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
 #include "kern/test/pages.h"
+#include "kern/test/user_memory.h"
 #include "kern/thread/kthread.h"
 #include "kern/time/clock/ticks.h"
 #include "uvm/map/impl.h"
@@ -153,6 +154,33 @@ KTEST(alike_neighbours_become_one_entry)
                   0);
         KCHECK_EQ(m.map->nentries, step.entries);
     }
+}
+
+/* A file that takes long to close keeps nobody's memory. */
+KTEST(memory_is_given_back_before_files)
+{
+    static int pages_left;
+    static constexpr uvm_pagerops of_file = {
+        .pgo_reference = [](uvm_object *) {},
+        .pgo_detach = [](uvm_object *) { pages_left = count_anon_pages(); },
+    };
+    uvm_object file;
+    uvm_obj_init(&file, &of_file, true, 1);
+    const int pages_before = count_anon_pages();
+    {
+        modelled_map m(false);
+        vaddr_t address = BASE, memory = BASE + PAGE_SIZE;
+        KCHECK_EQ(uvm_map(m.map, &address, PAGE_SIZE, &file, 0, 0,
+                          attributes(VM_PROT_READ, UVM_FLAG_FIXED)),
+                  0);
+        KCHECK_EQ(uvm_map(m.map, &memory, PAGE_SIZE, nullptr, UVM_UNKNOWN_OFFSET, 0,
+                          attributes(VM_PROT_READ | VM_PROT_WRITE, UVM_FLAG_FIXED | UVM_FLAG_COW)),
+                  0);
+        KCHECK(user_store(m.space, memory, 1));
+        KCHECK_EQ(count_anon_pages(), pages_before + 1);
+    }
+    KCHECK_EQ(pages_left, pages_before);
+    uvm_obj_destroy(&file, true);
 }
 
 static void map_a_page(void *argument)

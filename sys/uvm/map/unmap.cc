@@ -147,21 +147,37 @@ void uvm_unmap_remove(vm_map *map, vaddr_t start, vaddr_t end, vm_map_entry **de
     }
 }
 
+/* What nobody but the map has, or shares with it: memory, whatever it is called. */
+static void give_memory_back(vm_map_entry *entry)
+{
+    uvm_object *uobj = entry->entry_type & UVM_ET_OBJECT ? entry->object.uvm_obj : nullptr;
+
+    if (entry->aref.ar_amap)
+        amap_unref(entry->aref.ar_amap, entry->aref.ar_pageoff, atop(entry_size(entry)));
+    if (!uobj || uobj->pgops != &aobj_pager)
+        return;
+    if (entry->flags & UVM_MAP_LAST)
+        uao_forget_range(uobj, entry->offset, entry->offset + voff_t(entry_size(entry)));
+    uao_detach(uobj);
+    entry->entry_type &= ~UVM_ET_OBJECT;
+}
+
+/* Files come last: it may take long to let one go, and others may be waiting for the memory. */
 void uvm_unmap_detach(vm_map_entry *dead, int)
 {
+    for (vm_map_entry *entry = dead; entry; entry = entry->next) {
+        KASSERT_TEXT(!VM_MAPENT_ISWIRED(entry), "!VM_MAPENT_ISWIRED(first_entry)");
+        KASSERT_TEXT((entry->entry_type & UVM_ET_SUBMAP) == 0, "!UVM_ET_ISSUBMAP(first_entry)");
+        give_memory_back(entry);
+        if (entry->next)
+            preempt_point();
+    }
     while (dead) {
         vm_map_entry *next = dead->next;
 
-        KASSERT_TEXT(!VM_MAPENT_ISWIRED(dead), "!VM_MAPENT_ISWIRED(first_entry)");
-        KASSERT_TEXT((dead->entry_type & UVM_ET_SUBMAP) == 0, "!UVM_ET_ISSUBMAP(first_entry)");
-        if (dead->aref.ar_amap)
-            amap_unref(dead->aref.ar_amap, dead->aref.ar_pageoff, atop(entry_size(dead)));
         if (dead->entry_type & UVM_ET_OBJECT) {
             KASSERT_TEXT(dead->object.uvm_obj->pgops->pgo_detach,
                          "uobj->pgops->pgo_detach != NULL");
-            if (dead->flags & UVM_MAP_LAST)
-                uao_forget_range(dead->object.uvm_obj, dead->offset,
-                                 dead->offset + voff_t(entry_size(dead)));
             dead->object.uvm_obj->pgops->pgo_detach(dead->object.uvm_obj);
         }
         uvm_mapent_free(dead);

@@ -9,6 +9,9 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
+#include "kern/process/proc.h"
+#include "lib/libkern/minmax.h"
+#include "machine/copy.h"
 #include "uvm/amap/amap.h"
 #include "uvm/fault/fault.h"
 #include "uvm/glue.h"
@@ -90,21 +93,28 @@ static void unlock_page(const locked_page &locked)
         locked.uobj->pgops->pgo_detach(locked.uobj);
 }
 
-static int lock_pages(vm_map *map, locked_buffer *buffer, vm_prot_t access)
+/* Where a page goes again at once, it is looked for once more. */
+static int bring_and_lock(vm_map *map, vaddr_t va, vm_prot_t access, locked_page *locked)
 {
-    for (unsigned i = 0; i < buffer->npages; i++) {
-        const vaddr_t va = buffer->start + ptoa(i);
-        for (bool locked = false; !locked;) {
-            if (int error = uvm_fault_internal(map, va, access, FAULT_FLAG_OWN_PAGE)) {
-                while (i > 0)
-                    unlock_page(buffer->pages[--i]);
-                return error;
-            }
-            map_read_guard guard(map);
-            locked = lock_page(map, va, access, &buffer->pages[i]);
-        }
+    for (;;) {
+        if (int error = uvm_fault_internal(map, trunc_page(va), access, FAULT_FLAG_OWN_PAGE))
+            return error;
+        map_read_guard guard(map);
+        if (lock_page(map, trunc_page(va), access, locked))
+            return 0;
     }
-    return 0;
+}
+
+/* A byte of the buffer is written to itself, by which the page is known to have changed. */
+static int lock_at_once(vm_map *map, vaddr_t va, vm_prot_t access, locked_page *locked)
+{
+    char byte;
+
+    if (copyin_now(user_ptr<const void>(va), &byte, 1) != 0 ||
+        ((access & VM_PROT_WRITE) && copyout_now(&byte, user_ptr<void>(va), 1) != 0))
+        return EFAULT;
+    map_read_guard guard(map);
+    return lock_page(map, trunc_page(va), access, locked) ? 0 : EFAULT;
 }
 
 static void free_buffer(locked_buffer *buffer)
@@ -130,7 +140,9 @@ static locked_buffer *take_buffer(const vmspace *vm, vaddr_t start, unsigned npa
     return found;
 }
 
-int uvm_vslock(vmspace *vm, void *address, std::size_t length, vm_prot_t access)
+/* `lock` gets an address in each page, which lies in the buffer. */
+template <auto lock>
+static int lock_buffer(vmspace *vm, void *address, std::size_t length, vm_prot_t access)
 {
     const auto first = reinterpret_cast<vaddr_t>(address);
     const vaddr_t start = trunc_page(first);
@@ -147,13 +159,28 @@ int uvm_vslock(vmspace *vm, void *address, std::size_t length, vm_prot_t access)
                .npages = npages,
                .locker = curlwp,
                .pages = kmem_alloc_array<locked_page>(npages)};
-    if (int error = lock_pages(&vm->vm_map_, buffer, access)) {
-        free_buffer(buffer);
-        return error;
+    for (unsigned i = 0; i < npages; i++) {
+        const vaddr_t page = start + ptoa(i);
+        if (int error = lock(&vm->vm_map_, max(page, first), access, &buffer->pages[i])) {
+            while (i > 0)
+                unlock_page(buffer->pages[--i]);
+            free_buffer(buffer);
+            return error;
+        }
     }
     mutex_guard guard(buffers_lock);
     buffers.push_front(buffer);
     return 0;
+}
+
+int uvm_vslock(vmspace *vm, void *address, std::size_t length, vm_prot_t access)
+{
+    return lock_buffer<bring_and_lock>(vm, address, length, access);
+}
+
+int uvm_vslock_now(void *address, std::size_t length, vm_prot_t access)
+{
+    return lock_buffer<lock_at_once>(curproc()->p_vmspace, address, length, access);
 }
 
 bool uvm_vslock_kenter(vmspace *vm, void *address, std::size_t length, vaddr_t kernel)

@@ -471,6 +471,13 @@ static void clear_new_pages(vaddr_t va, vsize_t length, vm_page **pages, int npa
     }
 }
 
+/* The object's page has to be there first: a copy that waits for no program waits for nobody. */
+static int touch_window(vaddr_t window)
+{
+    char byte;
+    return kcopy(reinterpret_cast<const void *>(window), &byte, 1);
+}
+
 /* After an error, pages that were made to be overwritten are still seen to. */
 static int move_by_window(uvm_object *uobj, uio *uio, vsize_t todo, int advice, int flags)
 {
@@ -483,8 +490,10 @@ static int move_by_window(uvm_object *uobj, uio *uio, vsize_t todo, int advice, 
         vsize_t length = todo;
         const vaddr_t window = ubc_alloc(uobj, offset, &length, advice, flags, pages, &npages);
 
+        if (error == 0 && !(flags & UBC_BUSYPAGES))
+            error = touch_window(window);
         if (error == 0)
-            error = uiomove(reinterpret_cast<void *>(window), length, uio);
+            error = uiomove_under_lock(reinterpret_cast<void *>(window), length, uio);
         if (error != 0 && (flags & UBC_BUSYPAGES))
             clear_new_pages(window, length, pages, npages);
         ubc_release(window, flags, pages, npages);
@@ -497,10 +506,9 @@ static int move_by_window(uvm_object *uobj, uio *uio, vsize_t todo, int advice, 
 /* What a copy between two pages is in want of. */
 enum class missing { nothing, object_page, program_page };
 
-/* Copy as far as both sides are in memory. `ends` are those of the next piece then. */
+/* Copy as far as both sides are in memory. */
 template <bool Write>
-static missing copy_resident(uvm_object *uobj, uio *uio, std::size_t rest, vsize_t *piece,
-                             char (&ends)[2])
+static missing copy_resident(uvm_object *uobj, uio *uio, std::size_t rest, vsize_t *piece)
 {
     rw_write_guard guard(*uobj->vmobjlock);
     while (uio->uio_resid > rest && !preempt_needed()) {
@@ -512,29 +520,11 @@ static missing copy_resident(uvm_object *uobj, uio *uio, std::size_t rest, vsize
         vm_page *pg = find_resident<Write>(uobj, offset);
         if (!pg)
             return missing::object_page;
-        if (!move_resident<Write>(pg, offset, iov->iov_base, *piece)) {
-            const char *data = resident_data(pg, offset);
-            ends[0] = data[0];
-            ends[1] = data[*piece - 1];
+        if (!move_resident<Write>(pg, offset, iov->iov_base, *piece))
             return missing::program_page;
-        }
         uio_advance(uio, *piece);
     }
     return missing::nothing;
-}
-
-/* By touching them: the program gets the bytes that it is about to get anyway. */
-template <bool Write>
-static int bring_program_pages(user_ptr<void> buffer, vsize_t length, const char (&ends)[2])
-{
-    const auto first = buffer.as<char>(), last = first + (length - 1);
-    if constexpr (Write) {
-        std::uint8_t byte;
-        const int error = ufetch_8(first.template as<std::uint8_t>(), &byte);
-        return error ? error : ufetch_8(last.template as<std::uint8_t>(), &byte);
-    }
-    const int error = copyout(&ends[0], first, 1);
-    return error ? error : copyout(&ends[1], last, 1);
 }
 
 /* A page that comes busy, to be written to. Without memory for a copy it stays on loan. */
@@ -606,9 +596,9 @@ static bool fill_new_page(uvm_object *uobj, voff_t offset, user_ptr<void> buffer
 }
 
 /*
- * Between the current process and an object, from page to page. Where a page is missing, whoever
- * has it is asked for it, without any lock. What only a mapping can do, as writing to code that was
- * run, is left to a window.
+ * Between the current process and an object, from page to page. Where the object's page is missing,
+ * its pager is asked for it; where the program's is, that is for vn_move(). What only a mapping can
+ * do, as writing to code that was run, is left to a window.
  */
 template <bool Write>
 static int move_directly(uvm_object *uobj, uio *uio, std::size_t rest, int advice, int flags)
@@ -616,15 +606,14 @@ static int move_directly(uvm_object *uobj, uio *uio, std::size_t rest, int advic
     voff_t asked = -1;
     while (uio->uio_resid > rest) {
         vsize_t piece;
-        char ends[2];
         int error = 0;
-        switch (copy_resident<Write>(uobj, uio, rest, &piece, ends)) {
+        switch (copy_resident<Write>(uobj, uio, rest, &piece)) {
         case missing::nothing:
             preempt_point();
             break;
         case missing::program_page:
-            error = bring_program_pages<Write>(uio->uio_iov->iov_base, piece, ends);
-            break;
+            uio->uio_missing = min(uio->uio_resid - rest, std::size_t{MAXPHYS});
+            return EFAULT;
         case missing::object_page:
             if (asked == uio->uio_offset) {
                 error = move_by_window(uobj, uio, piece, advice, flags);

@@ -37,7 +37,10 @@ vaddr_t ubc_alloc(uvm_object *, voff_t, vsize_t *length, int advice, int flags, 
                   int *npages);
 void ubc_release(vaddr_t, int flags, vm_page **, int npages);
 
-/* Copy between a request and the part of the object that its offset names. */
+/*
+ * Copy between a request and the part of the object that its offset names. Nobody waits for a page
+ * of a program here: EFAULT with `uio_missing`, as of uiomove_under_lock().
+ */
 int ubc_uiomove(uvm_object *, uio *, vsize_t length, int advice, int flags);
 /* An error: the page could not be had, and was left as it is. */
 int ubc_zerorange(uvm_object *, voff_t, vsize_t length, int flags);

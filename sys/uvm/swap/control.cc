@@ -245,10 +245,8 @@ static int swap_off(swapdev *device, lwp *l) RELEASES(uvm_swap_data_lock)
 class named_device
 {
 public:
-    explicit named_device(user_ptr<const char> path)
-    {
-        error_ = path ? look_up(path) : find_root();
-    }
+    /* Null: the root. */
+    explicit named_device(const path_guard *path) { error_ = path ? look_up(*path) : find_root(); }
     ~named_device()
     {
         if (vp_)
@@ -276,10 +274,9 @@ private:
         return 0;
     }
 
-    int look_up(user_ptr<const char> name)
+    int look_up(const path_guard &path)
     {
         path_[0] = '\0';
-        path_guard path(name);
         if (path.error())
             return path.error();
         pathbuf_copystring(path, path_, MAXPATHLEN);
@@ -403,7 +400,9 @@ static swapdev *find_gone(const char *path) REQUIRES(uvm_swap_data_lock)
 
 static int change_swap(lwp *l, const sys_swapctl_args *uap)
 {
-    const named_device named(uap->arg.as<const char>());
+    const path_guard path(uap->arg.as<const char>()); /* copied in before the lock is taken */
+    rw_write_guard guard(swap_syscall_lock);
+    const named_device named(uap->arg ? &path : nullptr);
 
     if (uap->cmd == SWAPCTL_OFF) {
         mutex_enter(&uvm_swap_data_lock);
@@ -449,23 +448,30 @@ int uvm_swap_stats(user_ptr<char> to, int misc, void (*convert)(void *, const sw
     if (misc < 0)
         return EINVAL;
     KASSERT(length <= sizeof(swapent));
-    auto *record = kmem_new<swapent>();
-    for (const swapprio &priority : swap_priority) {
-        for (const swapdev &device : priority.sp_swapdev) {
-            if (count == misc || error)
-                break;
-            describe(device, record);
-            if (convert)
-                convert(record, record);
-            error = copyout(record, to, length);
-            to += length;
-            count++;
-        }
+    const int room = min(misc, uvmexp.nswapdev);
+    auto *records = kmem_alloc_array<swapent>(room + 1);
+    {
+        rw_read_guard guard(swap_syscall_lock);
+        for (const swapprio &priority : swap_priority)
+            for (const swapdev &device : priority.sp_swapdev)
+                if (count < room)
+                    describe(device, &records[count++]);
     }
-    kmem_delete(record);
+    for (int i = 0; i < count && error == 0; i++) {
+        if (convert)
+            convert(&records[i], &records[i]);
+        error = copyout(&records[i], to + i * length, length);
+    }
+    kmem_free_array(records, room + 1);
     if (error == 0)
         *retval = count;
     return error;
+}
+
+static dev_t dump_device()
+{
+    rw_read_guard guard(swap_syscall_lock);
+    return dumpdev;
 }
 
 int sys_swapctl(lwp *l, const sys_swapctl_args *uap, register_t *retval)
@@ -474,10 +480,11 @@ int sys_swapctl(lwp *l, const sys_swapctl_args *uap, register_t *retval)
         *retval = uvmexp.nswapdev;
         return 0;
     }
-    rw_write_guard guard(swap_syscall_lock);
     switch (uap->cmd) {
-    case SWAPCTL_GETDUMPDEV:
-        return copyout(&dumpdev, uap->arg, sizeof(dumpdev));
+    case SWAPCTL_GETDUMPDEV: {
+        const dev_t device = dump_device();
+        return copyout(&device, uap->arg, sizeof(device));
+    }
     case SWAPCTL_STATS:
         return uvm_swap_stats(uap->arg.as<char>(), uap->misc, nullptr, sizeof(swapent), retval);
     case SWAPCTL_STATS13:
@@ -489,6 +496,7 @@ int sys_swapctl(lwp *l, const sys_swapctl_args *uap, register_t *retval)
         return error;
     if (uap->cmd != SWAPCTL_DUMPOFF)
         return change_swap(l, uap);
+    rw_write_guard guard(swap_syscall_lock);
     dumpdev = dumpcdev = NODEV;
     cpu_dumpconf();
     return 0;

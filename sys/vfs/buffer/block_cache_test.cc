@@ -50,6 +50,31 @@ KTEST(a_block_in_use_stays_while_others_pass_through)
     remove_memory_disk(md);
 }
 
+static unsigned blocks_on_chains()
+{
+    unsigned count = 0;
+    for (unsigned i = 0; i < buf_hash_size(); i++)
+        count += buf_hash_chain_length(i);
+    return count;
+}
+
+KTEST(blocks_that_are_gone_are_in_nobody_s_way)
+{
+    constexpr int blocks = 64;
+    memory_disk *md = create_memory_disk(blocks * BLOCK / DEV_BSIZE, DEV_BSIZE);
+    vnode *vp;
+    KREQUIRE(vn_bdev_open(md->number(RAW_PART), &vp, curlwp) == 0);
+    const unsigned before = blocks_on_chains();
+    for (int i = 0; i < blocks; i++)
+        use_block(vp, i);
+    KCHECK(blocks_on_chains() > before);
+    for (int i = 0; i < blocks; i++)
+        binvalbuf(vp, i * (BLOCK / DEV_BSIZE));
+    KCHECK(blocks_on_chains() <= before);
+    KCHECK_EQ(vn_close(vp, FREAD | FWRITE, curlwp->l_cred), 0);
+    remove_memory_disk(md);
+}
+
 static void empty_cache()
 {
     const unsigned low = std::exchange(bufmem_lowater, 0);

@@ -657,9 +657,10 @@ int allocbuf(buf *bp, int size, int preserve)
     return 0;
 }
 
-/* It has nothing worth keeping. */
+/* It has nothing worth keeping, and nobody shall pass it in search of another block. */
 static void release_invalid(buf *bp) REQUIRES(bufcache_lock)
 {
+    checkout(bp);
     if (bp->b_flags & B_LOCKED)
         if (mount *mp = journalled_mount(bp->b_vp)) {
             KASSERT(bp->b_iodone != mp->mnt_wapbl_op->wo_wapbl_biodone);
@@ -759,7 +760,6 @@ void brelsel(buf *bp, unsigned set)
         return;
     }
     cv_broadcast(&bp->b_busycv);
-    checkout(bp);
     buf_destroy(bp);
     bufs_out--;
     pool_cache_put(buf_cache, bp);

@@ -11,6 +11,7 @@
 #include "uvm/uio.h"
 #include "vfs/calls/directory.h"
 #include "vfs/calls/syscalls.h"
+#include "vfs/file/move.h"
 #include "vfs/mount/mount.h"
 #include "vfs/name/cwd.h"
 
@@ -320,8 +321,7 @@ static int set_utimes(const timeval *times, For for_vnode)
 
 int do_sys_utimes(user_ptr<const char> path, bool follow, const timeval *times)
 {
-    return set_utimes(times,
-                      [=](auto change) { return for_path(AT_FDCWD, path, follow, change); });
+    return set_utimes(times, [=](auto change) { return for_path(AT_FDCWD, path, follow, change); });
 }
 
 int do_sys_futimes(int fd, const timeval *times)
@@ -383,18 +383,20 @@ int sys_futimens(lwp *, const sys_futimens_args *uap, register_t *)
 static int do_sys_readlinkat(lwp *l, int fdat, user_ptr<const char> path, user_ptr<char> to,
                              std::size_t count, register_t *retval)
 {
-    return with_locked(fdat, path, LOCKSHARED, nullptr, [&](vnode *vp) -> int {
-        if (vp->v_type != VLNK)
-            return EINVAL;
-        if (vp->v_mount->mnt_flag & MNT_SYMPERM)
-            if (int error = VOP_ACCESS(vp, VREAD, cred_of(l)))
-                return error;
-        buffer_uio uio(UIO_READ, to.pointer(), count, 0);
-        uio.uio_vmspace = proc_of(l)->p_vmspace;
-        const int error = VOP_READLINK(vp, &uio, cred_of(l));
-        *retval = count - uio.uio_resid;
-        return error;
+    buffer_uio uio(UIO_READ, to.pointer(), count, 0);
+    uio.uio_vmspace = proc_of(l)->p_vmspace;
+    const int error = vn_move(&uio, in_parts::no, [=](::uio *text) {
+        return with_locked(fdat, path, LOCKSHARED, nullptr, [=](vnode *vp) -> int {
+            if (vp->v_type != VLNK)
+                return EINVAL;
+            if (vp->v_mount->mnt_flag & MNT_SYMPERM)
+                if (int error = VOP_ACCESS(vp, VREAD, cred_of(l)))
+                    return error;
+            return VOP_READLINK(vp, text, cred_of(l));
+        });
     });
+    *retval = count - uio.uio_resid;
+    return error;
 }
 
 int sys_readlink(lwp *l, const sys_readlink_args *uap, register_t *retval)

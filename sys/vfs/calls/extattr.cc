@@ -15,6 +15,7 @@
 #include "vfs/calls/syscalls.h"
 #include "vfs/file/access.h"
 #include "vfs/file/extattr.h"
+#include "vfs/file/move.h"
 #include "vfs/mount/mount.h"
 #include <climits>
 
@@ -62,36 +63,43 @@ static void trace_data(const char *what, user_ptr<const void> data, std::size_t 
         ktruser(what, data, length);
 }
 
+/* Whether the attribute is there, or is not there, as the flags want it. */
+static int may_set(vnode *vp, int attrnamespace, const char *name, kauth_cred *cred, int flag)
+{
+    if (flag == 0)
+        return 0;
+    std::size_t size;
+    const int error = VOP_GETEXTATTR(vp, attrnamespace, name, nullptr, &size, cred);
+    const bool missing = error == ENODATA || error == ENOATTR;
+    if (missing ? flag & XATTR_REPLACE : error != 0)
+        return error;
+    return error == 0 && flag & XATTR_CREATE ? EEXIST : 0;
+}
+
 int extattr_set_vp(vnode *vp, int attrnamespace, const char *name, user_ptr<const void> data,
                    std::size_t length, lwp *l, register_t *retval, int flag)
 {
-    kauth_cred *cred = cred_of(l);
-    vnode_lock_guard guard(vp);
-    if (flag) {
-        std::size_t size;
-        const int error = VOP_GETEXTATTR(vp, attrnamespace, name, nullptr, &size, cred);
-        const bool missing = error == ENODATA || error == ENOATTR;
-        if (missing ? flag & XATTR_REPLACE : error != 0)
-            return error;
-        if (error == 0 && flag & XATTR_CREATE)
-            return EEXIST;
-    }
-    if (length > INT_MAX)
-        return EINVAL;
-    attribute_uio uio(l, UIO_WRITE, as_user_ptr(const_cast<void *>(data.pointer())), length);
     trace_name(name);
     trace_data("xattr-val", data, length);
-    const int error = VOP_SETEXTATTR(vp, attrnamespace, name, &uio, cred);
+    attribute_uio uio(l, UIO_WRITE, as_user_ptr(const_cast<void *>(data.pointer())), length);
+    const int error = vn_move(&uio, in_parts::no, [=](::uio *value) {
+        vnode_lock_guard guard(vp);
+        if (int refused = may_set(vp, attrnamespace, name, cred_of(l), flag))
+            return refused;
+        return length > INT_MAX ? EINVAL
+                                : VOP_SETEXTATTR(vp, attrnamespace, name, value, cred_of(l));
+    });
     *retval = uio.done();
     return error;
 }
 
 /* Without a place for it: only its size. `what`: its name in a trace. */
 template <class Get>
-static int get(const char *what, lwp *l, user_ptr<void> data, std::size_t length,
+static int get(const char *what, vnode *vp, lwp *l, user_ptr<void> data, std::size_t length,
                register_t *retval, Get get_into)
 {
     if (!data) {
+        vnode_lock_guard guard(vp);
         std::size_t size = 0;
         const int error = get_into(nullptr, &size);
         *retval = register_t(size);
@@ -100,7 +108,10 @@ static int get(const char *what, lwp *l, user_ptr<void> data, std::size_t length
     if (length > INT_MAX)
         return EINVAL;
     attribute_uio uio(l, UIO_READ, data, length);
-    const int error = get_into(&uio, nullptr);
+    const int error = vn_move(&uio, in_parts::no, [vp, &get_into](::uio *answer) {
+        vnode_lock_guard guard(vp);
+        return get_into(answer, nullptr);
+    });
     *retval = uio.done();
     if (error == 0)
         trace_data(what, data, std::size_t(uio.done()));
@@ -110,9 +121,8 @@ static int get(const char *what, lwp *l, user_ptr<void> data, std::size_t length
 int extattr_get_vp(vnode *vp, int attrnamespace, const char *name, user_ptr<void> data,
                    std::size_t length, lwp *l, register_t *retval)
 {
-    vnode_lock_guard guard(vp);
-    return get("xattr-val", l, data, length, retval, [&](uio *uio, std::size_t *size) {
-        trace_name(name);
+    trace_name(name);
+    return get("xattr-val", vp, l, data, length, retval, [=](uio *uio, std::size_t *size) {
         return VOP_GETEXTATTR(vp, attrnamespace, name, uio, size, cred_of(l));
     });
 }
@@ -120,8 +130,7 @@ int extattr_get_vp(vnode *vp, int attrnamespace, const char *name, user_ptr<void
 int extattr_list_vp(vnode *vp, int attrnamespace, user_ptr<void> data, std::size_t length, int flag,
                     lwp *l, register_t *retval)
 {
-    vnode_lock_guard guard(vp);
-    return get("xattr-list", l, data, length, retval, [&](uio *uio, std::size_t *size) {
+    return get("xattr-list", vp, l, data, length, retval, [=](uio *uio, std::size_t *size) {
         return VOP_LISTEXTATTR(vp, attrnamespace, uio, size, flag, cred_of(l));
     });
 }

@@ -277,7 +277,8 @@ static void forget_if_nameless(vnode *vp)
     vrele(vp);
 }
 
-[[gnu::noinline]] static int remove_associated(name_change &name)
+/* What the file has goes when others can use the folder again. */
+[[gnu::noinline]] static int remove_slowly(name_change &name)
 {
     vnode *vp = name.found();
     vref(vp);
@@ -298,8 +299,8 @@ static int do_sys_unlinkat(lwp *l, int fdat, user_ptr<const char> path, int flag
         return name.finish(VOP_RMDIR(name.directory(), vp, name.component()));
     if (int error = veriexec_removechk(l, vp, name.path()->pb_path))
         return error;
-    if (fileassoc_files != 0)
-        return remove_associated(name);
+    if (fileassoc_files != 0 || takes_long_to_go(vp))
+        return remove_slowly(name);
     return name.finish(VOP_REMOVE(name.directory(), vp, name.component()));
 }
 

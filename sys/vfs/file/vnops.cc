@@ -14,6 +14,7 @@
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "uvm/uio.h"
+#include "vfs/file/move.h"
 #include "vfs/file/resident.h"
 #include "vfs/mount/mount.h"
 #include "vfs/vnode/vnode_impl.h"
@@ -59,6 +60,15 @@ static void advance(off_t *offset, std::size_t moved)
     *offset = off_t(std::uint64_t(*offset) + moved);
 }
 
+/* Where the next part of a request begins, with the file locked. */
+static off_t start_of_part(file *fp, const off_t *offset, int flags, std::size_t moved)
+{
+    off_t start = offset_of(fp, offset, flags);
+    if (!(flags & FOF_UPDATE_OFFSET))
+        advance(&start, moved);
+    return start;
+}
+
 static int vn_read(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
 {
     vnode *vp = vnode_of(fp);
@@ -66,13 +76,21 @@ static int vn_read(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flag
     if ((fp->f_flag & (FFSYNC | FRSYNC)) == (FFSYNC | FRSYNC))
         ioflag |= IO_SYNC;
     const bool moves = offset == &fp->f_offset && flags & FOF_UPDATE_OFFSET;
-    vnode_lock_guard guard(vp, moves ? LK_EXCLUSIVE : LK_SHARED);
-    uio->uio_offset = offset_of(fp, offset, flags);
-    const std::size_t count = uio->uio_resid;
-    const int error = VOP_READ(vp, uio, ioflag, cred);
-    if (flags & FOF_UPDATE_OFFSET)
-        advance(offset, count - uio->uio_resid);
-    return error;
+    std::size_t moved = 0;
+    off_t next = 0;
+    return vn_move(uio, in_parts::yes, [=, &moved, &next](::uio *part) {
+        vnode_lock_guard guard(vp, moves ? LK_EXCLUSIVE : LK_SHARED);
+        part->uio_offset = start_of_part(fp, offset, flags, moved);
+        if (moved > 0 && part->uio_offset != next)
+            return 0; /* somebody else has read on from there */
+        const std::size_t count = part->uio_resid;
+        const int error = VOP_READ(vp, part, ioflag, cred);
+        moved += count - part->uio_resid;
+        next = part->uio_offset;
+        if (flags & FOF_UPDATE_OFFSET)
+            advance(offset, count - part->uio_resid);
+        return error;
+    });
 }
 
 static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
@@ -86,19 +104,29 @@ static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int fla
     else if (fp->f_flag & FDSYNC)
         ioflag |= IO_DSYNC;
 
-    vnode_lock_guard guard(vp);
-    uio->uio_offset = *offset;
-    const std::size_t count = uio->uio_resid;
-    if (int error = enforce_rlimit_fsize(vp, uio, ioflag))
+    std::size_t moved = 0;
+    return vn_move(uio, in_parts::yes, [=, &moved](::uio *part) {
+        const request_pieces pieces(part);
+        vnode_lock_guard guard(vp);
+        part->uio_offset = start_of_part(fp, offset, flags, moved);
+        const std::size_t count = part->uio_resid;
+        if (int error = enforce_rlimit_fsize(vp, part, ioflag))
+            return error;
+        /* Of a little data, all is mostly there: it is simply tried. */
+        if (count > PAGE_SIZE && vp->v_type == VREG && !vn_has_pages(part))
+            return 0;
+        const int error = VOP_WRITE(vp, part, ioflag, cred);
+        if (part->uio_missing > 0 && part->uio_resid == count)
+            pieces.put_back(part);
+        moved += count - part->uio_resid;
+        if (flags & FOF_UPDATE_OFFSET) {
+            if (!(ioflag & IO_APPEND))
+                advance(offset, count - part->uio_resid);
+            else if (count > 0)
+                *offset = part->uio_offset;
+        }
         return error;
-    const int error = VOP_WRITE(vp, uio, ioflag, cred);
-    if (flags & FOF_UPDATE_OFFSET) {
-        if (!(ioflag & IO_APPEND))
-            advance(offset, count - uio->uio_resid);
-        else if (count > 0)
-            *offset = uio->uio_offset;
-    }
-    return error;
+    });
 }
 
 int enforce_rlimit_fsize(vnode *vp, uio *uio, int ioflag)
@@ -122,21 +150,44 @@ int vn_rdwr(const vn_transfer &transfer, std::size_t *rest, lwp *l)
 {
     const auto &[direction, vp, base, length, offset, segment, ioflag, cred] = transfer;
     const bool lock = !(ioflag & IO_NODELOCKED);
-    if (lock)
-        vn_lock(vp, direction == UIO_READ ? SHARED : EXCLUSIVE);
     buffer_uio uio(direction, base, length, offset);
-    if (segment == UIO_USERSPACE)
+    if (segment == UIO_USERSPACE) {
+        KASSERT(lock);
         uio.uio_vmspace = proc_of(l)->p_vmspace;
-    int error = enforce_rlimit_fsize(vp, &uio, ioflag);
-    if (error == 0)
-        error = direction == UIO_READ ? VOP_READ(vp, &uio, ioflag, cred)
-                                      : VOP_WRITE(vp, &uio, ioflag, cred);
+    }
+    int error = vn_move(&uio, in_parts::yes, [&transfer, lock](::uio *part) {
+        if (lock)
+            vn_lock(transfer.vp, transfer.rw == UIO_READ ? SHARED : EXCLUSIVE);
+        int error = enforce_rlimit_fsize(transfer.vp, part, transfer.flags);
+        if (error == 0)
+            error = transfer.rw == UIO_READ
+                        ? VOP_READ(transfer.vp, part, transfer.flags, transfer.cred)
+                        : VOP_WRITE(transfer.vp, part, transfer.flags, transfer.cred);
+        if (lock)
+            VOP_UNLOCK(transfer.vp);
+        return error;
+    });
     if (rest)
         *rest = uio.uio_resid;
     else if (uio.uio_resid > 0 && error == 0)
         error = EIO;
-    if (lock)
-        VOP_UNLOCK(vp);
+    return error;
+}
+
+/* With the directory locked. */
+static int read_entries(file *fp, uio *uio, off_t **cookies, int *ncookies)
+{
+    const std::size_t count = uio->uio_resid;
+    int eof;
+    mutex_enter(&fp->f_lock);
+    uio->uio_offset = fp->f_offset;
+    mutex_exit(&fp->f_lock);
+    int error = VOP_READDIR(vnode_of(fp), uio, fp->f_cred, &eof, cookies, ncookies);
+    /* The call returns what there is already, and the next one gets the rest. */
+    if (uio->uio_missing > 0 && uio->uio_resid < count)
+        error = uio->uio_missing = 0;
+    mutex_guard guard(fp->f_lock);
+    fp->f_offset = uio->uio_offset;
     return error;
 }
 
@@ -153,17 +204,10 @@ int vn_readdir(file *fp, char *buffer, uio_seg seg, unsigned count, int *done, l
             KASSERT(l == curlwp);
             uio.uio_vmspace = l->l_proc->p_vmspace;
         }
-        int eof, error;
-        {
+        int error = vn_move(&uio, in_parts::no, [=](::uio *part) {
             vnode_lock_guard guard(vp, LK_SHARED);
-            mutex_enter(&fp->f_lock);
-            uio.uio_offset = fp->f_offset;
-            mutex_exit(&fp->f_lock);
-            error = VOP_READDIR(vp, &uio, fp->f_cred, &eof, cookies, ncookies);
-            mutex_enter(&fp->f_lock);
-            fp->f_offset = uio.uio_offset;
-            mutex_exit(&fp->f_lock);
-        }
+            return read_entries(fp, part, cookies, ncookies);
+        });
         if (error)
             return error;
         *done = count - uio.uio_resid;

@@ -33,6 +33,8 @@ struct wapbl_ops {
     /* A file that is in use without a name. After a crash nobody else knows that it has to go. */
     void (*wo_wapbl_register_inode)(wapbl *, ino_t, mode_t);
     void (*wo_wapbl_unregister_inode)(wapbl *, ino_t);
+    /* Whether there may be more of them. Those that go always find room for that. */
+    bool (*wo_wapbl_has_room_for_inode)(const wapbl *, bool privileged);
     bool (*wo_wapbl_has_failed)(wapbl *); /* then nothing on the volume may change any more */
 };
 
@@ -99,7 +101,6 @@ public:
         return mp ? begin(mp, file, line) : error_;
     }
 
-private:
     void end()
     {
         if (mount_)
@@ -107,6 +108,7 @@ private:
         mount_ = nullptr;
     }
 
+private:
     mount *mount_ = nullptr;
     int error_ = 0;
 };

@@ -24,6 +24,7 @@ constinit const wapbl_ops wapbl_journal_ops = {
     .wo_wapbl_release = wapbl_register_deallocation,
     .wo_wapbl_register_inode = wapbl_register_inode,
     .wo_wapbl_unregister_inode = wapbl_unregister_inode,
+    .wo_wapbl_has_room_for_inode = wapbl_has_room_for_inode,
     .wo_wapbl_has_failed = [](wapbl *wl) { return wl->wl_error != 0; },
 };
 

@@ -44,15 +44,22 @@ static void free_journal(wapbl *wl)
     kmem_delete(wl);
 }
 
+std::size_t wapbl_most_changes(const journal_place *place)
+{
+    constexpr std::size_t least = 65536;
+    const std::size_t in_memory = buf_memcalc() / 4;
+    if (!place)
+        return in_memory;
+    const std::size_t size = place->count * place->block_size;
+    return size < least ? 0 : min(in_memory, size / 4 - place->block_size);
+}
+
 /* EINVAL: there can be no log. ENOSPC: it is too short for what one transaction may change. */
 static int check_place(const journal_place *place, const wapbl_user *user)
 {
     if (!journal_place_is_sound(place))
         return EINVAL;
-    constexpr std::size_t least = 65536;
-    const std::size_t size = place->count * place->block_size, most = user->each + user->shared;
-    return size < least || most > size / 4 - place->block_size || most > buf_memcalc() / 8 ? ENOSPC
-                                                                                           : 0;
+    return user->each + user->shared > wapbl_most_changes(place) ? ENOSPC : 0;
 }
 
 int wapbl_start(wapbl **wlp, mount *mp, const journal_place *place, const wapbl_replay *wr,

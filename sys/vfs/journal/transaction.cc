@@ -20,11 +20,16 @@ std::size_t wapbl_inodes_len(const wapbl *wl)
     return records(wl, max(wl->wl_inohashcnt, 1), journal_inodes_in(1 << wl->wl_log.jl_bshift));
 }
 
-std::size_t wapbl_transaction_len(const wapbl *wl)
+static std::size_t changes_len(const wapbl *wl)
 {
     const int in_one = journal_blocks_in(1 << wl->wl_log.jl_bshift);
     return wl->wl_bcount + records(wl, wl->wl_bufcount, in_one) +
-           records(wl, wl->wl_dealloccnt, in_one) + wapbl_inodes_len(wl);
+           records(wl, wl->wl_dealloccnt, in_one);
+}
+
+std::size_t wapbl_transaction_len(const wapbl *wl)
+{
+    return changes_len(wl) + wapbl_inodes_len(wl);
 }
 
 /* For another transaction, after those that have begun. */
@@ -32,15 +37,19 @@ enum class room { here, after_commit, after_others, none };
 
 static room find_room(const wapbl *wl)
 {
-    const std::size_t length = wapbl_transaction_len(wl);
+    const std::size_t length = changes_len(wl);
     if (wl->wl_bufbytes > wl->wl_bufbytes_max / 4 || wl->wl_dealloccnt >= MOST_DEALLOCATIONS / 2 ||
         (wl->wl_dealloccnt > 0 && wl->wl_user.is_short(wl->wl_mount)) ||
         length > wapbl_capacity(wl) / 2)
         return room::after_commit;
     const std::size_t more = (wl->wl_lock_count + 1) * wl->wl_user.each + wl->wl_user.shared;
-    if (wl->wl_bufbytes + more <= wl->wl_bufbytes_max / 2 && length + more <= wapbl_capacity(wl))
+    /* A commit makes nothing shorter of the list of files without a name. */
+    if (wl->wl_bufbytes + more <= wl->wl_bufbytes_max / 2 &&
+        length + wapbl_inodes_len(wl) + more <= wapbl_capacity(wl))
         return room::here;
-    return wl->wl_lock_count > 0 ? room::after_others : room::none;
+    return wl->wl_lock_count > 0 ? room::after_others
+           : wl->wl_bufcount > 0 ? room::after_commit
+                                 : room::none;
 }
 
 /* A transaction has `wl_rwlock` from here on until it ends. */
@@ -157,8 +166,9 @@ void wapbl_resize_buf(wapbl *wl, buf *bp, long old_size, long old_count)
 /* With `wl_mtx`. Files are given up from their end on, or from their beginning. */
 static bool joins_last(wapbl *wl, daddr_t block, long length)
 {
+    constexpr long longest = 1 << 30; /* the log has 31 bits for it */
     wapbl_dealloc *wd = wl->wl_dealloclist.last();
-    if (!wd)
+    if (!wd || length > longest - wd->wd_len)
         return false;
     const bool before = block + length / DEV_BSIZE == wd->wd_blkno;
     if (!before && wd->wd_blkno + wd->wd_len / DEV_BSIZE != block)
@@ -183,6 +193,14 @@ bool wapbl_register_deallocation(wapbl *wl, daddr_t block, long length)
     wl->wl_dealloclist.push_back(wd);
     wl->wl_dealloccnt++;
     return true;
+}
+
+bool wapbl_has_room_for_inode(const wapbl *wl, bool privileged)
+{
+    /* Together with what a transaction may change, this always fits. */
+    const std::size_t blocks = (wapbl_capacity(wl) / 4) >> wl->wl_log.jl_bshift;
+    const std::size_t most = blocks * std::size_t(journal_inodes_in(1 << wl->wl_log.jl_bshift));
+    return std::size_t(wl->wl_inohashcnt) < (privileged ? most : most / 2);
 }
 
 static wapbl_inodes &bucket_of(const wapbl *wl, ino_t number)

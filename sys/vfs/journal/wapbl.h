@@ -103,6 +103,8 @@ struct wapbl {
 };
 
 extern "C" {
+/* The bytes of `each` and `shared` for which there is room in this log, or in memory alone. */
+std::size_t wapbl_most_changes(const journal_place *);
 /* The log may have the list of files without a name from a replay, which goes on to count. */
 int wapbl_start(wapbl **, mount *, const journal_place *, const wapbl_replay *, const wapbl_user *);
 int wapbl_stop(wapbl *, bool force);
@@ -114,6 +116,7 @@ void wapbl_add_buf(wapbl *, buf *);
 void wapbl_remove_buf(wapbl *, buf *);
 void wapbl_resize_buf(wapbl *, buf *, long old_size, long old_count);
 bool wapbl_register_deallocation(wapbl *, daddr_t, long length);
+bool wapbl_has_room_for_inode(const wapbl *, bool privileged);
 void wapbl_register_inode(wapbl *, ino_t, mode_t);
 void wapbl_unregister_inode(wapbl *, ino_t);
 

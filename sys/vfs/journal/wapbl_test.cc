@@ -321,6 +321,54 @@ KTEST(a_write_that_fails_ends_the_journal_and_loses_no_commit)
     end_everywhere(false);
 }
 
+/* What lies together is released as one run, as long as a record can tell its length. */
+KTEST(a_replay_knows_how_much_space_was_given_up)
+{
+    constexpr long length = 1 << 30;
+    constexpr int count = 5;
+    volume volume;
+    KREQUIRE(volume.start() == 0);
+    journal_place log = volume.place();
+    log.volume_end = SECTORS + count * (length / DEV_BSIZE);
+    {
+        journal_transaction transaction(volume.mp);
+        write_block(volume.vp, 1, 1);
+        for (daddr_t block = SECTORS; block < log.volume_end; block += length / DEV_BSIZE)
+            volume.mp->mnt_wapbl_op->wo_wapbl_release(volume.mp->mnt_wapbl, block, length);
+    }
+    KCHECK_EQ(journal_flush(volume.mp, false), 0);
+    wapbl_replay *wr = nullptr;
+    KCHECK_EQ(wapbl_replay_start(&wr, &log), 0);
+    if (wr) {
+        wapbl_replay_stop(wr);
+        wapbl_replay_free(wr);
+    }
+    volume.stop();
+}
+
+/* Also where there are more of them than there may be: a replay has found them. */
+KTEST(files_without_a_name_leave_room_for_changes)
+{
+    constexpr int many = 3600;
+    volume volume;
+    KREQUIRE(volume.start() == 0);
+    wapbl *wl = volume.mp->mnt_wapbl;
+    int count = 0;
+    for (; count < many; count++) {
+        if (!wapbl_has_room_for_inode(wl, true))
+            break;
+        wapbl_register_inode(wl, ino_t(INODES + count), S_IFREG);
+    }
+    KCHECK(count < many && !wapbl_has_room_for_inode(wl, false));
+    for (; count < many; count++)
+        wapbl_register_inode(wl, ino_t(INODES + count), S_IFREG);
+    for (int i = 0; i < 20; i++) {
+        KCHECK_EQ(volume.change(), 0);
+        KCHECK_EQ(volume.flush(false), 0);
+    }
+    volume.stop();
+}
+
 static int printed_blocks, printed_inodes;
 
 static void count_printed(const char *format, ...)

@@ -70,25 +70,27 @@ static void mount_checkdirs(mount *mp, vnode *covered)
     vput(root);
 }
 
-/* Is the path still the directory that was asked for, and free? It comes back locked. */
-static int check_mountpoint(user_ptr<const char> path, vnode *covered, lwp *l)
+/* Is the path still the directory that was asked for? */
+static int find_again(user_ptr<const char> path, const vnode *covered)
 {
-    pathbuf *pb;
-    if (int error = pathbuf_copyin(path, &pb))
+    vnode *found;
+    if (int error = namei_simple_user(path, NSM_FOLLOW_TRYEMULROOT, &found))
         return error;
-    nameidata nd(LOOKUP, FOLLOW | LOCKLEAF | TRYEMULROOT, pb);
-    int error = namei(&nd);
-    pathbuf_destroy(pb);
+    vrele(found);
+    return found == covered ? 0 : EINVAL;
+}
+
+/* The directory comes back locked and with one more reference, if it is free. */
+static int take_mountpoint(vnode *covered, lwp *l)
+{
+    if (int error = vn_lock(covered, LK_EXCLUSIVE))
+        return error;
+    const int error =
+        covered->v_mountedhere ? EBUSY : vinvalbuf(covered, V_SAVE, l->l_cred, l, false, 0);
     if (error)
-        return error;
-    if (nd.ni_vp != covered)
-        error = EINVAL;
-    else if (covered->v_mountedhere)
-        error = EBUSY;
+        VOP_UNLOCK(covered);
     else
-        error = vinvalbuf(covered, V_SAVE, l->l_cred, l, false, 0);
-    if (error)
-        vput(nd.ni_vp);
+        vref(covered);
     return error;
 }
 
@@ -161,10 +163,13 @@ int mount_domount(lwp *l, vnode **vpp, vfsops *vfs, user_ptr<const char> path, s
         return error;
     }
 
+    /* Nothing else can be suspended meanwhile, and a path may lead to a server that is silent. */
+    error = find_again(path, vp);
     const int suspended = vfs_suspend_surely(mp);
     KASSERT_TEXT(suspended == 0 || suspended == EOPNOTSUPP, "error2 == 0 || error2 == EOPNOTSUPP");
     mutex_enter(mp->mnt_updating);
-    error = check_mountpoint(path, vp, l);
+    if (error == 0)
+        error = take_mountpoint(vp, l);
     if (error == 0)
         cover(mp, vp);
     else if (VFS_UNMOUNT(mp, MNT_FORCE))

@@ -6,6 +6,8 @@
 extern "C" {
 int mount(const char *type, const char *path, int flags, void *data,
           std::size_t length) asm("__mount50");
+/* A volume of this machine: with a journal, or else without, which is said. Null: as before. */
+int mount_volume(const char *device, const char *path, int flags);
 int unmount(const char *path, int flags);
 int getvfsstat(statvfs *, std::size_t size, int flags) asm("__getvfsstat90");
 int fstatvfs1(int fd, struct statvfs *, int flags) asm("__fstatvfs190");

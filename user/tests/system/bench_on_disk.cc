@@ -2,8 +2,10 @@
 #include "measure.h"
 #include "on_disk.h"
 #include "threads.h"
+#include <dirent.h>
 #include <fcntl.h>
 #include <string.h>
+#include <sys/mman.h>
 
 alignas(8192) static char buffer[65536 + 1];
 static constexpr int LONG = 65536;
@@ -35,6 +37,42 @@ static void measure_missing_pages()
     measure("read 8 KiB that are not in memory", 200, [&](int) { read(fd, buffer, 8192); });
     close(fd);
     unlink("hole");
+}
+
+/* Memory that the program has not used yet, and files that grow. */
+static void measure_new_pages()
+{
+    static constexpr int ROUNDS = 20;
+    const int fd = open("long", O_CREAT | O_RDWR, 0644);
+    measure("append 8 KiB", 100, [&](int) { write(fd, buffer, 8192); });
+    measure("append 100 bytes", 100, [&](int) { write(fd, buffer, 100); });
+    auto *memory = static_cast<char *>(mmap(nullptr, 2 * (ROUNDS + 1) * LONG,
+                                            PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANON, -1, 0));
+    measure("pread 64 KiB into new memory", ROUNDS,
+            [&](int i) { pread(fd, memory + i * LONG, LONG, 0); });
+    memory += (ROUNDS + 1) * LONG;
+    measure("pread 8 KiB into new memory", ROUNDS,
+            [&](int i) { pread(fd, memory + i * LONG, 8192, 0); });
+    measure("write 64 KiB of a file that has just been mapped", ROUNDS, [&](int) {
+        void *mapped = mmap(nullptr, LONG, PROT_READ, MAP_SHARED, fd, 0);
+        pwrite(fd, mapped, LONG, 4 * LONG);
+        munmap(mapped, LONG);
+    });
+    close(fd);
+    unlink("long");
+}
+
+static void measure_answers()
+{
+    CHECK(symlink("a name", "link") == 0);
+    measure("read a link", 200, [](int) { readlink("link", buffer, sizeof(buffer)); });
+    measure("list a folder", 200, [](int) {
+        DIR *folder = opendir(".");
+        while (readdir(folder)) {
+        }
+        closedir(folder);
+    });
+    unlink("link");
 }
 
 /* Each time another name, three levels down. */
@@ -108,6 +146,8 @@ static int measure_files()
     measure_with_second_thread(fd);
     close(fd);
     measure_missing_pages();
+    measure_new_pages();
+    measure_answers();
     measure_creating("create, close and remove a file");
     unlink("file");
     return 0;

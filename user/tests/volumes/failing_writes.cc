@@ -68,6 +68,21 @@ static void let_go()
     CHECK(fhstat(handle, size, &st) == -1 && errno == ESTALE);
 }
 
+/* The inode cannot be written when the file is to be as short again as before. */
+static void take_back()
+{
+    constexpr int old_size = 8192, size = 49152, page = 8192;
+    const int fd = make_file("back", old_size);
+    const auto blocks = status(fd).st_blocks;
+    auto *more = static_cast<char *>(
+        mmap(nullptr, size + page, PROT_READ | PROT_WRITE, MAP_ANON | MAP_PRIVATE, -1, 0));
+    CHECK(munmap(more + size, page) == 0);
+    fail_write(2); /* after the indirect block */
+    CHECK(pwrite(fd, more, size + 1, old_size) == -1 && errno == EFAULT);
+    CHECK(status(fd).st_size == old_size && status(fd).st_blocks == blocks);
+    CHECK(munmap(more, size) == 0 && close(fd) == 0);
+}
+
 /* What was refused when nobody waited for it is written again by then. */
 static void write_behind()
 {
@@ -162,6 +177,7 @@ static int refuse()
     change_mode();
     for (int write : {1, 2, 3})
         change_names(write);
+    take_back();
     lose();
     return 0;
 }

@@ -35,6 +35,13 @@ struct file {
 static file files[FILES];
 static unsigned data[16384];
 
+/* A full volume refuses what needs space, and nothing else. */
+static bool has_worked(int result)
+{
+    CHECK(result >= 0 || errno == ENOSPC);
+    return result >= 0;
+}
+
 static void tell(const char *what, const file &file)
 {
     static char sector[SECTOR];
@@ -59,6 +66,13 @@ static void sync_file(file &file, int fd)
     tell("synced", file);
 }
 
+static int write_words(const file &file, int fd, unsigned first, unsigned count)
+{
+    for (unsigned i = 0; i < count; i++)
+        data[i] = file.number << 16 | ((first + i) & 0xffff);
+    return pwrite(fd, data, count * 4, first * 4);
+}
+
 /* Whole words, mostly at the end; what is written once more has the same data. */
 static void write_file(file &file)
 {
@@ -69,12 +83,14 @@ static void write_file(file &file)
         choose_path(file);
     }
     const int fd = open(file.path, O_RDWR | (is_new ? O_CREAT | O_EXCL : 0), 0644);
+    if (!has_worked(fd)) {
+        file.number = 0;
+        return;
+    }
     const unsigned most = below(4) ? 1000 : below(6) ? 5000 : sizeof(data) / 4;
-    const unsigned count = 1 + below(most), gap = below(8) ? 0 : below(4000);
-    const unsigned first = below(3) ? file.size / 4 + gap : below(file.size / 4 + 1);
-    for (unsigned i = 0; i < count; i++)
-        data[i] = file.number << 16 | ((first + i) & 0xffff);
-    if (pwrite(fd, data, count * 4, first * 4) == int(count * 4)) {
+    const unsigned count = 1 + below(most), gap = below(3) ? 0 : below(8000);
+    const unsigned first = below(2) ? file.size / 4 + gap : below(file.size / 4 + 1);
+    if (write_words(file, fd, first, count) == int(count * 4)) {
         file.has_holes |= first * 4 > file.size;
         if (file.size < (first + count) * 4)
             file.size = (first + count) * 4;
@@ -99,7 +115,7 @@ static void remove_file(file &file)
     CHECK(unlink(file.path) == 0);
     if (fd >= 0) {
         /* Without a name it grows, and lives until it is closed. */
-        pwrite(fd, data, sizeof(data) / 4, file.size);
+        write_words(file, fd, file.size / 4, sizeof(data) / 16);
         close(fd);
     }
     file.number = 0;
@@ -118,10 +134,10 @@ static void rename_file(file &from)
     } else {
         choose_path(renamed);
     }
-    if (below(3) == 0 && access(renamed.path, F_OK) != 0)
-        CHECK(link(from.path, renamed.path) == 0 && unlink(from.path) == 0);
-    else
-        CHECK(rename(from.path, renamed.path) == 0);
+    const bool by_link = below(3) == 0 && access(renamed.path, F_OK) != 0;
+    if (!has_worked((by_link ? link : rename)(from.path, renamed.path)))
+        return;
+    CHECK(!by_link || unlink(from.path) == 0);
     from = renamed;
     from.has_synced_name = false;
     const int fd = open(from.path, O_RDWR);
@@ -137,11 +153,10 @@ static void change_folder()
     const char number = char('0' + self);
     const char places[2][6] = {{'a', '/', 'd', number}, {'b', '/', 'd', number}};
     if (where < 0) {
-        where = int(below(2));
-        CHECK(mkdir(places[where], 0755) == 0);
+        const int first = int(below(2));
+        where = has_worked(mkdir(places[first], 0755)) ? first : -1;
     } else if (below(2)) {
-        CHECK(rename(places[where], places[1 - where]) == 0);
-        where = 1 - where;
+        where = has_worked(rename(places[where], places[1 - where])) ? 1 - where : where;
     } else {
         CHECK(rmdir(places[where]) == 0);
         where = -1;

@@ -260,7 +260,15 @@ static void try_updates()
     CHECK(write(fd, data, 100) == -1);
     CHECK(close(fd) == 0);
     CHECK(update(0) == 0);
-    CHECK(unlink("kept") == 0);
+
+    /* A folder that has lost its name goes when nobody has it any more and the volume can change.
+     */
+    CHECK(update(MNT_LOG) == 0 && unlink("kept") == 0 && mkdir("folder", 0755) == 0);
+    fd = open("folder", O_RDONLY);
+    CHECK(rmdir("folder") == 0);
+    CHECK(update(MNT_RDONLY | MNT_FORCE) == 0);
+    CHECK(update(MNT_LOG) == 0);
+    CHECK(close(fd) == 0);
 }
 
 /* Who waits for a lock when the volume goes hears of that. */

@@ -145,15 +145,27 @@ ENTRY(copy_rounds_failed)                   /* with the error in v0 */
 END(copy_rounds_failed)
 END(copy_rounds)
 
-ENTRY(copyoutstr)
+    .macro copy_string name, user, on_fault
+ENTRY(\name)
+    lui     $at, %hi(\on_fault)
+    addiu   $at, $at, %lo(\on_fault)
     b       .Lcopy_string
-    move    $t1, $a1
-END(copyoutstr)
+    move    $t1, \user
+END(\name)
+    .endm
+
+    copy_string copyoutstr, $a1, .Lstring_failed
+    copy_string copyinstr_now, $a0, .Lstring_failed + ASM_ONFAULT_NOW
 
 ENTRY(copyinstr)
+    lui     $at, %hi(.Lstring_failed)
+    addiu   $at, $at, %lo(.Lstring_failed)
     move    $t1, $a0
 
-/* t1 is the user's side. Running out of user memory is a fault, not a long string. */
+/*
+ * t1 is the user's side, and at is where faults resume. Running out of user memory is a fault, not a
+ * long string.
+ */
 .Lcopy_string:
     move    $t4, $a0
     beqz    $a2, .Lstring_end
@@ -167,7 +179,8 @@ ENTRY(copyinstr)
     move    $a2, $t2
     move    $t5, $zero
     li      $v0, ASM_EFAULT
-1:  on_fault .Lstring_failed
+1:  lw      $v1, L_ADDR($t8)
+    sw      $at, PCB_ONFAULT($v1)
     addu    $t2, $a0, $a2
     or      $t0, $a0, $a1
     andi    $t0, $t0, 3

@@ -25,10 +25,10 @@ static pathbuf *path_of(const sockaddr *address)
     return pathbuf_create(path);
 }
 
-static sockaddr *copy_name(const sockaddr *name)
+static sockaddr *copy_name(const sockaddr *name, unsigned flags)
 {
-    void *copy = kmem_zalloc(name->sa_len + 1, KM_SLEEP);
-    return static_cast<sockaddr *>(memcpy(copy, name, name->sa_len));
+    void *copy = kmem_zalloc(name->sa_len + 1, flags);
+    return copy ? static_cast<sockaddr *>(memcpy(copy, name, name->sa_len)) : nullptr;
 }
 
 void unp_free_name(sockaddr *name)
@@ -88,8 +88,10 @@ int unp_bind(socket *so, const sockaddr *name, lwp *l)
 
     begin_search(so);
     vnode *vp;
+    sockaddr *own_name = nullptr;
     const int error = create_node(name, l, &vp);
     if (error == 0) {
+        own_name = copy_name(name, KM_SLEEP);
         mutex_guard guard(*vp->v_interlock);
         vp->v_socket = so;
     }
@@ -98,7 +100,7 @@ int unp_bind(socket *so, const sockaddr *name, lwp *l)
         return error;
     unp->unp_vnode = vp;
     unp_free_name(unp->unp_addr); /* an accepted socket has that of the listening one */
-    unp->unp_addr = copy_name(name);
+    unp->unp_addr = own_name;
     return 0;
 }
 
@@ -229,13 +231,18 @@ static void join_ends(socket *so, socket *peer) REQUIRES(lock_of(so))
 static int connect_stream(socket *so, socket *listening, lwp *l) REQUIRES(lock_of(so))
 {
     constexpr int inherited = UNP_OLDCREDS | UNP_WAITACCEPT | UNP_SENDCREDS;
+    unpcb *unp = unpcb_of(so), *theirs = unpcb_of(listening);
+    sockaddr *name = nullptr;
+    if (theirs->unp_addr && !(name = copy_name(theirs->unp_addr, KM_NOSLEEP)))
+        return ENOBUFS;
     socket *server = sonewconn(listening, false);
-    if (!server)
+    if (!server) {
+        unp_free_name(name);
         return ECONNREFUSED;
+    }
 
-    unpcb *unp = unpcb_of(so), *theirs = unpcb_of(listening), *new_end = unpcb_of(server);
-    if (theirs->unp_addr)
-        new_end->unp_addr = copy_name(theirs->unp_addr);
+    unpcb *new_end = unpcb_of(server);
+    new_end->unp_addr = name;
     new_end->unp_flags = (theirs->unp_flags & inherited) | UNP_PEERIDS;
     new_end->unp_peerids = ids_of(l);
     if (theirs->unp_flags & UNP_IDSATLISTEN) {

@@ -47,7 +47,10 @@ static int unp_attach(socket *so, int) REQUIRES(lock_of(so))
                                   connects ? unpst_recvspace : unpdg_recvspace))
             return error;
 
-    auto *unp = kmem_new<unpcb>();
+    /* Others may be waiting for the lock: all sockets for datagrams share it. */
+    auto *unp = kmem_new<unpcb>(KM_NOSLEEP);
+    if (!unp)
+        return ENOBUFS;
     unp->unp_socket = so;
     if (so->so_socktype == SOCK_STREAM)
         so->so_recvfn = unp_receive;

@@ -85,6 +85,15 @@ static constexpr id_kind groups = {
     false,
 };
 
+/* What the process will be counted for, and what it locks. UNCHANGED: nobody new. */
+static uid_t find_newcomer(const three_ids &wanted)
+{
+    for (const uid_t id : {wanted.real, wanted.effective})
+        if (id != UNCHANGED && !uid_is_known(id))
+            return id;
+    return UNCHANGED;
+}
+
 static int change_ids(lwp *l, const id_kind &kind, const three_ids &wanted, unsigned flags)
 {
     kauth_cred *fresh = kauth_cred_alloc();
@@ -96,6 +105,14 @@ static int change_ids(lwp *l, const id_kind &kind, const three_ids &wanted, unsi
     if (error || !changes(now, wanted)) {
         proc_crmod_leave(cred, fresh, false);
         return error;
+    }
+    if (kind.is_counted) {
+        /* Records stay for ever, so only who may be that user has one made. */
+        if (const uid_t newcomer = find_newcomer(wanted); newcomer != UNCHANGED) {
+            proc_crmod_leave(cred, fresh, false);
+            uid_find(newcomer);
+            return change_ids(l, kind, wanted, flags);
+        }
     }
 
     kauth_cred_clone(cred, fresh);

@@ -27,6 +27,8 @@ static void become(const ids &wanted)
     kauth_cred_setuid(cred, wanted.real);
     kauth_cred_seteuid(cred, wanted.effective);
     kauth_cred_setsvuid(cred, wanted.saved);
+    uid_find(wanted.real);
+    uid_find(wanted.effective);
     chgproccnt(kauth_cred_getuid(old), -1);
     chgproccnt(wanted.real, 1);
     proc_crmod_enter();
@@ -80,6 +82,7 @@ static void change_identity()
         KCHECK_EQ(chgproccnt(c.after.real, 0), 1 + (c.after.real == 0) * int(nprocs - 1));
         KCHECK_EQ((curproc()->p_flag & PK_SUGID) != 0, !(c.before == c.after));
     }
+    KCHECK(!uid_is_known(9)); /* who is refused leaves nothing behind */
     become({0, 0, 0});
     curproc()->p_flag &= ~PK_SUGID;
 }

@@ -1,7 +1,7 @@
 /*
  * What each user has: processes, threads, locks, semaphores, socket buffers, message queues,
- * terminals. A user's record is made when it is first asked for and stays for ever, so pointers to
- * it are always good.
+ * terminals. A user's record is made before any process gets his id, and stays for ever: pointers
+ * to it are always good, and who counts does not wait for memory.
  */
 #pragma once
 
@@ -23,9 +23,10 @@ struct uidinfo {
 extern "C" {
 void uid_init();
 
-uidinfo *uid_find(uid_t); /* may sleep */
+uidinfo *uid_find(uid_t); /* makes the record if there is none, and may sleep */
+bool uid_is_known(uid_t);
 
-/* Return the new count. */
+/* Return the new count, of a user who has a record. */
 int chgproccnt(uid_t, int change);
 int chglwpcnt(uid_t, int change);
 int chgsemcnt(uid_t, int change);

@@ -107,7 +107,7 @@ void stop_for_a_look(proc *p)
     ksiginfo_queue_drain(&continuations);
 }
 
-/* What the process has that needs no lock to be given back. */
+/* What the process has that needs no lock to be given back. It may take long. */
 static void proc_release_belongings(lwp *l)
 {
     proc *p = l->l_proc;
@@ -272,14 +272,17 @@ void exit1(lwp *l, int exitcode, int signo)
     if (p->p_lwpctl)
         lwp_ctl_exit();
 
-    /* Once those who look at the process are gone, it can be taken apart. */
+    /*
+     * Once those who look at the process are gone, it can be taken apart. Memory comes first:
+     * others may wait for it, while a file takes long to close.
+     */
     rw_enter(&p->p_reflock, RW_WRITER);
-    proc_release_belongings(l);
     p->p_xexit = exitcode;
     p->p_xsig = signo;
     if (p->p_emul && p->p_emul->e_proc_exit)
         p->p_emul->e_proc_exit(p);
     release_memory(p);
+    proc_release_belongings(l);
     call_all(at_lwp_dtor, l);
     lwp_finispecific(l);
     proc_finispecific(p);

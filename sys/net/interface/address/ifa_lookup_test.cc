@@ -73,7 +73,7 @@ KTEST(factory_address_stays_when_another_is_used)
     KCHECK_EQ(link->if_dl->ifa_refcnt, 3);
     KCHECK_EQ(memcmp(CLLADDR(link->if_sadl), factory, sizeof(factory)), 0);
 
-    ifaddr *ifa = if_dl_create(link, &other);
+    ifaddr *ifa = if_dl_create(link, &other, 0);
     sockaddr_dl_setaddr(other, sockaddr_dl_measure(other->sdl_nlen, 6), "\2\0\0\0\0\1", 6);
     {
         mutex_guard guard(*link->if_ioctl_lock);

@@ -89,7 +89,8 @@ void p2p_rtrequest(int command, rtentry *, const rt_addrinfo *);
  * The link-level address. `if_dl` is the one in use, `if_sadl` its sockaddr, and `if_hwdl` the one
  * that the hardware came with.
  */
-ifaddr *if_dl_create(ifnet *, sockaddr_dl **); /* belongs to no list yet */
+/* Belongs to no list yet. With MALLOC_NOWAIT it may be null. */
+ifaddr *if_dl_create(ifnet *, sockaddr_dl **, int flags);
 void if_alloc_sadl(ifnet *);
 void if_set_sadl(ifnet *, const void *address, std::uint8_t length, bool factory);
 void if_free_sadl(ifnet *, bool factory_too);

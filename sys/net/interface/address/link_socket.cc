@@ -7,6 +7,7 @@
 #include "io/mbuf/mbuf.h"
 #include "io/socket/domain.h"
 #include "io/socket/socket.h"
+#include "kern/alloc/kern_malloc.h"
 #include "kern/sync/pserialize.h"
 #include "kern/thread/bound.h"
 #include "lib/libkern/string.h"
@@ -105,10 +106,13 @@ static int delete_address(ifnet *ifp, const sockaddr *wanted)
     return 0;
 }
 
+/* The socket is locked, and the clock's soft interrupt needs its lock: null without memory. */
 static ifaddr *new_address(ifnet *ifp, const sockaddr_dl *wanted, psref *reference)
 {
     sockaddr_dl *address;
-    ifaddr *ifa = if_dl_create(ifp, &address);
+    ifaddr *ifa = if_dl_create(ifp, &address, MALLOC_NOWAIT);
+    if (!ifa)
+        return nullptr;
     ifa_acquire(ifa, reference);
     sockaddr_dl_setaddr(address, wanted->sdl_len, CLLADDR(wanted), wanted->sdl_alen);
     ifa_insert(ifp, ifa);
@@ -123,6 +127,8 @@ static int add_address(ifnet *ifp, const sockaddr *wanted, bool activate)
     ifaddr *ifa = find_address(ifp, wanted, &reference);
     if (!ifa)
         ifa = new_address(ifp, sdl, &reference);
+    if (!ifa)
+        return ENOBUFS;
     int error = 0;
     if (activate && ifa != ifp->if_dl) {
         if_activate_sadl(ifp, ifa, sdl);

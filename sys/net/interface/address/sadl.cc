@@ -9,13 +9,15 @@
 #include "net/route/route.h"
 
 /* One block: the address and the netmask stand behind the record, in equal space. */
-ifaddr *if_dl_create(ifnet *ifp, sockaddr_dl **address)
+ifaddr *if_dl_create(ifnet *ifp, sockaddr_dl **address, int flags)
 {
     const std::uint8_t name_length = strlen(ifp->if_name);
     const std::size_t mask_length = sockaddr_dl_measure(name_length, 0);
     const std::size_t space = (sockaddr_dl_measure(name_length, ifp->if_addrlen) + 3) & ~3;
 
-    auto ifa = static_cast<ifaddr *>(kern_malloc(sizeof(ifaddr) + 2 * space, MALLOC_ZERO));
+    auto ifa = static_cast<ifaddr *>(kern_malloc(sizeof(ifaddr) + 2 * space, flags | MALLOC_ZERO));
+    if (!ifa)
+        return nullptr;
     auto sdl = reinterpret_cast<sockaddr_dl *>(ifa + 1);
     auto mask = reinterpret_cast<sockaddr_dl *>(reinterpret_cast<char *>(sdl) + space);
 
@@ -49,7 +51,7 @@ void if_alloc_sadl(ifnet *ifp)
 {
     ifaddr *before = ifp->if_dl;
     sockaddr_dl *address;
-    ifaddr *ifa = if_dl_create(ifp, &address);
+    ifaddr *ifa = if_dl_create(ifp, &address, 0);
 
     ifa_insert(ifp, ifa);
     ifaref(ifa);

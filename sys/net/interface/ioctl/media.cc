@@ -8,6 +8,7 @@
 #include "kern/sched/preempt.h"
 #include "lib/libkern/minmax.h"
 #include "machine/copy.h"
+#include "net/interface/if.h"
 #include <utility>
 
 /* The set's lock for a scope: its own, which may be held already, or the driver's. */
@@ -257,6 +258,16 @@ static int list_words(ifmedia *ifm, std::int32_t *words, int room)
     return count;
 }
 
+/* Others configure the interface meanwhile: the caller has a reference to it. */
+static int copy_words_out(ifnet *ifp, const std::int32_t *words, int count,
+                          user_ptr<void> to) UNCHECKED_LOCKS
+{
+    mutex_exit(ifp->if_ioctl_lock);
+    const int error = copyout(words, to, count * sizeof(*words));
+    mutex_enter(ifp->if_ioctl_lock);
+    return error;
+}
+
 static int get_media(ifnet *ifp, ifmedia *ifm, if_media_request *request)
 {
     const int room = request->ifm_count;
@@ -279,7 +290,7 @@ static int get_media(ifnet *ifp, ifmedia *ifm, if_media_request *request)
 
     auto words = kmem_zalloc_array<std::int32_t>(listed);
     request->ifm_count = list_words(ifm, words, listed);
-    int error = copyout(words, user_ptr<void>(request->ifm_ulist), listed * sizeof(*words));
+    const int error = copy_words_out(ifp, words, listed, user_ptr<void>(request->ifm_ulist));
     kmem_free_array(words, listed);
     return error == 0 && request->ifm_count > count ? E2BIG : error;
 }

@@ -1,7 +1,9 @@
 #include "abi/errno.h"
 #include "abi/if.h"
 #include "abi/sockio.h"
-#include "kern/test/ktest.h"
+#include "kern/sync/mutex.h"
+#include "kern/test/silent_buffer.h"
+#include "net/interface/if.h"
 #include "net/interface/ioctl/media.h"
 #include <initializer_list>
 
@@ -58,4 +60,32 @@ KTEST(media_are_chosen_by_word)
     KCHECK_EQ(ifmedia_baudrate(SECOND_HUNDRED), 100000000);
     KCHECK_EQ(ifmedia_baudrate(0x6020), 400000000000);
     KCHECK_EQ(ifmedia_baudrate(0x20), 0);
+}
+
+static constinit ifmedia shown = {};
+static constinit ifnet interface = {};
+
+static int ask_for_media()
+{
+    if_media_request request = {.ifm_count = 1, .ifm_ulist = SILENT_BUFFER};
+
+    const mutex_guard guard(*interface.if_ioctl_lock);
+    return ifmedia_ioctl(&interface, reinterpret_cast<ifreq *>(&request), &shown, IFIOC_GETMEDIA);
+}
+
+KTEST(who_asks_for_media_keeps_nobody_from_the_interface)
+{
+    interface.if_ioctl_lock = mutex_obj_alloc(MUTEX_DEFAULT, IPL_NONE);
+    ifmedia_init(&shown, 0, change_medium, nullptr);
+    ifmedia_add(&shown, TEN, 0, nullptr);
+    run_process([] {
+        check_silent_buffer(ask_for_media, [] {
+            const bool is_free = mutex_tryenter(interface.if_ioctl_lock);
+            if (is_free)
+                mutex_exit(interface.if_ioctl_lock);
+            return is_free;
+        });
+    });
+    ifmedia_fini(&shown);
+    mutex_obj_free(interface.if_ioctl_lock);
 }

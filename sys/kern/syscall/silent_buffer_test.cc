@@ -1,0 +1,126 @@
+/* Who touches a program's page has nothing in hand that others need. */
+#include "abi/event.h"
+#include "abi/swap.h"
+#include "abi/wdog.h"
+#include "dev/sysmon/sysmon.h"
+#include "io/descriptor/filedesc.h"
+#include "io/event/queue.h"
+#include "io/event/syscalls.h"
+#include "kern/exec/exec.h"
+#include "kern/exec/exec_image.h"
+#include "kern/exec/syscalls.h"
+#include "kern/sysctl/base.h"
+#include "kern/sysctl/syscalls.h"
+#include "kern/sysctl/tree.h"
+#include "kern/test/silent_buffer.h"
+#include "kern/thread/lwp.h"
+#include "machine/copy.h"
+#include "uvm/mman/mmap.h"
+#include "uvm/swap/device.h"
+#include "uvm/swap/syscalls.h"
+
+/* Something that lies in the program's own memory. */
+template <class T>
+static user_ptr<T> own(const T &value)
+{
+    vaddr_t address = 0;
+    KCHECK_EQ(uvm_mmap_anon(curproc(), &address, sizeof(T)), 0);
+    KCHECK_EQ(copyout(value, user_ptr<T>(address)), 0);
+    return user_ptr<T>(address);
+}
+
+static bool can_be_had(krwlock *lock)
+{
+    const bool is_free = rw_tryenter(lock, RW_WRITER);
+    if (is_free)
+        rw_exit(lock);
+    return is_free;
+}
+
+static int ask_sysctl(bool sets)
+{
+    struct path {
+        int numbers[2];
+    };
+    constexpr int KERN_MAXPROC = 6;
+    const sys___sysctl_args args = {.name = own(path{CTL_KERN, KERN_MAXPROC}).as<const int>(),
+                                    .namelen = 2,
+                                    .oldv = user_ptr<void>(sets ? 0 : SILENT_BUFFER),
+                                    .oldlenp = own(std::uint32_t{sizeof(int)}),
+                                    .newv = user_ptr<void>(sets ? SILENT_BUFFER : 0),
+                                    .newlen = sets ? std::uint32_t{sizeof(int)} : 0};
+    return sys___sysctl(curlwp, &args, nullptr);
+}
+
+static int list_watchdogs(std::uint32_t names)
+{
+    wdog_conf list = {names, 1};
+    return cdev_ioctl(makedev(74, SYSMON_MINOR_WDOG), WDOGIOC_GWDOGS, &list, FREAD, curlwp);
+}
+
+static int name_filter()
+{
+    kfilter_mapping mapping = {SILENT_BUFFER, 100, 0};
+    register_t fd;
+    KCHECK_EQ(kqueue1(curlwp, 0, &fd), 0);
+    file *fp = fd_getfile(unsigned(fd));
+    const int error = fp->f_ops->fo_ioctl(fp, KFILTER_BYFILTER, &mapping);
+    fd_putfile(unsigned(fd));
+    return error;
+}
+
+static int start_program()
+{
+    struct text {
+        char characters[16];
+    };
+    const auto path = own(text{"/bin/exec"}).as<const char>();
+    const auto argument = own(text{"nothing"}).as<const char>();
+    struct vector {
+        user_ptr<const char> strings[3];
+    };
+    const auto argv = own(vector{{user_ptr<const char>(SILENT_BUFFER), argument, nullptr}});
+    const sys_execve_args args = {path, argv.as<const user_ptr<const char>>(), nullptr};
+    return sys_execve(curlwp, &args, nullptr);
+}
+
+/* All at once, but for those of who is just starting one. */
+static bool programs_can_start()
+{
+    char *areas[maxexec];
+    uidinfo *user;
+    for (char *&area : areas)
+        KCHECK_EQ(exec_get_arguments(curlwp, &area, &user), 0);
+    for (char *area : areas)
+        exec_put_arguments(area, user);
+    return true;
+}
+
+static constexpr struct {
+    int (*call)();
+    bool (*others_go_on)();
+} cases[] = {
+    {[] { return ask_sysctl(false); }, [] { return can_be_had(&sysctl_treelock); }},
+    {[] { return ask_sysctl(true); }, [] { return can_be_had(&sysctl_treelock); }},
+    {[] {
+         const sys_swapctl_args args = {SWAPCTL_GETDUMPDEV, user_ptr<void>(SILENT_BUFFER), 0};
+         return sys_swapctl(curlwp, &args, nullptr);
+     },
+     [] { return can_be_had(&swap_syscall_lock); }},
+    {[] { return list_watchdogs(SILENT_BUFFER); }, [] { return list_watchdogs(0) == 0; }},
+    {name_filter, [] { return can_be_had(&kqueue_filter_lock); }},
+    {start_program, programs_can_start},
+};
+
+KTEST(nobody_waits_for_a_programs_pages_with_what_others_need)
+{
+    run_process([] {
+        const int most_processes = maxproc;
+        bool was_set = false;
+        for (const auto &[call, others_go_on] : cases) {
+            check_silent_buffer(call, others_go_on);
+            was_set |= std::exchange(maxproc, most_processes) != most_processes;
+        }
+        KCHECK(was_set);
+    });
+}

@@ -1,0 +1,55 @@
+/*
+ * An ordinary user has as many files without a name as he may, which the volume's journal has to
+ * list in each commit. Others go on as before, and so does he when he has let go of them.
+ */
+#include "children.h"
+#include "on_disk.h"
+#include <fcntl.h>
+#include <stdio.h>
+#include <sys/mman.h>
+
+static constexpr int MANY = 20000;
+
+/* True: it has been removed, and is still in use. */
+static bool keep_without_name()
+{
+    const int fd = open("kept", O_RDWR | O_CREAT, 0600);
+    const bool is_kept = mmap(nullptr, 1, PROT_READ, MAP_SHARED, fd, 0) != MAP_FAILED;
+    close(fd);
+    return is_kept && unlink("kept") == 0;
+}
+
+/* Nobody else uses it. */
+static void make_and_remove()
+{
+    CHECK(close(open("closed", O_RDWR | O_CREAT, 0600)) == 0 && unlink("closed") == 0);
+}
+
+static void keep_many()
+{
+    CHECK(setuid(1000) == 0);
+    int count = 0;
+    while (count < MANY && keep_without_name())
+        count++;
+    CHECK(count < MANY && errno == ENOSPC && access("kept", F_OK) == 0);
+    make_and_remove();
+}
+
+static int work()
+{
+    CHECK(chmod(".", 0777) == 0);
+    {
+        const staying_children<1> user(keep_many);
+        make_and_remove();
+        /* The superuser may have more. */
+        expect_success(in_child([] { CHECK(keep_without_name()); }));
+        sync();
+    }
+    expect_success(in_child([] { CHECK(setuid(1000) == 0 && keep_without_name()); }));
+    return 0;
+}
+
+int main()
+{
+    return run_on_disk(work, MNT_LOG);
+}
