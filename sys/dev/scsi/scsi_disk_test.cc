@@ -5,12 +5,16 @@
 #include "io/descriptor/open_flags.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
+#include "kern/base/system.h"
 #include "kern/test/ktest.h"
 #include "kern/test/scsi_target.h"
 #include "kern/test/threads.h"
 #include "lib/libkern/string.h"
 #include "uvm/map/map.h"
+#include "uvm/pager/buf.h"
 #include "uvm/uio.h"
+#include "vfs/mount/mount.h"
+#include "vfs/vnode/spec.h"
 #include "vfs/vnode/vnode.h"
 #include <initializer_list>
 #include <utility>
@@ -167,6 +171,53 @@ KTEST(what_is_written_is_flushed)
     KCHECK_EQ(open(sd), 0);
     KCHECK_EQ(close(sd), 0);
     KCHECK_EQ(flushes, before + 1);
+    remove_scsi_target(t);
+}
+
+/* While the system goes down, or the volume by force, one unanswered transfer is enough. */
+KTEST(nobody_waits_for_a_silent_disk_in_the_end)
+{
+    static std::uint8_t data[BLOCK];
+    static mount volume;
+    scsi_target *t = create_scsi_target(100, BLOCK);
+    sd_softc *sd = sd_of(t);
+    vnode *vp;
+    KREQUIRE(bdevvp(number_of(sd), &vp) == 0);
+    vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+    KCHECK_EQ(VOP_OPEN(vp, FREAD, NOCRED), 0);
+    VOP_UNLOCK(vp);
+    spec_node_setmountedfs(vp, &volume);
+    const auto read = [vp] {
+        buf *bp = getiobuf(vp, true);
+        bp->b_flags = B_READ;
+        bp->b_cflags = BC_BUSY;
+        bp->b_data = data;
+        bp->b_bcount = bp->b_bufsize = bp->b_resid = BLOCK;
+        VOP_STRATEGY(vp, bp);
+        const int error = biowait(bp);
+        putiobuf(bp);
+        return error;
+    };
+
+    t->fail({.error = XS_TIMEOUT}, 0xff, 0, 1000);
+    KCHECK_EQ(read(), EIO);
+    const int left = t->fault_times;
+    shutting_down = 1;
+    KCHECK_EQ(read(), EIO);
+    KCHECK_EQ(sd_flush(sd, 0), EIO);
+    shutting_down = 0;
+    volume.mnt_forced = 1;
+    KCHECK_EQ(read(), EIO);
+    KCHECK_EQ(t->fault_times, left); /* it was not even asked */
+
+    /* One that answers again is like any other. */
+    t->fault_times = 0;
+    volume.mnt_forced = 0;
+    KCHECK_EQ(read(), 0);
+    volume.mnt_forced = 1;
+    KCHECK_EQ(read(), 0);
+    spec_node_setmountedfs(vp, nullptr);
+    KCHECK_EQ(vn_close(vp, FREAD, NOCRED), 0);
     remove_scsi_target(t);
 }
 
