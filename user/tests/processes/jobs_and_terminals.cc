@@ -481,6 +481,8 @@ static void take_step()
             else if (what == OPEN || p.descriptors[which] == DEAD)
                 o.what = CLOSE;
         }
+        if (p.descriptors[which] == DEAD) /* who is next there must not be overheard */
+            CHECK(give_order(slot, {GET_OWNER, which, 0}) == -EBADF);
         const int expected = answer(p, o), result = give_order(slot, o);
         if (result != expected)
             print("deed ", int(o.what), ": ", result, " instead of ", expected);
