@@ -7,6 +7,7 @@
 #include "kern/alloc/pool.h"
 #include "kern/auth/cred.h"
 #include "kern/base/printf.h"
+#include "kern/process/identity/uidinfo.h"
 #include "kern/process/limits/limits.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
@@ -67,9 +68,14 @@ void file_cache_init()
 
 file *file_alloc()
 {
-    file *fp = pool_cache_get(file_cache, PR_WAITOK);
-    if (!fp)
+    uidinfo *user = uid_take_place(curlwp->l_cred, &uidinfo::ui_filecnt, maxfiles);
+    if (!user)
         return nullptr;
+    file *fp = pool_cache_get(file_cache, PR_WAITOK);
+    if (!fp) {
+        uid_give_place(user, &uidinfo::ui_filecnt);
+        return nullptr;
+    }
     KASSERT(fp->f_count == 0);
     KASSERT(fp->f_msgcount == 0);
     KASSERT(read_unlocked(fp->f_unpcount) == 0);
@@ -90,6 +96,12 @@ file *file_alloc()
     return fp;
 }
 
+void file_free(file *fp)
+{
+    uid_give_place(uid_find(kauth_cred_geteuid(fp->f_cred)), &uidinfo::ui_filecnt);
+    pool_cache_put(file_cache, fp);
+}
+
 /* A lock on the whole file belongs to the open file, not to a process. */
 static void drop_file_lock(file *fp)
 {
@@ -107,7 +119,7 @@ static int close_last(file *fp)
         error = fp->f_ops->fo_close(fp);
     KASSERT(fp->f_count == 0);
     KASSERT(fp->f_cred != NULL);
-    pool_cache_put(file_cache, fp);
+    file_free(fp);
     return error;
 }
 

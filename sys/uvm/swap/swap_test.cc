@@ -22,7 +22,7 @@ static constexpr int DISK_PAGES = 1024;
 static constexpr int FREE_PAGES = 350;
 
 /* Pages of anonymous memory, and as many of an object. The cipher takes its time. */
-static constexpr int MANY_PAGES = 500, FEW_PAGES = 12;
+static constexpr int MANY_PAGES = 500, FEWER_PAGES = 250;
 static constexpr vaddr_t ANON = 0x400000, OBJECT = 0x2000000;
 
 namespace
@@ -201,9 +201,9 @@ KTEST(memory_is_encrypted_and_a_bad_sector_costs_none)
     swap.disk->bad_sector = 5 * PAGE_BLOCKS;
     KREQUIRE(swap.use() == 0);
     {
-        signing_program program(FEW_PAGES);
+        signing_program program(FEWER_PAGES);
         {
-            page_hog hog(60);
+            page_hog hog(FREE_PAGES);
             program.write();
             KCHECK(wait_until([] {
                 uvm_kick_pdaemon();

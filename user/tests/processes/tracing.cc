@@ -171,9 +171,21 @@ static void wait_for_lent_child()
     CHECK(waitpid(pid, &status, 0) == pid && WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL);
 }
 
-/* The debugger is the parent, and does not want to hear of its children: process 1 gets this one. */
+/*
+ * A debugger that does not want to hear of its children leaves them to their parent; or to process
+ * 1 if it is that itself.
+ */
 static void trace_and_ignore()
 {
+    const pid_t pid = start_sleeper();
+    expect_success(in_child([=] {
+        const traced process(pid);
+        signal(SIGCHLD, SIG_IGN);
+        CHECK(process.ask(PT_ATTACH) == 0 && process.wait() == SIGSTOP);
+        CHECK(process.ask(PT_KILL) == 0 && process.wait() == -ECHILD);
+    }));
+    CHECK(waitpid(pid, nullptr, WNOHANG) == pid);
+
     expect_success(in_child([] {
         signal(SIGCHLD, SIG_IGN);
         const pid_t pid = in_child([] { CHECK(ptrace(PT_TRACE_ME, 0, 0, 0) == 0); });
