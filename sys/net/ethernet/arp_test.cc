@@ -179,6 +179,12 @@ KTEST(a_neighbour_is_reached_by_a_route_of_its_own)
     KCHECK_EQ(ip_output(m), 0);
     KCHECK(t.sent_datagram('x'));
     KCHECK_EQ(rtrequest(RTM_DELETE, sintocsa(&sin), nullptr, nullptr, RTF_HOST, nullptr), 0);
+
+    /* The neighbours go with the route to their network. */
+    const sockaddr_in netmask = in_sockaddr({mask});
+    KCHECK_EQ(t.state_of(neighbour), ND_DELAY);
+    KCHECK_EQ(rtrequest(RTM_DELETE, sintocsa(&sin), nullptr, sintocsa(&netmask), 0, nullptr), 0);
+    KCHECK_EQ(t.state_of(neighbour), ND_PURGE);
 }
 
 /* Pauses grow, and who still sends meanwhile is told. */
