@@ -104,7 +104,7 @@ struct nfssillyrec {
     vnode *sr_dvp;       /* with a reference */
     bool sr_instead;     /* it has no other name */
     int sr_namelen;
-    char sr_name[20];
+    char sr_name[24];
 };
 
 inline nfsnode *VTONFS(const vnode *vp)
