@@ -17,7 +17,6 @@
 #include "nfs/rpc/transport.h"
 #include "nfs/settings.h"
 #include "uvm/uio.h"
-#include "vfs/mount/errand.h"
 #include "vfs/mount/fstrans.h"
 #include "vfs/vnode/syncer.h"
 
@@ -254,9 +253,8 @@ int nfs_suspendctl(mount *mp, int command)
 
     if (by_force)
         nfs_force(nmp, true);
-    /* For hidden names that are to go. */
     if (begins)
-        errands_await(mp, 5 * hz);
+        nfs_await_removals(mp);
     else if (nmp)
         nfs_suspended(nmp, false);
     const int error = genfs_suspendctl(mp, command);

@@ -11,7 +11,6 @@
 #include "kern/base/assert.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
-#include "vfs/mount/errand.h"
 #include "vfs/mount/fstrans.h"
 #include "vfs/mount/specific.h"
 #include "vfs/mount/walk.h"
@@ -32,7 +31,6 @@ void vfs_mount_sysinit()
     mutex_init(&mntid_lock, MUTEX_DEFAULT, IPL_NONE);
     mutex_init(&mountgen_lock, MUTEX_DEFAULT, IPL_NONE);
     mount_specificdata_domain = specificdata_domain_create();
-    errands_init();
 }
 
 mount *vfs_mountalloc(vfsops *vfs, vnode *covered)

@@ -19,7 +19,6 @@
 #include "kern/time/clock/ticks.h"
 #include "libc/gen/rb_tree.h"
 #include "machine/atomic.h"
-#include "vfs/mount/errand.h"
 #include "vfs/mount/mount.h"
 #include "vfs/vnode/vnode.h"
 
@@ -50,11 +49,10 @@ struct collection {
     std::span<suspect> all() const { return {suspects, count}; }
 };
 
-/* A file that may take long to close, and how many references to it are dropped. */
-struct slow_file {
-    errand closing;
-    file *fp;
-    unsigned count;
+struct slow_closer {
+    list_link<slow_closer> link;
+    const mount *server; /* only to tell it from others; null: devices */
+    file *files;
 };
 
 } // namespace
@@ -65,6 +63,14 @@ constinit int unp_defer = 0;
 static constinit file *unp_thread_discard = nullptr;
 static constinit kcondvar unp_thread_cv = {};
 static constinit volatile bool unp_thread_idle = false; /* nothing is in a message */
+
+/*
+ * A server may be silent, and a device slow. So these are handed on to a thread for each server,
+ * and one for all devices, which lives as long as there is something to close.
+ */
+static constinit file *unp_slow_discard = nullptr;
+static constinit kcondvar unp_slow_cv = {};
+static constinit list<slow_closer, &slow_closer::link> slow_closers;
 
 static socket *socket_of(const file *fp)
 {
@@ -216,25 +222,25 @@ static void collect_rings()
         kmem_free_array(c.suspects, c.room);
 }
 
-/* `*server`: null for a device. */
-static bool may_be_slow(const file *fp, const mount **server)
+static bool may_be_slow(const file *fp)
 {
     if (fp->f_type != DTYPE_VNODE)
         return false;
     const auto *vp = static_cast<const vnode *>(fp->f_data);
     const mutex_guard guard(*vp->v_interlock); /* the mount stays meanwhile */
-    *server = vp->v_type == VCHR ? nullptr : vp->v_mount;
     return vp->v_type == VCHR || is_on_server(vp);
 }
 
 void unp_discard_later(file *fp)
 {
+    const bool slow = may_be_slow(fp);
     mutex_guard guard(filelist_lock);
     if (fp->f_unpcount++ > 0)
         return;
-    fp->f_unplist = unp_thread_discard;
-    unp_thread_discard = fp;
-    cv_signal(&unp_thread_cv);
+    file *&list = slow ? unp_slow_discard : unp_thread_discard;
+    fp->f_unplist = list;
+    list = fp;
+    cv_signal(slow ? &unp_slow_cv : &unp_thread_cv);
 }
 
 /* Nothing may keep this thread for long: the close of a socket does not linger. */
@@ -249,40 +255,17 @@ static void discard(file *fp)
     unp_discard_now(fp);
 }
 
-static void close_slow_file(errand *closing)
+/* With the list locked before and after. */
+static void close_discarded(file *&list) REQUIRES(filelist_lock)
 {
-    auto *slow = record_of<slow_file, &slow_file::closing>(closing);
-
-    for (unsigned i = 0; i < slow->count; i++)
-        discard(slow->fp);
-    kmem_delete(slow);
-}
-
-/* A server may be silent, and a device slow. */
-static void discard_all(file *fp, unsigned count)
-{
-    const mount *server;
-
-    if (!may_be_slow(fp, &server)) {
+    while (file *fp = list) {
+        list = fp->f_unplist;
+        fp->f_unplist = nullptr;
+        const unsigned count = fp->f_unpcount;
+        fp->f_unpcount = 0;
+        mutex_exit(&filelist_lock);
         for (unsigned i = 0; i < count; i++)
             discard(fp);
-        return;
-    }
-    auto *slow = kmem_new<slow_file>();
-    slow->fp = fp;
-    slow->count = count;
-    errand_queue(&slow->closing, server, close_slow_file);
-}
-
-/* With the list locked before and after. */
-static void close_discarded() REQUIRES(filelist_lock)
-{
-    while (file *fp = unp_thread_discard) {
-        unp_thread_discard = fp->f_unplist;
-        fp->f_unplist = nullptr;
-        const unsigned count = std::exchange(fp->f_unpcount, 0);
-        mutex_exit(&filelist_lock);
-        discard_all(fp, count);
         mutex_enter(&filelist_lock);
     }
 }
@@ -314,17 +297,86 @@ static void unp_thread(void *)
     for (;;) {
         if (!unp_thread_discard)
             wait_for_work();
-        close_discarded();
+        close_discarded(unp_thread_discard);
         mutex_exit(&filelist_lock);
         collect_rings();
         mutex_enter(&filelist_lock);
     }
 }
 
+static void close_slow_files(slow_closer *closer) REQUIRES(filelist_lock)
+{
+    close_discarded(closer->files);
+    slow_closers.remove(closer);
+    kmem_delete(closer);
+}
+
+static void slow_closer_thread(void *closer)
+{
+    {
+        mutex_guard guard(filelist_lock);
+        close_slow_files(static_cast<slow_closer *>(closer));
+    }
+    kthread_exit(0);
+}
+
+static slow_closer *find_closer(const mount *server) REQUIRES(filelist_lock)
+{
+    for (slow_closer &closer : slow_closers)
+        if (closer.server == server)
+            return &closer;
+    return nullptr;
+}
+
+/* Without memory for another thread, all others wait for this file. */
+static void hand_on(file *fp) REQUIRES(filelist_lock)
+{
+    const auto *vp = static_cast<const vnode *>(fp->f_data);
+    const mount *server = vp->v_type == VCHR ? nullptr : vp->v_mount;
+    slow_closer *closer = find_closer(server);
+
+    fp->f_unplist = closer ? closer->files : nullptr;
+    if (closer) {
+        closer->files = fp;
+        return;
+    }
+    mutex_exit(&filelist_lock);
+    closer = kmem_new<slow_closer>();
+    closer->server = server;
+    closer->files = fp;
+    mutex_enter(&filelist_lock);
+    slow_closers.push_front(closer);
+    mutex_exit(&filelist_lock);
+    const int error = kthread_create(
+        {.function = slow_closer_thread, .argument = closer, .flags = KTHREAD_MPSAFE}, nullptr,
+        "unpclose");
+    mutex_enter(&filelist_lock);
+    if (error)
+        close_slow_files(closer);
+}
+
+static void unp_slow_thread(void *)
+{
+    mutex_enter(&filelist_lock);
+    for (;;) {
+        while (file *fp = unp_slow_discard) {
+            unp_slow_discard = fp->f_unplist;
+            hand_on(fp);
+        }
+        cv_wait(&unp_slow_cv, &filelist_lock);
+    }
+}
+
+static void start(void (*function)(void *), kcondvar *work, const char *name)
+{
+    cv_init(work, name);
+    if (int error =
+            kthread_create({.function = function, .flags = KTHREAD_MPSAFE}, nullptr, "%s", name))
+        panic("uipc_init %d", error);
+}
+
 void unp_start_collector()
 {
-    cv_init(&unp_thread_cv, "unpgc");
-    if (int error =
-            kthread_create({.function = unp_thread, .flags = KTHREAD_MPSAFE}, nullptr, "unpgc"))
-        panic("uipc_init %d", error);
+    start(unp_thread, &unp_thread_cv, "unpgc");
+    start(unp_slow_thread, &unp_slow_cv, "unpclose");
 }
