@@ -56,6 +56,18 @@ static bool check_commands(const char *text)
     }
 }
 
+/* Only what is expanded in it matters. */
+static bool check_calculation(const char *text)
+{
+    source in(text);
+    growing<char> read;
+
+    while (in.peek() != source::END)
+        if (!read_part(in, read, true))
+            return false;
+    return true;
+}
+
 /* Behind a $, with its brackets. */
 static bool check_expansion(char *text, std::size_t length)
 {
@@ -68,7 +80,8 @@ static bool check_expansion(char *text, std::size_t length)
         if (!known)
             unknown_syntax = "${: this shell knows ${NAME} only";
     } else {
-        known = (text[1] == '(' && text[length - 2] == ')') || check_commands(text + 1);
+        const bool calculation = text[1] == '(' && text[length - 2] == ')';
+        known = (calculation ? check_calculation : check_commands)(text + 1);
     }
     text[length - 1] = closing;
     return known;
@@ -112,9 +125,13 @@ bool read_part(source &in, growing<char> &to, bool quoted)
     if (c == '$' && (in.peek() == '(' || in.peek() == '{')) {
         const int opening = in.next();
         const std::size_t start = to.count();
+        /* What stands in brackets is checked with them, once they are closed. */
+        static int open_brackets = 0;
         to.add(opening);
-        return read_nested(in, to, opening == '(' ? ')' : '}') &&
-               check_expansion(&to[start], to.count() - start);
+        open_brackets++;
+        const bool closed = read_nested(in, to, opening == '(' ? ')' : '}');
+        open_brackets--;
+        return closed && (open_brackets != 0 || check_expansion(&to[start], to.count() - start));
     }
     return true;
 }
