@@ -85,6 +85,12 @@ static bool is_program(const proc &p)
     return !(p.p_flag & (PK_SYSTEM | PK_MARKER)) && &p != initproc && p.p_stat != SIDL;
 }
 
+/* All of its memory is that of its parent, which waits in vfork. */
+static bool has_lent_memory(const proc &p) REQUIRES(proc_lock)
+{
+    return (p.p_lflag & PL_PPWAIT) && p.p_vforklwp->l_proc->p_vmspace == p.p_vmspace;
+}
+
 /* The process still has all that it had. */
 static bool is_whole(const proc &p)
 {
@@ -113,7 +119,7 @@ static void count_memory() REQUIRES(proc_lock)
             continue;
         mutex_guard guard(*p.p_lock); /* it keeps its memory and descriptors meanwhile */
         if (is_whole(p))
-            p.p_pages = pages_held(p);
+            p.p_pages = has_lent_memory(p) ? 0 : pages_held(p);
         owner_of(p)->ui_pages += p.p_pages;
     }
 }
