@@ -8,6 +8,18 @@ static bool ends_word(int c)
     return c == source::END || c == '\0' || strchr(word_ends, c);
 }
 
+const char *unknown_syntax;
+
+/* No text has it: half of a word, or of a file, would pass for all of it. */
+static constexpr char zero[] = "a byte of zero";
+
+static bool is_character(int c)
+{
+    if (c == '\0')
+        unknown_syntax = zero;
+    return c != '\0' && c != source::END;
+}
+
 /* Up to the bracket that closes; its opening one has been read. */
 static bool read_nested(source &in, growing<char> &to, int closing)
 {
@@ -29,8 +41,6 @@ static bool read_nested(source &in, growing<char> &to, int closing)
     }
 }
 
-const char *unknown_syntax;
-
 /* What is within a $(...) is known before anything of its line runs. */
 static bool check_commands(const char *text)
 {
@@ -46,6 +56,18 @@ static bool check_commands(const char *text)
     }
 }
 
+/* Only what is expanded in it matters. */
+static bool check_calculation(const char *text)
+{
+    source in(text);
+    growing<char> read;
+
+    while (in.peek() != source::END)
+        if (!read_part(in, read, true))
+            return false;
+    return true;
+}
+
 /* Behind a $, with its brackets. */
 static bool check_expansion(char *text, std::size_t length)
 {
@@ -58,7 +80,8 @@ static bool check_expansion(char *text, std::size_t length)
         if (!known)
             unknown_syntax = "${: this shell knows ${NAME} only";
     } else {
-        known = (text[1] == '(' && text[length - 2] == ')') || check_commands(text + 1);
+        const bool calculation = text[1] == '(' && text[length - 2] == ')';
+        known = (calculation ? check_calculation : check_commands)(text + 1);
     }
     text[length - 1] = closing;
     return known;
@@ -68,16 +91,15 @@ bool read_part(source &in, growing<char> &to, bool quoted)
 {
     const int c = in.next();
 
-    if (c == source::END)
+    if (!is_character(c))
         return false;
     if (c == '\\') {
         const int escaped = in.next();
         if (escaped == '\n')
             return true;
         to.add(c);
-        if (escaped != source::END)
-            to.add(escaped);
-        return escaped != source::END;
+        to.add(escaped);
+        return is_character(escaped);
     }
     to.add(c);
     if (c == '`') {
@@ -87,7 +109,7 @@ bool read_part(source &in, growing<char> &to, bool quoted)
     if (c == '\'' && !quoted) {
         for (;;) {
             const int inner = in.next();
-            if (inner == source::END)
+            if (!is_character(inner))
                 return false;
             to.add(inner);
             if (inner == '\'')
@@ -103,9 +125,13 @@ bool read_part(source &in, growing<char> &to, bool quoted)
     if (c == '$' && (in.peek() == '(' || in.peek() == '{')) {
         const int opening = in.next();
         const std::size_t start = to.count();
+        /* What stands in brackets is checked with them, once they are closed. */
+        static int open_brackets = 0;
         to.add(opening);
-        return read_nested(in, to, opening == '(' ? ')' : '}') &&
-               check_expansion(&to[start], to.count() - start);
+        open_brackets++;
+        const bool closed = read_nested(in, to, opening == '(' ? ')' : '}');
+        open_brackets--;
+        return closed && (open_brackets != 0 || check_expansion(&to[start], to.count() - start));
     }
     return true;
 }
@@ -209,6 +235,8 @@ void parser::advance()
         break;
     default:
         token_ = end;
+        if (c == '\0')
+            fail(zero);
         return;
     }
     in_.next();

@@ -66,14 +66,21 @@ void file_cache_init()
     KASSERT_TEXT(file_cache, "file_cache != NULL");
 }
 
+/* The superuser has no limit of his own, so nobody counts his. */
+static void give_place_back(const kauth_cred *cred)
+{
+    if (kauth_cred_geteuid(cred) != 0)
+        uid_give_place(uid_lookup(kauth_cred_geteuid(cred)), &uidinfo::ui_filecnt);
+}
+
 file *file_alloc()
 {
-    uidinfo *user = uid_take_place(curlwp->l_cred, &uidinfo::ui_filecnt, maxfiles);
-    if (!user)
+    if (kauth_cred_geteuid(curlwp->l_cred) != 0 &&
+        !uid_take_place(curlwp->l_cred, &uidinfo::ui_filecnt, maxfiles))
         return nullptr;
     file *fp = pool_cache_get(file_cache, PR_WAITOK);
     if (!fp) {
-        uid_give_place(user, &uidinfo::ui_filecnt);
+        give_place_back(curlwp->l_cred);
         return nullptr;
     }
     KASSERT(fp->f_count == 0);
@@ -98,7 +105,7 @@ file *file_alloc()
 
 void file_free(file *fp)
 {
-    uid_give_place(uid_find(kauth_cred_geteuid(fp->f_cred)), &uidinfo::ui_filecnt);
+    give_place_back(fp->f_cred);
     pool_cache_put(file_cache, fp);
 }
 

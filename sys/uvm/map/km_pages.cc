@@ -26,6 +26,8 @@ void uvm_km_drop_swapped(vaddr_t start, vsize_t size)
     uvm_object *object = uvm_kernel_object;
     const voff_t first = start - vm_map_min(kernel_map);
 
+    if (uvmexp.swpgonly == 0)
+        return;
     rw_write_guard guard(*object->vmobjlock);
     for (voff_t at = first; at < first + voff_t(size); at += PAGE_SIZE)
         if (uao_find_swslot(object, at >> PAGE_SHIFT) != 0 && !uvm_pagelookup(object, at))

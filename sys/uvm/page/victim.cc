@@ -102,10 +102,9 @@ static bool may_end(const proc &p)
     return is_whole(p) && !sigismember(&p.p_sigpend.sp_set, SIGKILL);
 }
 
-/* Every user of a process has a record, so this does not sleep. */
 static uidinfo *owner_of(const proc &p)
 {
-    return uid_find(kauth_cred_getuid(p.p_cred));
+    return uid_lookup(kauth_cred_getuid(p.p_cred));
 }
 
 /* Notes what each process holds, or held when it began to end, and each user by his. */

@@ -290,6 +290,10 @@ static void ask_for_bad_memory()
     /* The auxiliary vector ends where it ends. */
     io = {PIOD_READ_AUXV, 0, vaddr_t(bytes), sizeof(bytes)};
     CHECK(child.ask(PT_IO, &io) == 0 && io.piod_len > 0 && io.piod_len <= 1152);
+    char **own = environ;
+    while (*own++) {
+    }
+    CHECK(memcmp(bytes, own, 2 * sizeof(*own)) == 0);
     io = {PIOD_READ_AUXV, 1153, vaddr_t(bytes), 4};
     CHECK(child.ask(PT_IO, &io) == EIO);
     CHECK(child.ask(PT_CONTINUE, 0) == EINVAL); /* nothing is there */

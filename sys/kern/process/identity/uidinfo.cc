@@ -49,14 +49,14 @@ uidinfo *uid_find(uid_t uid)
     return found ? found : insert_uidinfo(chain, uid);
 }
 
-bool uid_is_known(uid_t uid)
+uidinfo *uid_lookup(uid_t uid)
 {
     return uidinfo_search(uihashtbl[uid & uihash], uid);
 }
 
 static long uidinfo_change(uid_t uid, volatile unsigned uidinfo::*counter, int difference)
 {
-    uidinfo *user = uidinfo_search(uihashtbl[uid & uihash], uid);
+    uidinfo *user = uid_lookup(uid);
 
     KASSERT(user);
     return int(atomic_add_int_nv(&(user->*counter), difference));

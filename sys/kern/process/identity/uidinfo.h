@@ -31,7 +31,7 @@ extern "C" {
 void uid_init();
 
 uidinfo *uid_find(uid_t); /* makes the record if there is none, and may sleep */
-bool uid_is_known(uid_t);
+uidinfo *uid_lookup(uid_t); /* null: there is none */
 
 /* Return the new count, of a user who has a record. */
 int chgproccnt(uid_t, int change);
