@@ -12,7 +12,8 @@ Options:
   --seed N                seed of everything random: when interrupts come, how long disks
                           take; the same seed gives the same run
   --reboots N             when the kernel resets the board, boot again, up to N times,
-                          with the contents of RAM kept
+                          with the contents of RAM kept. At a terminal it always does,
+                          unless the kernel has panicked
   --pulses PPM            an exact clock on the serial port's carrier line: a pulse a second.
                           The board's own clock runs PPM millionths too fast
   --incoherent-caches     caches that keep what they have until the kernel writes it back

@@ -260,8 +260,12 @@ void session::obey_user()
         const nanoseconds board = seconds(now / hz) + nanoseconds(now % hz * 1'000'000'000 / hz);
         patience =
             duration_cast<milliseconds>(pace_.ahead(board, steady_clock::now().time_since_epoch()));
-        if (board_.console.fruitless_polls() > most_fruitless_polls && watch_.halted())
-            throw run_stopped(stop_reason::quit, "halted");
+        /* A kernel that asks for a key again and again, as its debugger does, needs no hurry. */
+        if (board_.console.fruitless_polls() > most_fruitless_polls) {
+            if (watch_.halted())
+                throw run_stopped(stop_reason::quit, "halted");
+            patience = std::max(patience, 10ms);
+        }
     }
     for (const char key : terminal_.read_keys(patience)) {
         if (!terminal_.interactive())

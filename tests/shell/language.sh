@@ -28,10 +28,10 @@ sh -c 'kill -9 $$'; echo $?
 
 mkdir d; cd d; : > b; : > a; : > 'c d'; : > .h
 echo *; echo ? [!a]; echo "*" \* zz* .h*; v='a*'; echo $v "$v"; cd ..; echo d/*; echo */[a-b]
+exec 3>g; echo three >&3; exec 3>&-; cat g; (exec 4>&1 <&- >&-; echo "$(echo closed)" | cat >&4)
 a=$(echo "x  y"; echo z); echo "$a"; echo $a
 echo out > f; echo more >> f; cat < f; while read a b; do echo "$b-$a"; done < f
 { echo error >&2; } 2>&1 | cat; { echo lost; } >/dev/null; cat nosuchfile 2>/dev/null; echo $?
-exec 5>g; echo five >&5; exec 5>&-; cat g
 sleep 0 & wait; echo $?; sleep 1 & kill $!; wait $!; echo $?
 rm -r d f g
 X=old; Y=1; X=new sh -c 'echo $X,$Y'; echo $X; Z=1 true; echo "[$Z]"

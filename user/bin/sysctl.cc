@@ -61,7 +61,8 @@ static void print_record(const char *name, const void *record, std::size_t size)
     printf("%s: a record of %u bytes\n", name, unsigned(size));
 }
 
-static void print_value(const int *path, unsigned length, const sysctlnode &node, const char *name)
+/* False: the kernel refuses, or there is more than anybody wants to read. */
+static bool print_value(const int *path, unsigned length, const sysctlnode &node, const char *name)
 {
     static union {
         char text[4096];
@@ -72,7 +73,7 @@ static void print_value(const int *path, unsigned length, const sysctlnode &node
     std::size_t size = sizeof(value) - 1;
 
     if (sysctl(path, length, &value, &size, nullptr, 0) != 0)
-        return;
+        return false;
     switch (node.sysctl_flags & SYSCTL_TYPEMASK) {
     case CTLTYPE_INT:
         printf(node.sysctl_flags & CTLFLAG_HEX ? "%s = %#x\n" : "%s = %d\n", name, value.number);
@@ -90,6 +91,7 @@ static void print_value(const int *path, unsigned length, const sysctlnode &node
     default:
         print_record(name, &value, size);
     }
+    return true;
 }
 
 static void print_all(int *path, unsigned length, const char *name)
@@ -152,13 +154,14 @@ int main(int, char **names)
         if (value)
             *value = '\0';
         const int length = find_setting(name, path, &node);
-        if (length == -1 || (value && set(path, length, node, value + 1) != 0)) {
+        bool done = length != -1 && (!value || set(path, length, node, value + 1) == 0);
+        if (done && (node.sysctl_flags & SYSCTL_TYPEMASK) == CTLTYPE_NODE)
+            print_all(path, length, name);
+        else if (done)
+            done = print_value(path, length, node, name);
+        if (!done) {
             warn("%s", name);
             status = 1;
-        } else if ((node.sysctl_flags & SYSCTL_TYPEMASK) == CTLTYPE_NODE) {
-            print_all(path, length, name);
-        } else {
-            print_value(path, length, node, name);
         }
     }
     return status;

@@ -1,7 +1,7 @@
 /*
- * The first process. It makes the root writable, gives the machine the address by which it talks to
- * itself, keeps a shell running on the console, and collects every process whose parent has ended.
- * It never ends itself.
+ * The first process. It makes the root writable, has the kernel swap to the root's disk, gives the
+ * machine the address by which it talks to itself, keeps a shell running on the console, and
+ * collects every process whose parent has ended. It never ends itself.
  */
 #include <err.h>
 #include <errno.h>
@@ -10,9 +10,13 @@
 #include <netinet/in.h>
 #include <signal.h>
 #include <stdio.h>
+#include <string.h>
 #include <sys/ioctl.h>
+#include <sys/mman.h>
 #include <sys/mount.h>
 #include <sys/socket.h>
+#include <sys/swap.h>
+#include <sys/sysctl.h>
 #include <sys/wait.h>
 #include <termios.h>
 #include <time.h>
@@ -92,6 +96,46 @@ static void make_root_writable()
         warn("the root stays read-only");
 }
 
+/* By the linker: where the program's text and its data begin. */
+extern "C" const char __executable_start, _fdata;
+
+/* Up to the next gap. */
+static void lock_pages(std::uintptr_t address)
+{
+    static constexpr unsigned PAGE = 8192;
+    while (mlock(reinterpret_cast<const void *>(address), 1) == 0)
+        address += PAGE;
+}
+
+/*
+ * Without this process the system ends, so nothing of it may get lost with a disk that is swapped
+ * to. Of the stack it needs the last pages only.
+ */
+static void stay_in_memory()
+{
+    static constexpr unsigned ROOM = 4096;
+    const char on_stack = 0;
+
+    lock_pages(reinterpret_cast<std::uintptr_t>(&__executable_start));
+    lock_pages(reinterpret_cast<std::uintptr_t>(&_fdata));
+    lock_pages(reinterpret_cast<std::uintptr_t>(&on_stack) - ROOM);
+}
+
+/* To the root's disk, if it has room for that. What the disk is called is in machdep.root_device.
+ */
+static void add_swap()
+{
+    static constexpr int SETTING[] = {CTL_MACHDEP, 3};
+    char path[24] = "/dev/";
+    std::size_t length = sizeof(path) - 7;
+
+    if (sysctl(SETTING, 2, path + 5, &length, nullptr, 0) != 0)
+        return;
+    strcpy(path + strlen(path), "b");
+    if (swapctl(SWAPCTL_ON, path, 0) != 0 && errno != ENOENT && errno != ENXIO)
+        warn("%s", path);
+}
+
 static void set_up_loopback()
 {
     in_alias_request alias = {
@@ -113,7 +157,9 @@ int main()
     if (getpid() != 1)
         errx(2, "only the kernel starts this, and once");
     open_console();
+    stay_in_memory();
     make_root_writable();
+    add_swap();
     set_up_loopback();
 
     for (;; open_console()) {

@@ -4,7 +4,6 @@
 #include "shell.h"
 #include <climits>
 #include <err.h>
-#include <fcntl.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <sys/stat.h>
@@ -148,11 +147,9 @@ static int read_line(int, char **words)
 
 static int run_file(int, char **words)
 {
-    const int fd = words[1] ? open(words[1], O_RDONLY | O_CLOEXEC) : -1;
-    if (fd == -1) {
-        warn("%s", words[1] ? words[1] : ".");
+    const int fd = open_commands(words[1] ? words[1] : "");
+    if (fd == -1)
         return give_up();
-    }
     source in(fd, false, false);
     const int status = run_all(in);
     close(fd);

@@ -159,9 +159,8 @@ void expansion::substitute(const char *commands, bool quoted)
         become_child();
         if (at_terminal)
             signal(SIGTSTP, SIG_IGN);
-        dup2(ends[1], 1);
         close(ends[0]);
-        close(ends[1]);
+        move_descriptor(ends[1], 1);
         source in(commands);
         exit(run_all(in));
     }

@@ -8,7 +8,6 @@
  */
 #include "shell.h"
 #include <err.h>
-#include <fcntl.h>
 #include <stdio.h>
 #include <unistd.h>
 
@@ -39,9 +38,9 @@ int main(int count, char **words)
     if (count > 1) {
         arguments = words + 1;
         argument_count = count - 2;
-        const int file = open(words[1], O_RDONLY | O_CLOEXEC);
+        const int file = open_commands(words[1]);
         if (file == -1)
-            err(127, "%s", words[1]);
+            return 127;
         source in(file, false, false);
         return run_all(in);
     }

@@ -8,6 +8,18 @@ static bool ends_word(int c)
     return c == source::END || c == '\0' || strchr(word_ends, c);
 }
 
+const char *unknown_syntax;
+
+/* No text has it: half of a word, or of a file, would pass for all of it. */
+static constexpr char zero[] = "a byte of zero";
+
+static bool is_character(int c)
+{
+    if (c == '\0')
+        unknown_syntax = zero;
+    return c != '\0' && c != source::END;
+}
+
 /* Up to the bracket that closes; its opening one has been read. */
 static bool read_nested(source &in, growing<char> &to, int closing)
 {
@@ -28,8 +40,6 @@ static bool read_nested(source &in, growing<char> &to, int closing)
         }
     }
 }
-
-const char *unknown_syntax;
 
 /* What is within a $(...) is known before anything of its line runs. */
 static bool check_commands(const char *text)
@@ -68,16 +78,15 @@ bool read_part(source &in, growing<char> &to, bool quoted)
 {
     const int c = in.next();
 
-    if (c == source::END)
+    if (!is_character(c))
         return false;
     if (c == '\\') {
         const int escaped = in.next();
         if (escaped == '\n')
             return true;
         to.add(c);
-        if (escaped != source::END)
-            to.add(escaped);
-        return escaped != source::END;
+        to.add(escaped);
+        return is_character(escaped);
     }
     to.add(c);
     if (c == '`') {
@@ -87,7 +96,7 @@ bool read_part(source &in, growing<char> &to, bool quoted)
     if (c == '\'' && !quoted) {
         for (;;) {
             const int inner = in.next();
-            if (inner == source::END)
+            if (!is_character(inner))
                 return false;
             to.add(inner);
             if (inner == '\'')
@@ -209,6 +218,8 @@ void parser::advance()
         break;
     default:
         token_ = end;
+        if (c == '\0')
+            fail(zero);
         return;
     }
     in_.next();

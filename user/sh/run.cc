@@ -1,3 +1,4 @@
+#include "../bin/streams.h"
 #include "numbers.h"
 #include "shell.h"
 #include <err.h>
@@ -12,8 +13,20 @@ volatile bool interrupted;
 int loops, leaving_loops;
 bool next_round, given_up;
 
-/* From here on descriptors are the shell's own. */
+/* From here on descriptors are the shell's own: scripts can only name those below. */
 static constexpr int FIRST_OWN = 10;
+
+int open_commands(const char *name)
+{
+    const int fd = open_input(name);
+    if (fd == -1)
+        return -1;
+    const int own = fcntl(fd, F_DUPFD_CLOEXEC, FIRST_OWN);
+    if (own == -1)
+        warn("%s", name);
+    close(fd);
+    return own;
+}
 
 int give_up()
 {
@@ -37,6 +50,14 @@ static bool expand_redirections(const redirection *r, redirections &expanded)
         expanded.add({nullptr, r->fd, r->how, name});
     }
     return true;
+}
+
+void move_descriptor(int from, int to)
+{
+    if (from != -1 && from != to) {
+        dup2(from, to);
+        close(from);
+    }
 }
 
 static bool redirect(const redirection &r)
@@ -66,10 +87,7 @@ static bool redirect(const redirection &r)
         warn("%s", name);
         return false;
     }
-    if (fd != r.fd) {
-        dup2(fd, r.fd);
-        close(fd);
-    }
+    move_descriptor(fd, r.fd);
     return true;
 }
 
@@ -282,14 +300,6 @@ static int run_simple(const command *c, bool in_place)
 
 static int run_part(const command *, bool in_place);
 
-static void move_descriptor(int from, int to)
-{
-    if (from != -1) {
-        dup2(from, to);
-        close(from);
-    }
-}
-
 static int run_job(const command *c, bool foreground)
 {
     job *j = new_job(c);
@@ -308,10 +318,10 @@ static int run_job(const command *c, bool foreground)
         }
         const pid_t child = fork_into(j, foreground);
         if (child == 0) {
+            if (more)
+                close(ends[0]); /* which may be 1, if the shell has no output */
             move_descriptor(input, 0);
             move_descriptor(ends[1], 1);
-            if (more)
-                close(ends[0]);
             exit(run_part(more ? c->left : c, true));
         }
         if (input != -1)
@@ -461,6 +471,8 @@ int run_all(source &in)
             tell_of_jobs();
         }
         const command *c = line.next_line();
+        if (in.failed())
+            return last_status = give_up(); /* this may be half of a command */
         if (line.complaint()) {
             if (!interrupted)
                 warnx("syntax error at %s", line.complaint());

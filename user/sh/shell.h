@@ -53,6 +53,8 @@ bool find_files(const char *pattern, growing<char *> &fields, bool *failed);
 int run(const command *);
 int run_all(source &); /* the last status */
 
+int open_commands(const char *file); /* -1, after a complaint */
+
 /* Set by ^C: what runs comes to its end. */
 extern volatile bool interrupted;
 
@@ -67,6 +69,8 @@ extern bool next_round;
  */
 int give_up();
 extern bool given_up;
+
+void move_descriptor(int from, int to); /* -1: there is none */
 
 /* Runs the program in place of the shell. If it does not start: the status to end with. */
 int execute(char *const *words);
@@ -98,9 +102,9 @@ void read_terminal_again(); /* instead of what `exec` has put in its place */
 /*
  * While others have the terminal, a program stays in the job's group, whose end the shell hears of.
  * But other shells give it on to groups of their own, and they and their jobs may be killed or
- * stopped in any order. So a new shell tells the session's first one by a SIGCONT. From then on that
- * one asks each second whether anybody would hear ^C; when nobody has for two seconds, the terminal
- * is lost.
+ * stopped in any order. So a new shell tells the session's first one by a SIGCONT. From then on
+ * that one asks each second whether anybody would hear ^C; when nobody has for two seconds, the
+ * terminal is lost.
  */
 void lend_terminal(const struct job *); /* null: to commands that are no job */
 bool terminal_is_lost();

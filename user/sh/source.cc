@@ -1,5 +1,6 @@
 #include "source.h"
 #include "shell.h"
+#include <err.h>
 #include <errno.h>
 #include <stdio.h>
 #include <unistd.h>
@@ -14,6 +15,10 @@ bool source::fill()
             fprintf(stderr, in_command_ ? "> " : getuid() == 0 ? "# " : "$ ");
         count = read(fd_, buffer_, step_);
     } while (count == -1 && errno == EIO && prompts_ && regain_terminal());
+    if (count == -1 && !prompts_ && errno != EINTR) {
+        warn("commands");
+        failed_ = true;
+    }
     if (count <= 0) {
         ended_ = true;
         return false;

@@ -27,6 +27,7 @@ public:
 
     const char *position() const { return at_; } /* in a text */
     bool prompts() const { return prompts_; }
+    bool failed() const { return failed_; } /* which a complaint has told: that was not the end */
 
     /* The next line that is read begins a command, and does not go on with one. */
     void expect_command() { in_command_ = ended_ = false; }
@@ -42,5 +43,6 @@ private:
     int fd_ = -1, step_ = 0;
     bool prompts_ = false, in_command_ = false;
     bool ended_ = false; /* a terminal would go on after ^D or ^C */
+    bool failed_ = false;
     char buffer_[SIZE];
 };

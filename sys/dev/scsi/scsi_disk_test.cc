@@ -5,12 +5,16 @@
 #include "io/descriptor/open_flags.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
+#include "kern/base/system.h"
 #include "kern/test/ktest.h"
 #include "kern/test/scsi_target.h"
 #include "kern/test/threads.h"
 #include "lib/libkern/string.h"
 #include "uvm/map/map.h"
+#include "uvm/pager/buf.h"
 #include "uvm/uio.h"
+#include "vfs/mount/mount.h"
+#include "vfs/vnode/spec.h"
 #include "vfs/vnode/vnode.h"
 #include <initializer_list>
 #include <utility>
@@ -167,6 +171,115 @@ KTEST(what_is_written_is_flushed)
     KCHECK_EQ(open(sd), 0);
     KCHECK_EQ(close(sd), 0);
     KCHECK_EQ(flushes, before + 1);
+    remove_scsi_target(t);
+}
+
+namespace
+{
+
+/* A disk that is read by blocks, as file systems do, into memory that nobody looks at. */
+class block_disk
+{
+public:
+    explicit block_disk(const sd_softc *sd)
+    {
+        const int error = bdevvp(number_of(sd), &vp);
+        KASSERT(error == 0);
+        vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+        KCHECK_EQ(VOP_OPEN(vp, FREAD, NOCRED), 0);
+        VOP_UNLOCK(vp);
+    }
+    ~block_disk() { KCHECK_EQ(vn_close(vp, FREAD, NOCRED), 0); }
+    block_disk(const block_disk &) = delete;
+    block_disk &operator=(const block_disk &) = delete;
+
+    buf *start_to_read()
+    {
+        static std::uint8_t data[BLOCK];
+        buf *bp = getiobuf(vp, true);
+        bp->b_flags = B_READ;
+        bp->b_cflags = BC_BUSY;
+        bp->b_data = data;
+        bp->b_bcount = bp->b_bufsize = bp->b_resid = BLOCK;
+        VOP_STRATEGY(vp, bp);
+        return bp;
+    }
+    static int finish(buf *bp)
+    {
+        const int error = biowait(bp);
+        putiobuf(bp);
+        return error;
+    }
+    int read() { return finish(start_to_read()); }
+
+    vnode *vp;
+};
+
+} // namespace
+
+/* While the system goes down, or the volume by force, one unanswered transfer is enough. */
+KTEST(nobody_waits_for_a_silent_disk_in_the_end)
+{
+    static mount volume;
+    scsi_target *t = create_scsi_target(100, BLOCK);
+    sd_softc *sd = sd_of(t);
+    {
+        block_disk disk(sd);
+        spec_node_setmountedfs(disk.vp, &volume);
+        t->fail({.error = XS_TIMEOUT}, 0xff, 0, 1000);
+        KCHECK_EQ(disk.read(), EIO);
+        const int left = t->fault_times;
+        shutting_down = 1;
+        KCHECK_EQ(disk.read(), EIO);
+        KCHECK_EQ(sd_flush(sd, 0), EIO);
+        shutting_down = 0;
+        volume.mnt_forced = 1;
+        KCHECK_EQ(disk.read(), EIO);
+        KCHECK_EQ(t->fault_times, left); /* it was not even asked */
+
+        /* One that answers again is like any other. */
+        t->fault_times = 0;
+        volume.mnt_forced = 0;
+        KCHECK_EQ(disk.read(), 0);
+        volume.mnt_forced = 1;
+        KCHECK_EQ(disk.read(), 0);
+        spec_node_setmountedfs(disk.vp, nullptr);
+    }
+    remove_scsi_target(t);
+}
+
+/* However many transfers come, a flush that waits for its turn is the next command. */
+KTEST(a_flush_comes_before_later_transfers)
+{
+    scsi_target *t = create_scsi_target(100, BLOCK);
+    sd_softc *sd = sd_of(t);
+    {
+        block_disk disk(sd);
+        test_threads threads;
+        t->holds = true;
+        buf *first = disk.start_to_read();
+        threads.start(
+            [](void *waiting) {
+                KCHECK_EQ(sd_flush(static_cast<sd_softc *>(waiting), 0), 0);
+                kthread_exit(0);
+            },
+            sd);
+        KREQUIRE(wait_until([sd] { return sd->sc_periph->periph_waiting > 0; }));
+        const auto answer = [t] {
+            scsipi_xfer *xs = std::exchange(t->held, nullptr);
+            xs->resid = 0;
+            scsipi_done(xs);
+        };
+        answer();
+        buf *second = disk.start_to_read();
+        KREQUIRE(wait_until([t] { return bool(t->held); }));
+        KCHECK_EQ(t->held->cmd[0], SYNCHRONIZE_CACHE);
+        t->holds = false;
+        answer();
+        threads.join();
+        KCHECK_EQ(block_disk::finish(first), 0);
+        KCHECK_EQ(block_disk::finish(second), 0);
+    }
     remove_scsi_target(t);
 }
 

@@ -21,6 +21,7 @@
 struct file;
 struct lwp;
 struct proc;
+struct uidinfo;
 template <class T>
 struct pool_of;
 
@@ -46,6 +47,7 @@ struct aio_job {
     user_ptr<aiocb> aiocb_uptr;
     file *fp; /* what the descriptor was when the request was left; null: not open for it */
     lio_req *lio;
+    uidinfo *user; /* whose request it is */
 };
 
 struct aioproc {
@@ -62,6 +64,7 @@ struct aioproc {
 extern int aio_max;        /* requests in all queues */
 extern int aio_listio_max; /* in one, and in a list */
 extern volatile unsigned aio_jobs_count;
+void aio_uncount(const aio_job *); /* it has left its queue */
 extern pool_of<aio_job> aio_jobs_pool;
 extern pool_of<lio_req> aio_lio_pool;
 

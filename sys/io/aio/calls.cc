@@ -85,7 +85,7 @@ static int aio_take_back(aioproc *aio, int fd, const file *fp, user_ptr<aiocb> r
             return EBADF;
         aio->jobs_queue.remove(&job);
         aio->jobs_count--;
-        atomic_dec_uint(&aio_jobs_count);
+        aio_uncount(&job);
         taken->push_back(&job);
         *result = AIO_CANCELED;
     }

@@ -5,6 +5,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/auth/cred.h"
+#include "kern/process/identity/uidinfo.h"
 #include "kern/process/life/exit.h"
 #include "kern/process/proc.h"
 #include "kern/signal/pending.h"
@@ -133,15 +134,25 @@ static file *file_for(proc *p, int fd, unsigned op)
     return nullptr;
 }
 
+void aio_uncount(const aio_job *job)
+{
+    atomic_dec_uint(&aio_jobs_count);
+    uid_give_place(job->user, &uidinfo::ui_aiocnt);
+}
+
 /* False: there are too many. */
 static bool aio_append(aioproc *aio, aio_job *job)
 {
+    const kauth_cred *cred = kauth_cred_get();
     const mutex_guard guard(aio->aio_mtx);
 
     if (aio->jobs_count >= unsigned(aio_listio_max))
         return false;
-    if (atomic_inc_uint_nv(&aio_jobs_count) > places_for(kauth_cred_get(), aio_max)) {
-        atomic_dec_uint(&aio_jobs_count);
+    job->user = uid_take_place(cred, &uidinfo::ui_aiocnt, aio_max);
+    if (!job->user)
+        return false;
+    if (atomic_inc_uint_nv(&aio_jobs_count) > places_for(cred, aio_max)) {
+        aio_uncount(job);
         return false;
     }
     aio->jobs_queue.push_back(job);
@@ -233,7 +244,7 @@ void aio_exit(proc *p, void *) HAS_IT_ALONE
     if (aio->curjob)
         drop(aio->curjob); /* it waited for something */
     while (aio_job *job = aio->jobs_queue.pop_front()) {
-        atomic_dec_uint(&aio_jobs_count);
+        aio_uncount(job);
         drop(job);
     }
     /* Closing files may have taken long. Until here the module could not go. */

@@ -99,7 +99,7 @@ static aio_job *aio_next(aioproc *aio)
             return nullptr;
     aio_job *job = aio->curjob = aio->jobs_queue.pop_front();
     aio->jobs_count--;
-    atomic_dec_uint(&aio_jobs_count);
+    aio_uncount(job);
     return job;
 }
 

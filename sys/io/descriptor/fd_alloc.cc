@@ -279,7 +279,7 @@ void fd_abort(proc *p, file *fp, unsigned fd)
     }
     if (fp) {
         KASSERT(fp->f_count == 0);
-        pool_cache_put(file_cache, fp);
+        file_free(fp);
     }
 }
 

@@ -37,6 +37,7 @@ constexpr bool fd_own_maps(unsigned nfiles)
 
 /* A file without references, opened by the current thread; null when there are too many. */
 file *file_alloc();
+void file_free(file *); /* one without references */
 void file_cache_init();
 
 /* See fd_will_claim(). */

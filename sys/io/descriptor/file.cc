@@ -7,6 +7,7 @@
 #include "kern/alloc/pool.h"
 #include "kern/auth/cred.h"
 #include "kern/base/printf.h"
+#include "kern/process/identity/uidinfo.h"
 #include "kern/process/limits/limits.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
@@ -65,11 +66,23 @@ void file_cache_init()
     KASSERT_TEXT(file_cache, "file_cache != NULL");
 }
 
+/* The superuser has no limit of his own, so nobody counts his. */
+static void give_place_back(const kauth_cred *cred)
+{
+    if (kauth_cred_geteuid(cred) != 0)
+        uid_give_place(uid_lookup(kauth_cred_geteuid(cred)), &uidinfo::ui_filecnt);
+}
+
 file *file_alloc()
 {
-    file *fp = pool_cache_get(file_cache, PR_WAITOK);
-    if (!fp)
+    if (kauth_cred_geteuid(curlwp->l_cred) != 0 &&
+        !uid_take_place(curlwp->l_cred, &uidinfo::ui_filecnt, maxfiles))
         return nullptr;
+    file *fp = pool_cache_get(file_cache, PR_WAITOK);
+    if (!fp) {
+        give_place_back(curlwp->l_cred);
+        return nullptr;
+    }
     KASSERT(fp->f_count == 0);
     KASSERT(fp->f_msgcount == 0);
     KASSERT(read_unlocked(fp->f_unpcount) == 0);
@@ -90,6 +103,12 @@ file *file_alloc()
     return fp;
 }
 
+void file_free(file *fp)
+{
+    give_place_back(fp->f_cred);
+    pool_cache_put(file_cache, fp);
+}
+
 /* A lock on the whole file belongs to the open file, not to a process. */
 static void drop_file_lock(file *fp)
 {
@@ -107,7 +126,7 @@ static int close_last(file *fp)
         error = fp->f_ops->fo_close(fp);
     KASSERT(fp->f_count == 0);
     KASSERT(fp->f_cred != NULL);
-    pool_cache_put(file_cache, fp);
+    file_free(fp);
     return error;
 }
 

@@ -125,20 +125,17 @@ static int mqueue_charge(uidinfo *owner, std::uint64_t cost)
     return ENOSPC;
 }
 
-static int mqueue_create(lwp *l, const char *name, int flags, mode_t mode,
-                         const mq_attr *attributes, mqueue **result) HAS_IT_ALONE
+static bool are_possible(const mq_attr &wanted)
+{
+    return wanted.mq_maxmsg > 0 && wanted.mq_maxmsg <= mq_max_maxmsg && wanted.mq_msgsize > 0 &&
+           wanted.mq_msgsize <= mq_max_msgsize;
+}
+
+static int mqueue_create(lwp *l, const char *name, int flags, mode_t mode, const mq_attr &given,
+                         mqueue **result) HAS_IT_ALONE
 {
     uidinfo *owner = uid_find(kauth_cred_geteuid(l->l_cred));
-    mq_attr given = {.mq_maxmsg = mq_def_maxmsg, .mq_msgsize = MQ_DEF_MSGSIZE - MQ_HEADER};
 
-    if (name[0] == '\0')
-        return EINVAL;
-    if (attributes) {
-        given = *attributes;
-        if (given.mq_maxmsg <= 0 || given.mq_maxmsg > mq_max_maxmsg || given.mq_msgsize <= 0 ||
-            given.mq_msgsize > mq_max_msgsize)
-            return EINVAL;
-    }
     if (int error = mqueue_charge(owner, mqueue_cost(&given)))
         return error;
 
@@ -224,13 +221,20 @@ static int mqueue_find(const char *name, int flags, kauth_cred *cred, mqueue *fr
 static int mqueue_open_by_name(lwp *l, const char *name, int flags, mode_t mode,
                                const mq_attr *attributes, mqueue **result)
 {
-    mqueue *fresh = nullptr;
+    const mq_attr usual = {.mq_maxmsg = mq_def_maxmsg, .mq_msgsize = MQ_DEF_MSGSIZE - MQ_HEADER};
+    mqueue *fresh;
 
-    if (flags & O_CREAT)
-        if (int error = mqueue_create(l, name, flags, mode, attributes, &fresh))
-            return error;
-    const int error = mqueue_find(name, flags, l->l_cred, fresh, result);
-    if (fresh && (error || *result != fresh))
+    if ((flags & O_CREAT) && (name[0] == '\0' || (attributes && !are_possible(*attributes))))
+        return EINVAL;
+    int error = mqueue_find(name, flags, l->l_cred, nullptr, result);
+    if (error != ENOENT || (flags & O_CREAT) == 0)
+        return error;
+    if ((error = mqueue_create(l, name, flags, mode, attributes ? *attributes : usual, &fresh)) !=
+        0)
+        return error;
+    /* Somebody else may have been faster. */
+    error = mqueue_find(name, flags, l->l_cred, fresh, result);
+    if (error || *result != fresh)
         mqueue_destroy(fresh);
     return error;
 }

@@ -94,7 +94,9 @@ static void pipe_free_kmem(pipe *end) REQUIRES(lock_of(end))
 int pipe_install_buffer(pipe *end, unsigned size)
 {
     vaddr_t va = size == PIPE_SIZE ? end->pipe_kmem : 0;
-    if (va == 0)
+    if (va != 0)
+        uvm_km_drop_swapped(va, size);
+    else
         va = alloc_buffer(size, UVM_KMF_NOWAIT);
     if (va == 0)
         return ENOMEM;

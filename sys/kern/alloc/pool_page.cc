@@ -7,6 +7,8 @@
 #include "abi/errno.h"
 #include "kern/alloc/pool_impl.h"
 #include "kern/cpu/xcall.h"
+#include "kern/signal/in_sleep.h"
+#include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
 
 /* Prefers pages in use, so that empty ones can go. */
@@ -135,15 +137,17 @@ static int grow_at_once(pool *pp, unsigned flags) REQUIRES(pp->pr_lock)
     return 0;
 }
 
-/* ERESTART: another thread has added one, or tried to. */
+/*
+ * ERESTART: another thread has added one, or tried to. If it waits for memory, that may have to
+ * come from whoever is killed: he gets the last pages, and adds one himself.
+ */
 int pool_grow(pool *pp, unsigned flags)
 {
     if (!(flags & PR_WAITOK))
         return grow_at_once(pp, flags);
-    if (pp->pr_flags & PR_GROWING) {
-        do
-            cv_wait(&pp->pr_cv, &pp->pr_lock);
-        while (pp->pr_flags & PR_GROWING);
+    const bool shared = pp->pr_flags & PR_GROWING;
+    if (shared && !is_killed(curlwp)) {
+        cv_timedwait(&pp->pr_cv, &pp->pr_lock, hz / 10);
         return ERESTART;
     }
 
@@ -151,7 +155,8 @@ int pool_grow(pool *pp, unsigned flags)
     mutex_exit(&pp->pr_lock);
     pool_item_header *ph = pool_get_page(pp, flags);
     mutex_enter(&pp->pr_lock);
-    pp->pr_flags &= ~PR_GROWING;
+    if (!shared)
+        pp->pr_flags &= ~PR_GROWING;
     if (ph)
         pool_add_page(pp, ph);
     cv_broadcast(&pp->pr_cv);

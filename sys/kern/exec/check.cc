@@ -221,7 +221,7 @@ static int describe_program(lwp *l, exec_image *epp)
     return try_formats(l, epp);
 }
 
-int exec_find_program(lwp *l, exec_image *epp, pathbuf *path)
+static int find_and_open(lwp *l, exec_image *epp, pathbuf *path)
 {
     vnode *vp;
 
@@ -234,6 +234,17 @@ int exec_find_program(lwp *l, exec_image *epp, pathbuf *path)
     VOP_UNLOCK(vp);
     epp->ep_vp = vp;
     return 0;
+}
+
+int exec_find_program(lwp *l, exec_image *epp, pathbuf *path)
+{
+    const int error = find_and_open(l, epp, path);
+
+    if (error != ESTALE || !path)
+        return error;
+    /* Somebody else has put another file in the place of the one whose name was cached. */
+    strlcpy(path->pb_path, epp->ep_resolvedname, MAXPATHLEN);
+    return find_and_open(l, epp, path);
 }
 
 static int read_header(lwp *l, exec_image *epp)

@@ -87,6 +87,7 @@ int exec_get_arguments(lwp *l, char **strings, uidinfo **user)
         (*user)->ui_execcnt++;
     }
     *strings = pool_get(&exec_pool, PR_WAITOK)->strings;
+    uvm_km_drop_swapped(vaddr_t(*strings), ARG_MAX);
     return 0;
 }
 

@@ -142,12 +142,16 @@ static int settle_identity(lwp *l, const execve_data *data, bool *changes)
 
 static void release_vfork_parent(lwp *l)
 {
+    proc *p = l->l_proc;
     mutex_guard guard(proc_lock);
-    if (!(l->l_proc->p_lflag & PL_PPWAIT))
+
+    if (!(p->p_lflag & PL_PPWAIT))
         return; /* it has ended */
-    const bool same_cpu = l->l_proc->p_vforklwp->l_cpu == l->l_cpu;
+    const bool same_cpu = p->p_vforklwp->l_cpu == l->l_cpu;
     wake_vfork_parent(l);
     sched_vforkexec(l, same_cpu);
+    mutex_guard process_guard(*p->p_lock);
+    offer_what_is_left(p, nullptr); /* which was held back */
 }
 
 /* The program's memory, and the file that it is mapped from. */

@@ -128,6 +128,10 @@ int vmcmd_readvn(lwp *l, vmcmd *command)
     const vaddr_t start = command->ev_addr, end = start + command->ev_len;
     const vm_prot_t prot = command->ev_prot & VM_PROT_ALL;
 
+    /* New pages: the file would be locked for nothing before they are there. */
+    for (vaddr_t at = start; at < end; at = trunc_page(at) + PAGE_SIZE)
+        if (int error = ustore_8(user_ptr<std::uint8_t>(at), 0))
+            return error;
     if (int error = vn_rdwr({.rw = UIO_READ,
                              .vp = command->ev_vp,
                              .base = reinterpret_cast<void *>(start),

@@ -58,6 +58,7 @@ enum : unsigned {
     PK_NOCLDWAIT = 0x20000,
     PK_32 = 0x40000,
     PK_CLDSIGIGN = 0x80000,
+    PK_SERVES = 0x100000,   /* a mounted volume: its users wait for the process */
     PK_MARKER = 0x80000000, /* a place in a list, never a process */
 };
 
@@ -105,7 +106,6 @@ struct sigctx {
     /* What its debugger sees of the signal that it stopped for. */
     siginfo_data ps_info;
     lwpid_t ps_lwp;
-    bool ps_faked; /* made by the kernel for the debugger; it was never pending */
 
     sigset_t ps_sigpass;
     sigset_t ps_sigignore;
@@ -178,6 +178,7 @@ struct proc_fresh {
     proc *p_opptr GUARDED_BY(proc_lock);
     ptimers *p_timers;
     bintime p_rtime WRITES_GUARDED_BY(lock_around(this));
+    unsigned p_pages GUARDED_BY(proc_lock); /* that it holds, when memory was short last */
     std::uint64_t p_uticks;
     std::uint64_t p_sticks;
     std::uint64_t p_iticks;

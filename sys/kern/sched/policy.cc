@@ -10,6 +10,7 @@
 #include "kern/sync/sleepq.h"
 #include "kern/thread/kthread.h"
 #include "kern/thread/lwp.h"
+#include "lib/libkern/minmax.h"
 
 constinit int sched_rrticks = 0;
 
@@ -17,6 +18,12 @@ constinit int sched_rrticks = 0;
 static constexpr unsigned ESTCPU_SHIFT = 11;
 static constexpr unsigned ESTCPU_TICK = 1024;
 static constexpr unsigned ESTCPU_MAX = 18 << ESTCPU_SHIFT;
+
+/*
+ * What a living child costs its parent, and through him the next one: many that begin together
+ * would go before everybody else, since none of them has used anything yet.
+ */
+static constexpr unsigned ESTCPU_CHILD = 1 << ESTCPU_SHIFT;
 
 /* What a switch is asked for with: politely, or at any price. */
 static constexpr int PRI_SHARE = 127;
@@ -51,9 +58,11 @@ static unsigned decay_seconds(unsigned loadfac, unsigned estcpu, unsigned second
     return estcpu;
 }
 
+/* The average takes long to see that many have begun at once. */
 static unsigned load_factor()
 {
-    return 2 * averunnable.ldavg[0];
+    const unsigned now = curcpu()->ci_schedstate.spc_count << FSHIFT;
+    return 2 * max(averunnable.ldavg[0], now);
 }
 
 void resetpriority(lwp *l)
@@ -156,23 +165,33 @@ void sched_nice(proc *p, int nice)
 void sched_proc_fork(proc *parent, proc *child)
 {
     KASSERT(mutex_owned(parent->p_lock));
-    child->p_estcpu_inherited = parent->p_lwps.first()->l_estcpu;
+    lwp *payer = parent->p_lwps.first();
+
+    lwp_lock(payer);
+    payer->l_estcpu = cap_estcpu(payer->l_estcpu + ESTCPU_CHILD);
+    resetpriority(payer); /* the child begins with that */
+    child->p_estcpu_inherited = payer->l_estcpu;
+    lwp_unlock(payer);
     child->p_forktime = sched_pstats_ticks;
 }
 
-/* What a child used beyond its inheritance is charged to its parent. */
+/*
+ * A parent gets back what is left of the price for the child, and is charged what the child used
+ * beyond its inheritance.
+ */
 void sched_proc_exit(proc *parent, proc *child)
 {
     mutex_guard guard(*parent->p_lock);
     lwp *payer = parent->p_lwps.first();
+    const unsigned seconds = sched_pstats_ticks - child->p_forktime;
     const unsigned used = child->p_lwps.first()->l_estcpu;
-    const unsigned expected = decay_seconds(load_factor(), child->p_estcpu_inherited,
-                                            sched_pstats_ticks - child->p_forktime);
+    const unsigned expected = decay_seconds(load_factor(), child->p_estcpu_inherited, seconds);
+    const unsigned price = decay_seconds(load_factor(), ESTCPU_CHILD, seconds);
 
-    if (used <= expected)
-        return;
     lwp_lock(payer);
-    payer->l_estcpu = cap_estcpu(payer->l_estcpu + used - expected);
+    payer->l_estcpu -= min(payer->l_estcpu, price);
+    if (used > expected)
+        payer->l_estcpu = cap_estcpu(payer->l_estcpu + used - expected);
     lwp_unlock(payer);
 }
 

@@ -99,9 +99,6 @@ void setrunnable(lwp *l)
 
     switch (l->l_stat) {
     case LSSTOP:
-        /* The debugger left a signal for it. */
-        if ((p->p_slflag & PSL_TRACED) && p->p_xsig != 0)
-            signotify(l);
         p->p_nrlwps++;
         break;
     case LSSUSPENDED:
@@ -142,7 +139,7 @@ void setrunnable(lwp *l)
 static void suspend_for_reboot(lwp *l)
 {
     lwp_lock(l);
-    lwp_set_userret(l, LW_WREBOOT | LW_WSUSPEND);
+    lwp_set_userret(l, LW_WREBOOT);
     if (l->l_stat == LSSLEEP && (l->l_flag & LW_SINTR))
         setrunnable(l);
     else

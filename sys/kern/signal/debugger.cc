@@ -16,11 +16,12 @@ static void report_stop(proc *p) REQUIRES(proc_lock, p->p_lock)
 }
 
 /* What the debugger may have made of the signal that the process had stopped for. */
-static void post_as_shown(proc *p, int sig) REQUIRES(p->p_lock)
+static void pass_signal_on(proc *p, int sig) REQUIRES(proc_lock, p->p_lock)
 {
     ksiginfo ksi;
 
     ksi_without_info(&ksi, sig);
+    ksi.ksi_flags = KSI_SHOWN;
     if (p->p_sigctx.ps_info._signo == sig) {
         ksi.ksi_info = p->p_sigctx.ps_info;
         ksi.ksi_lid = p->p_sigctx.ps_lwp;
@@ -30,9 +31,6 @@ static void post_as_shown(proc *p, int sig) REQUIRES(p->p_lock)
 
 void proc_continue_traced(proc *p, int sig, lwp *only)
 {
-    /* One that was just let go of takes no more signals from its debugger: they come as usual. */
-    const bool traced = p->p_slflag & PSL_TRACED;
-
     KASSERT(mutex_owned(&proc_lock));
     KASSERT(mutex_owned(p->p_lock));
     KASSERT(p->p_stat == SSTOP);
@@ -42,11 +40,11 @@ void proc_continue_traced(proc *p, int sig, lwp *only)
         report_stop(p);
         return;
     }
-    p->p_xsig = traced ? sig : 0;
+    p->p_xsig = 0;
     if (only)
         lwp_unstop(only);
     else
         proc_unstop(p);
-    if (sig && !traced)
-        post_as_shown(p, sig);
+    if (sig)
+        pass_signal_on(p, sig);
 }

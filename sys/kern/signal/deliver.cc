@@ -6,6 +6,7 @@
 #include "kern/hook/tracer.h"
 #include "kern/process/identity/pgrp.h"
 #include "kern/process/life/emul.h"
+#include "kern/signal/fate.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/thread/life.h"
@@ -14,38 +15,18 @@
 #include "machine/thread.h"
 #include <utility>
 
-/* What the debugger said instead of the signal that it was shown; 0: nothing, or not for us. */
-static int sigchecktrace(proc *p) REQUIRES(p->p_lock)
-{
-    if (sigismember(&p->p_sigpend.sp_set, SIGKILL) || (p->p_slflag & PSL_TRACED) == 0 ||
-        p->p_xsig == 0 || is_stopping(p))
-        return 0;
-    const int sig = p->p_xsig;
-    if (sigismember(&curlwp->l_sigmask, sig))
-        return 0;
-    p->p_xsig = 0;
-    return sig;
-}
-
 /* The lowest signal that is pending and may be taken, and where; but the end of all comes first. */
 static int choose_signal(lwp *l, sigpend **from)
 {
     proc *p = l->l_proc;
 
-    sigset_t with_vfork;
-    const sigset_t *blocked = &l->l_sigmask;
-
     if (sigismember(&p->p_sigpend.sp_set, SIGKILL)) {
         *from = &p->p_sigpend;
         return SIGKILL;
     }
-    if (in_vfork(p)) {
-        with_vfork = *blocked;
-        sigplusset(&vforksigmask, &with_vfork);
-        blocked = &with_vfork;
-    }
-    for (sigpend *sp : {&l->l_sigpend, &l->l_proc->p_sigpend}) {
-        if (int sig = firstsig_without(&sp->sp_set, blocked)) {
+    const sigset_t blocked = blocked_now(l);
+    for (sigpend *sp : {&l->l_sigpend, &p->p_sigpend}) {
+        if (int sig = firstsig_without(&sp->sp_set, &blocked)) {
             *from = sp;
             return sig;
         }
@@ -74,15 +55,12 @@ void trace_own_signal(lwp *l, const ksiginfo *ksi)
     trace_signal(p, ksi->ksi_info._signo, &l->l_sigmask, ksi);
 }
 
-/* Let the debugger see the signal, with what is known of it. */
-static void show_debugger(proc *p, sigpend *from, int sig) REQUIRES(p->p_lock)
+void show_debugger(proc *p, sigpend *from, int sig)
 {
-    const lwp *l = curlwp;
     sigctx &context = p->p_sigctx;
     const ksiginfo *ksi = sigpeek(from, sig);
 
-    context.ps_lwp = ksi ? ksi->ksi_lid : from == &l->l_sigpend ? l->l_lid : 0;
-    context.ps_faked = false;
+    context.ps_lwp = ksi ? ksi->ksi_lid : from == &p->p_sigpend ? 0 : curlwp->l_lid;
     if (ksi) {
         context.ps_info = ksi->ksi_info;
     } else {
@@ -134,14 +112,31 @@ static verdict judge_signal(proc *p, int sig, sigpend *from) REQUIRES(p->p_lock)
     return sig_is_ignored(action) ? verdict::drop : verdict::act;
 }
 
-/* The debugger decides about the signal, and may put another one in its place. */
-[[gnu::noinline]] static int ask_debugger(proc *p, int sig, sigpend *from) REQUIRES(p->p_lock)
+/* Has it not seen the signal yet? */
+static bool is_for_debugger(const proc *p, sigpend *from, int sig) REQUIRES(p->p_lock)
+{
+    const ksiginfo *ksi = sigpeek(from, sig);
+
+    return !(ksi && (ksi->ksi_flags & KSI_SHOWN)) && !sigismember(&p->p_sigctx.ps_sigpass, sig);
+}
+
+/* The debugger decides about the signal. One that it passes on becomes pending again. */
+[[gnu::noinline]] static void ask_debugger(proc *p, int sig, sigpend *from) REQUIRES(p->p_lock)
 {
     show_debugger(p, from, sig);
     sigget(from, nullptr, sig, nullptr);
     p->p_xsig = sig;
     sigswitch(p, 0, sig);
-    return sigchecktrace(p);
+}
+
+static void stop_looking(lwp *l) REQUIRES(l->l_proc->p_lock)
+{
+    lwp_lock(l);
+    l->l_flag &= ~LW_PENDSIG;
+    lwp_unlock(l);
+    l->l_sigpendset = nullptr;
+    if (l->l_proc->p_nlwps > 1 && has_signals(l))
+        offer_what_is_left(l->l_proc, l);
 }
 
 int issignal(lwp *l)
@@ -150,61 +145,43 @@ int issignal(lwp *l)
 
     KASSERT(mutex_owned(p->p_lock));
     for (;;) {
-        sigpend *from = nullptr;
-
-        if (is_stopping(p)) {
-            sigswitch_unlock_and_switch_away(p);
-            continue;
-        }
-        int sig = sigchecktrace(p);
-        if (sig == 0 && (sig = choose_signal(l, &from)) == 0) {
-            lwp_lock(l);
-            l->l_flag &= ~LW_PENDSIG;
-            lwp_unlock(l);
-            l->l_sigpendset = nullptr;
+        switch (next_fate(l)) {
+        case fate::leave:
+        case fate::hold_still:
             return 0;
+        case fate::go_on:
+            stop_looking(l);
+            return 0;
+        case fate::stop:
+        case fate::suspended:
+            stand_still(l);
+            continue;
+        case fate::killed:
+        case fate::take_signal:
+            break;
         }
 
-        const bool traced =
-            (p->p_slflag & PSL_TRACED) && !sigismember(&p->p_sigctx.ps_sigpass, sig);
+        sigpend *from = nullptr;
+        const int sig = choose_signal(l, &from);
+        const bool traced = (p->p_slflag & PSL_TRACED) && is_for_debugger(p, from, sig);
         if (!traced && sigismember(&p->p_sigctx.ps_sigignore, sig)) {
-            if (from)
-                sigget(from, nullptr, sig, nullptr);
+            sigget(from, nullptr, sig, nullptr);
             continue;
         }
-        if (traced && from && sig != SIGKILL && stops_for_debugger(p)) {
-            if ((sig = ask_debugger(p, sig, from)) == 0)
-                continue;
-            from = nullptr;
+        if (traced && sig != SIGKILL && stops_for_debugger(p)) {
+            ask_debugger(p, sig, from);
+            continue;
         }
         switch (judge_signal(p, sig, from)) {
         case verdict::act:
             l->l_sigpendset = from;
             return sig;
         case verdict::drop:
-            if (from)
-                sigget(from, nullptr, sig, nullptr);
+            sigget(from, nullptr, sig, nullptr);
             break;
         case verdict::stopped:
-            return 0;
+            break;
         }
-    }
-}
-
-static void get_info(proc *p, int sig, ksiginfo *ksi) REQUIRES(p->p_lock)
-{
-    sigctx &context = p->p_sigctx;
-
-    if (curlwp->l_sigpendset) {
-        sigget(curlwp->l_sigpendset, ksi, sig, nullptr);
-        return;
-    }
-    /* The debugger chose this signal: perhaps the one that the process had stopped for. */
-    ksi_without_info(ksi, sig);
-    if (context.ps_info._signo == sig) {
-        ksi->ksi_info = context.ps_info;
-        ksi->ksi_lid = context.ps_lwp;
-        context.ps_faked = false;
     }
 }
 
@@ -232,7 +209,7 @@ void postsig(int sig)
     KASSERT(mutex_owned(p->p_lock));
     l->l_sigrestore = false;
     l->l_ru.ru_nsignals++;
-    get_info(p, sig, &ksi);
+    sigget(l->l_sigpendset, &ksi, sig, nullptr);
     trace_signal(p, sig, &back, &ksi);
     if (does_nothing(action, sig))
         return; /* another thread has changed its mind while the record was written */
@@ -325,26 +302,19 @@ void trapsignal(lwp *l, ksiginfo *ksi)
     mutex_enter(&proc_lock);
     mutex_enter(p->p_lock);
 
-    for (;;) {
-        if (p->p_sflag & PS_WEXIT) {
-            mutex_exit(p->p_lock);
-            mutex_exit(&proc_lock);
-            lwp_exit(l);
-            panic("trapsignal");
-        }
-        if (!is_stopping(p))
-            break;
+    for (fate next; (next = next_fate(l)) <= fate::stop;) {
         mutex_exit(&proc_lock);
-        sigswitch_unlock_and_switch_away(p);
+        if (next == fate::stop)
+            stand_still(l);
         mutex_exit(p->p_lock);
+        if (is_last(next))
+            return; /* on the way to user mode the thread does not get there */
         mutex_enter(&proc_lock);
         mutex_enter(p->p_lock);
     }
 
-    if (stops_for_debugger(p) && p->p_xsig != SIGKILL &&
-        !sigismember(&p->p_sigpend.sp_set, SIGKILL)) {
+    if (stops_for_debugger(p)) {
         p->p_xsig = sig;
-        p->p_sigctx.ps_faked = true;
         p->p_sigctx.ps_lwp = ksi->ksi_lid;
         p->p_sigctx.ps_info = ksi->ksi_info;
         mutex_exit(&proc_lock);

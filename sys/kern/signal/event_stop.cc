@@ -1,47 +1,31 @@
 /* Stops in which a traced process tells its debugger what it is doing. */
 #include "kern/process/proc.h"
+#include "kern/signal/fate.h"
 #include "kern/signal/in_sleep.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/syscall/sysent.h"
-#include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
 
-static bool wants_events(const proc *p)
+/*
+ * Stop the process until its debugger has seen the event. Another stop may come first. False: there
+ * is no debugger any more, or the thread will not be back in user mode.
+ */
+static bool show_event(proc *p, const ksiginfo &ksi) RELEASES(p->p_lock)
 {
-    return (p->p_slflag & PSL_TRACED) && p->p_xsig != SIGKILL &&
-           !sigismember(&p->p_sigpend.sp_set, SIGKILL);
-}
+    lwp *l = curlwp;
 
-namespace
-{
-enum class outcome {
-    shown,
-    unwanted, /* no debugger is there any more, or the process is killed */
-    ending,   /* by another thread, so that this one has to end as well */
-};
-} // namespace
-
-/* Stop the process until its debugger has seen the event. Another stop may come first. */
-static outcome show_event(proc *p, const ksiginfo &ksi) RELEASES(p->p_lock)
-{
-    while (is_stopping(p) && (p->p_sflag & PS_WEXIT) == 0 && wants_events(p))
-        sigswitch_unlock_and_switch_away(p);
-
-    outcome result = outcome::shown;
-    if (p->p_sflag & PS_WEXIT) {
-        result = outcome::ending;
-    } else if (!wants_events(p)) {
-        result = outcome::unwanted;
-    } else {
+    while (next_fate(l) == fate::stop)
+        stand_still(l);
+    const bool shown = !is_last(next_fate(l)) && (p->p_slflag & PSL_TRACED);
+    if (shown) {
         p->p_xsig = SIGTRAP;
-        p->p_sigctx.ps_faked = true;
         p->p_sigctx.ps_lwp = ksi.ksi_lid;
         p->p_sigctx.ps_info = ksi.ksi_info;
         sigswitch(p, 0, SIGTRAP);
     }
     mutex_exit(p->p_lock);
-    return result;
+    return shown;
 }
 
 void eventswitch(int code, int event, int entity)
@@ -58,17 +42,8 @@ void eventswitch(int code, int event, int entity)
     info._code = code;
     info._reason._ptrace_state._pe_report_event = event;
     info._reason._ptrace_state._pe_other_pid = entity;
-    switch (show_event(curproc(), ksi)) {
-    case outcome::shown:
-        break;
-    case outcome::unwanted:
+    if (!show_event(curproc(), ksi))
         return;
-    case outcome::ending:
-        if (event == PTRACE_LWP_EXIT)
-            return;
-        lwp_exit(l);
-        panic("eventswitch");
-    }
 
     if (code == TRAP_CHLD) {
         mutex_guard guard(proc_lock);
@@ -115,14 +90,6 @@ void proc_stoptrace(int trap, int call, const register_t *arguments, const regis
         said._args[i] = std::int64_t(arguments[i]);
 
     mutex_enter(p->p_lock);
-    switch (show_event(p, ksi)) {
-    case outcome::shown:
+    if (show_event(p, ksi))
         trace_own_signal(l, &ksi);
-        break;
-    case outcome::unwanted:
-        break;
-    case outcome::ending:
-        lwp_exit(l);
-        panic("proc_stoptrace");
-    }
 }

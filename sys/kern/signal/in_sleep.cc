@@ -1,5 +1,6 @@
 #include "kern/signal/in_sleep.h"
 #include "abi/errno.h"
+#include "kern/signal/fate.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/thread/in_hand.h"
@@ -11,37 +12,48 @@ static int interruption(const proc *p, int sig)
     return action_of(p, sig).sd_sigact.sa_flags & SA_RESTART ? ERESTART : EINTR;
 }
 
-bool must_stop_later(const lwp *l)
+/*
+ * A look without `p_lock`: the thread is locked, so what comes later finds it asleep. Stops do,
+ * too, if it can be stopped there.
+ */
+bool must_not_sleep(const lwp *l) UNCHECKED_LOCKS
 {
-    return is_stopping(l->l_proc) && has_something_in_hand(l);
+    switch (next_fate(l)) {
+    case fate::go_on:
+        return false;
+    case fate::stop:
+        return has_something_in_hand(l) || sigispending(const_cast<lwp *>(l), 0);
+    default:
+        return true;
+    }
 }
 
-/* Without stopping here: what would do that is seen to on the way to user mode. */
-static int signal_with_something_in_hand(lwp *l) REQUIRES(l->l_proc->p_lock)
+static bool has_handler(const proc *p, int sig)
 {
-    const proc *p = l->l_proc;
-
-    if (is_stopping(p))
-        return ERESTART;
-    const int sig = sigispending(l, 0);
-    if (p->p_slflag & PSL_TRACED)
-        return sig != 0 || p->p_xsig != 0 ? ERESTART : 0;
-    if (sig == 0)
-        return 0;
-    if ((sigprop[sig] & SIGP_STOP) && !sigismember(&p->p_sigctx.ps_sigcatch, sig))
-        return ERESTART;
-    return interruption(p, sig);
+    return sigismember(&p->p_sigctx.ps_sigcatch, sig);
 }
 
 int signal_in_sleep(lwp *l)
 {
-    KASSERT(mutex_owned(l->l_proc->p_lock));
-    if (has_something_in_hand(l))
-        return signal_with_something_in_hand(l);
+    const proc *p = l->l_proc;
+
+    KASSERT(mutex_owned(p->p_lock));
+    const fate next = next_fate(l);
+    if (next == fate::go_on)
+        return 0;
+    if (is_last(next))
+        return EINTR;
+
     int sig = sigispending(l, 0);
-    if (sig == 0 || (sigprop[sig] & SIGP_STOP))
+    if (sig == 0 || ((sigprop[sig] & SIGP_STOP) && !has_handler(p, sig))) {
+        /* The sleep can go on afterwards; but what is in hand has to be let go of first. */
+        if (has_something_in_hand(l))
+            return ERESTART;
         sig = issignal(l);
-    return sig == 0 ? 0 : interruption(l->l_proc, sig);
+        if (is_last(next_fate(l)))
+            return EINTR;
+    }
+    return sig == 0 ? 0 : interruption(p, sig);
 }
 
 bool is_killed(lwp *l)
@@ -51,7 +63,7 @@ bool is_killed(lwp *l)
     return (flags & KILLED) || ((flags & LW_PENDSIG) && sigispending(l, SIGKILL));
 }
 
-/* For a scope, all signals but SIGKILL wait. */
+/* For a scope, all signals wait but SIGKILL and those that stop the process. */
 namespace
 {
 
@@ -60,10 +72,14 @@ class deaf_thread
 public:
     deaf_thread()
     {
-        sigset_t all = {{~0u, ~0u, ~0u, ~0u}};
-        sigdelset(&all, SIGKILL);
         mutex_guard guard(*l_->l_proc->p_lock);
         before_ = l_->l_sigmask;
+
+        sigset_t stops = stopsigmask, all = {{~0u, ~0u, ~0u, ~0u}};
+        sigminusset(&before_, &stops);
+        sigminusset(&l_->l_proc->p_sigctx.ps_sigcatch, &stops);
+        sigminusset(&stops, &all);
+        sigdelset(&all, SIGKILL);
         l_->l_sigmask = all;
     }
     ~deaf_thread()
@@ -88,11 +104,11 @@ bool cv_wait_unless_killed(kcondvar *cv, kmutex *mtx)
 {
     lwp *l = curlwp;
 
-    if (cv_wait_sig(cv, mtx) == 0)
-        return true;
+    if (sigispending(l, 0) == 0)
+        return cv_wait_sig(cv, mtx) == 0 || !is_killed(l);
     if (is_killed(l))
         return false;
-    /* Some other signal, which stays pending and would end each further sleep at once. */
+    /* A signal that stays pending would end each sleep at once. */
     deaf_thread guard;
     return cv_wait_sig(cv, mtx) == 0 || !is_killed(l);
 }

@@ -14,12 +14,12 @@ struct kmutex;
  */
 int signal_in_sleep(lwp *);
 
-/* Its process stops, and the thread has to let go of something before it can. */
-bool must_stop_later(const lwp *);
+/* Something waits for the thread that is about to sleep where signals can reach it. */
+bool must_not_sleep(const lwp *l) REQUIRES(l);
 
 /*
- * A wait that can last, but must not end for any signal. False: the current thread has been killed,
- * or has to end because its process goes on without it.
+ * A wait that can last, but is not given up for any signal. Like others it may end too early.
+ * False: the current thread has been killed, or has to end because its process goes on without it.
  */
 bool cv_wait_unless_killed(kcondvar *, kmutex *mutex) REQUIRES(*mutex);
 

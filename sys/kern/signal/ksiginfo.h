@@ -9,6 +9,7 @@ enum : std::uint32_t {
     KSI_EMPTY = 0x2,    /* nothing but the number */
     KSI_QUEUED = 0x4,   /* on a queue of pending signals */
     KSI_FROMPOOL = 0x8, /* only such a one is queued and freed */
+    KSI_SHOWN = 0x10,   /* the process's debugger has seen it, and passed it on */
 };
 
 struct ksiginfo {

@@ -3,6 +3,7 @@
 #include "kern/alloc/pool.h"
 #include "kern/base/printf.h"
 #include "kern/process/proc.h"
+#include "kern/signal/fate.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/signal/sigset.h"
@@ -65,6 +66,8 @@ int sigput(sigpend *sp, proc *p, int sig, ksiginfo *ksi)
         queued++;
         if (other.ksi_info._signo == sig && sig < SIGRTMIN) {
             other.ksi_info = ksi->ksi_info;
+            if ((ksi->ksi_flags & KSI_SHOWN) == 0)
+                other.ksi_flags &= ~KSI_SHOWN;
             return 0;
         }
     }
@@ -163,9 +166,12 @@ int sigispending(lwp *l, int sig)
     std::uint32_t pending[2];
 
     membar_consumer(); /* whoever set the thread's flag has set the signal before */
+    if (!has_signals(l))
+        return 0;
+    const sigset_t blocked = blocked_now(l);
     for (int i = 0; i < 2; i++)
         pending[i] = (l->l_sigpend.sp_set.bits[i] | p->p_sigpend.sp_set.bits[i]) &
-                     ~(p->p_sigctx.ps_sigignore.bits[i] | l->l_sigmask.bits[i]);
+                     ~(p->p_sigctx.ps_sigignore.bits[i] | blocked.bits[i]);
     if (sig == 0)
         return firstsig(pending[0], pending[1]);
     return pending[(sig - 1) / 32] >> (sig - 1) % 32 & 1 ? sig : 0;
@@ -173,5 +179,6 @@ int sigispending(lwp *l, int sig)
 
 bool sigismasked(lwp *l, int sig)
 {
-    return sigismember(&l->l_proc->p_sigctx.ps_sigignore, sig) || sigismember(&l->l_sigmask, sig);
+    const sigset_t blocked = blocked_now(l);
+    return sigismember(&l->l_proc->p_sigctx.ps_sigignore, sig) || sigismember(&blocked, sig);
 }

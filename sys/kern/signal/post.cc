@@ -12,6 +12,7 @@
 #include "kern/process/life/watcher.h"
 #include "kern/sched/priorities.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/fate.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/thread/life.h"
@@ -78,7 +79,8 @@ bool sigpost(lwp *l, bool by_default, std::uint32_t prop, int sig)
         l->l_flag &= ~LW_DBGSUSPEND;
     }
     signotify(l);
-    const bool blocked = sigismember(&l->l_sigmask, sig);
+    const sigset_t all_blocked = blocked_now(l);
+    const bool blocked = sigismember(&all_blocked, sig);
     if (blocked && !((prop & SIGP_CONT) && l->l_stat == LSSTOP)) {
         lwp_unlock(l);
         return false;
@@ -114,6 +116,23 @@ static void offer_to_all(proc *p, bool by_default, std::uint32_t prop, int sig) 
     for (lwp &l : p->p_lwps)
         if (sigpost(&l, by_default, prop, sig) && (prop & SIGP_TOALL) == 0)
             break;
+}
+
+void offer_what_is_left(proc *p, const lwp *but)
+{
+    sigset_t left = p->p_sigpend.sp_set;
+
+    while (const int sig = firstsig(&left)) {
+        const bool by_default = !sigismember(&p->p_sigctx.ps_sigcatch, sig);
+
+        sigdelset(&left, sig);
+        for (lwp &l : p->p_lwps) {
+            const sigset_t blocked = blocked_now(&l);
+            if (&l != but && !sigismember(&blocked, sig) &&
+                sigpost(&l, by_default, sigprop[sig], sig))
+                break;
+        }
+    }
 }
 
 static void leave_stop(proc *p) REQUIRES(proc_lock, p->p_lock)
@@ -172,9 +191,13 @@ static next_step for_process(proc *p, bool traced, bool by_default, std::uint32_
  */
 static bool is_blocked(const proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
 {
-    for (const lwp &l : p->p_lwps)
-        if ((lid == 0 || l.l_lid == lid) && l.l_stat != LSZOMB && !sigismember(&l.l_sigmask, sig))
+    for (const lwp &l : p->p_lwps) {
+        if ((lid != 0 && l.l_lid != lid) || l.l_stat == LSZOMB)
+            continue;
+        const sigset_t blocked = blocked_now(&l);
+        if (!sigismember(&blocked, sig))
             return false;
+    }
     return true;
 }
 
@@ -199,7 +222,8 @@ int kpsignal2(proc *p, ksiginfo *ksi)
 
     follow_shared_action(p, sig);
     const lwpid_t lid = prop & SIGP_TOALL ? 0 : ksi->ksi_lid;
-    const bool traced = (p->p_slflag & PSL_TRACED) && !sigismember(&p->p_sigctx.ps_sigpass, sig);
+    const bool traced = (p->p_slflag & PSL_TRACED) && (ksi->ksi_flags & KSI_SHOWN) == 0 &&
+                        !sigismember(&p->p_sigctx.ps_sigpass, sig);
     const bool by_default = traced || !sigismember(&p->p_sigctx.ps_sigcatch, sig);
     const bool ignored = sigismember(&p->p_sigctx.ps_sigignore, sig);
     const bool blocked = (ignored || (prop & SIGP_CONT)) && is_blocked(p, sig, lid);
@@ -244,6 +268,8 @@ int kpsignal2(proc *p, ksiginfo *ksi)
             offer_to_all(p, by_default, prop, sig);
     }
     ksiginfo_free(record); /* unless it is queued */
+    if (prop & SIGP_STOP)
+        stop_if_nobody_runs(p);
     ksiginfo_queue_drain(&dead);
     return sig == SIGKILL ? 0 : error;
 }

@@ -1,6 +1,7 @@
 /* What a process does with signals, and which of them its threads block. */
 #include "abi/errno.h"
 #include "kern/process/proc.h"
+#include "kern/signal/fate.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/signal/syscalls.h"
@@ -9,15 +10,9 @@
 
 static constexpr std::uint32_t MINSIGSTKSZ = 8192;
 
-static bool has_unblocked_signal(const lwp *l)
-{
-    return firstsig_without(&l->l_sigpend.sp_set, &l->l_sigmask) ||
-           firstsig_without(&l->l_proc->p_sigpend.sp_set, &l->l_sigmask);
-}
-
 bool look_for_signals(lwp *l)
 {
-    if (!has_unblocked_signal(l))
+    if (!has_signals(l) || next_fate(l) == fate::go_on)
         return false;
     lwp_lock(l);
     signotify(l);

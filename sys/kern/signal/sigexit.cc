@@ -5,6 +5,7 @@
 #include "kern/base/printf.h"
 #include "kern/process/accounting.h"
 #include "kern/process/life/exit.h"
+#include "kern/signal/fate.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/sync/biglock.h"
@@ -30,7 +31,7 @@ static void suspend_others(lwp *l) REQUIRES(l->l_proc->p_lock)
             other.l_flag &= ~(LW_WSUSPEND | LW_DBGSUSPEND);
             lwp_unlock(&other);
         } else {
-            lwp_set_userret(&other, LW_WCORE | LW_WEXIT);
+            lwp_set_userret(&other, LW_WCORE);
             lwp_suspend(l, &other); /* unlocks it */
         }
     }
@@ -40,7 +41,7 @@ static void quiesce(lwp *l) REQUIRES(l->l_proc->p_lock)
 {
     proc *p = l->l_proc;
 
-    p->p_sflag |= PS_WCORE;
+    p->p_sflag = (p->p_sflag & ~PS_STOPPING) | PS_WCORE;
     for (;;) {
         suspend_others(l);
         if (p->p_nrlwps <= 1)
@@ -74,19 +75,10 @@ void sigexit(lwp *l, int sig)
     KASSERT(mutex_owned(p->p_lock));
     _kernel_unlock(0, nullptr);
 
-    if (p->p_sflag & PS_WCORE) {
-        /* Another thread is at it: stand still in the picture, and go with the process. */
-        lwp_lock(l);
-        lwp_set_userret(l, LW_WCORE | LW_WEXIT | LW_WSUSPEND);
-        lwp_unlock(l);
+    if (next_fate(l) <= fate::hold_still) { /* another thread is faster */
         mutex_exit(p->p_lock);
         lwp_userret(l);
-        panic("sigexit 1");
-    }
-    if (p->p_sflag & PS_WEXIT) {
-        mutex_exit(p->p_lock);
-        lwp_exit(l);
-        panic("sigexit 2");
+        panic("sigexit");
     }
 
     const bool core = sigprop[sig] & SIGP_CORE;

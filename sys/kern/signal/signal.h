@@ -55,6 +55,13 @@ void eventswitchchild(proc *, int code, int event);
 /* A signal may wait for the thread: let it look. */
 void signotify(lwp *l) REQUIRES(l);
 
+/*
+ * Signals for the process that a thread was to take, and will not: others may, if they do not block
+ * them. The second one is for a process whose last running thread is gone.
+ */
+void offer_what_is_left(proc *p, const lwp *but) REQUIRES(p->p_lock);
+void stop_if_nobody_runs(proc *p) REQUIRES(p->p_lock);
+
 /* The lowest signal that is pending and not blocked, or 0; of one number if that is not 0. */
 int sigispending(lwp *, int sig);
 

@@ -77,6 +77,9 @@ void child_psignal(proc *p, unsigned mask) REQUIRES(proc_lock, p->p_lock);
 bool takes_signal_at_once(const lwp *l, int sig) REQUIRES(l->l_proc->p_lock);
 void take_signal_in_call(lwp *, const ksiginfo *);
 
+/* What the debugger will see of a pending signal. */
+void show_debugger(proc *p, sigpend *from, int sig) REQUIRES(p->p_lock);
+
 /* A signal that the current thread has caused was delivered, or shown to the debugger. */
 void trace_own_signal(lwp *, const ksiginfo *);
 
@@ -85,5 +88,4 @@ void trace_own_signal(lwp *, const ksiginfo *);
  * goes on, and are without its lock until then.
  */
 void sigswitch(proc *p, unsigned ppmask, int sig) REQUIRES(p->p_lock);
-void sigswitch_unlock_and_switch_away(proc *p) REQUIRES(p->p_lock);
 void proc_stop_callout(void *);

@@ -8,9 +8,9 @@
 #include "kern/process/life/exit.h"
 #include "kern/process/limits/pstats.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/fate.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
-#include "kern/sync/biglock.h"
 #include "kern/thread/in_hand.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
@@ -103,24 +103,38 @@ void proc_stop_callout(void *)
         callout_schedule(&proc_stop_ch, 1);
 }
 
-void sigswitch_unlock_and_switch_away(proc *p)
+/* Of those that wait for the process, the one that a thread would stop for, if it ran; or 0. */
+static int find_stop(const proc *p) REQUIRES(p->p_lock)
 {
-    lwp *l = curlwp;
-    int biglocks;
-
-    KASSERT(mutex_owned(p->p_lock));
-    _kernel_unlock(0, &biglocks);
-    lwp_lock(l);
-    if (is_stopping(p)) {
-        p->p_nrlwps--;
-        l->l_stat = LSSTOP;
+    for (const lwp &l : p->p_lwps) {
+        if (!lwp_alive(&l))
+            continue;
+        sigset_t stops = stopsigmask;
+        const sigset_t blocked = blocked_now(&l);
+        sigandset(&p->p_sigpend.sp_set, &stops);
+        sigminusset(&blocked, &stops);
+        if ((p->p_slflag & PSL_TRACED) == 0) {
+            sigminusset(&p->p_sigctx.ps_sigcatch, &stops);
+            sigminusset(&p->p_sigctx.ps_sigignore, &stops);
+        }
+        if (int sig = firstsig(&stops))
+            return sig;
     }
-    lwp_unlock(l);
-    mutex_exit(p->p_lock);
-    switch_away(l);
-    if (biglocks)
-        _kernel_lock(biglocks);
-    mutex_enter(p->p_lock);
+    return 0;
+}
+
+void stop_if_nobody_runs(proc *p)
+{
+    if (p->p_nrlwps != 0 || is_stopping(p))
+        return;
+    const int sig = find_stop(p);
+    if (sig == 0)
+        return;
+    show_debugger(p, &p->p_sigpend, sig);
+    sigget(&p->p_sigpend, nullptr, sig, nullptr);
+    p->p_xsig = sig;
+    p->p_sflag = (p->p_sflag & ~PS_CONTINUED) | PS_STOPPING;
+    callout_schedule(&proc_stop_ch, 1);
 }
 
 static void begin_stop(proc *p, int sig) REQUIRES(p->p_lock)
@@ -140,9 +154,6 @@ void sigswitch(proc *p, unsigned ppmask, int sig)
     KASSERT(curlwp->l_stat == LSONPROC);
     KASSERT(p->p_nrlwps > 0);
 
-    /* One thread ends the process and waits for the others: they must not stop on their way. */
-    if (p->p_sflag & PS_WEXIT)
-        return;
     if (p->p_stat == SACTIVE && (p->p_sflag & PS_STOPPING) == 0) {
         if (p->p_nrlwps == 1 && p->p_nlwps == 1)
             p->p_sflag |= PS_STOPPING;
@@ -156,7 +167,8 @@ void sigswitch(proc *p, unsigned ppmask, int sig)
             proc_stop_done(p, ppmask);
         mutex_exit(&proc_lock);
     }
-    sigswitch_unlock_and_switch_away(p);
+    if (next_fate(curlwp) == fate::stop)
+        stand_still(curlwp);
 }
 
 void proc_unstop(proc *p)
@@ -166,24 +178,13 @@ void proc_unstop(proc *p)
 
     p->p_stat = SACTIVE;
     p->p_sflag &= ~PS_STOPPING;
-    bool signalled = p->p_xsig != 0;
     if (!p->p_waited)
         p->p_pptr->p_nstopchild--;
     for (lwp &l : p->p_lwps) {
         lwp_lock(&l);
-        if (l.l_stat != LSSTOP || (l.l_flag & LW_DBGSUSPEND)) {
+        if (l.l_stat == LSSTOP && (l.l_flag & LW_DBGSUSPEND) == 0)
+            lwp_end_stop(&l); /* unlocks it */
+        else
             lwp_unlock(&l);
-            continue;
-        }
-        if (!l.l_wchan) {
-            setrunnable(&l); /* unlocks it */
-        } else if (signalled && (l.l_flag & LW_SINTR)) {
-            setrunnable(&l);
-            signalled = false; /* one thread takes the signal */
-        } else {
-            l.l_stat = LSSLEEP;
-            p->p_nrlwps++;
-            lwp_unlock(&l);
-        }
     }
 }

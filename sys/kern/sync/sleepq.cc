@@ -99,22 +99,22 @@ void sleepq_enqueue(sleepq *sq, const void *wait_channel, const char *message, c
     sleepq_insert(sq, l, so);
 }
 
-static constexpr unsigned LW_ENDS_SLEEP = LW_WCORE | LW_WEXIT | LW_CANCELLED;
+/* There may be something that ends a sleep. */
+static constexpr unsigned INTERRUPTION =
+    LW_WCORE | LW_WEXIT | LW_CANCELLED | LW_PENDSIG | LW_WSUSPEND;
 
 /* How a sleep ends that was open to signals and did not time out. */
 [[gnu::noinline]] static int sleepq_interruption(lwp *l)
 {
-    if ((l->l_flag & LW_CATCHINTR) == 0)
+    if ((l->l_flag & LW_CATCHINTR) == 0 || (l->l_flag & INTERRUPTION) == 0)
         return 0;
-    if (l->l_flag & LW_ENDS_SLEEP) {
+    if (l->l_flag & LW_CANCELLED) {
         /* A request to leave is for one sleep. */
         lwp_lock(l);
         l->l_flag &= ~LW_CANCELLED;
         lwp_unlock(l);
         return EINTR;
     }
-    if ((l->l_flag & LW_PENDSIG) == 0)
-        return 0;
     mutex_guard guard(*l->l_proc->p_lock);
     return signal_in_sleep(l);
 }
@@ -126,18 +126,16 @@ static constexpr unsigned LW_ENDS_SLEEP = LW_WCORE | LW_WEXIT | LW_CANCELLED;
  */
 [[gnu::noinline]] static bool sleepq_cancel(lwp *l, int *error) UNCHECKED_LOCKS
 {
-    bool cancel = false;
-
-    if (l->l_flag & LW_ENDS_SLEEP) {
+    if ((l->l_flag & INTERRUPTION) == 0)
+        return false;
+    if (l->l_flag & LW_CANCELLED) {
         l->l_flag &= ~LW_CANCELLED;
         *error = EINTR;
-        cancel = true;
-    } else if ((l->l_flag & LW_PENDSIG) && (sigispending(l, 0) || must_stop_later(l))) {
-        cancel = true;
+    } else if (!must_not_sleep(l)) {
+        return false;
     }
-    if (cancel)
-        lwp_unsleep(l, true);
-    return cancel;
+    lwp_unsleep(l, true);
+    return true;
 }
 
 /* The whole way, for sleeps with a time limit, a signal that waits already, or a trace. */
@@ -170,7 +168,6 @@ static constexpr unsigned LW_ENDS_SLEEP = LW_WCORE | LW_WEXIT | LW_CANCELLED;
 
 int sleepq_block(int ticks, bool catch_signals, const syncobj *so) UNCHECKED_LOCKS
 {
-    constexpr unsigned INTERRUPTION = LW_ENDS_SLEEP | LW_PENDSIG;
     lwp *l = curlwp;
 
     if (doing_shutdown && nobody_else_runs())

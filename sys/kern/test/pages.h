@@ -3,18 +3,26 @@
 
 #include "kern/alloc/pool.h"
 #include "uvm/page/page.h"
+#include "uvm/uvm.h"
 
-/* Holds all free pages but a few, so that memory runs out soon. */
+/* Holds all free pages but a few, so that memory runs out soon. To the kernel it is that small. */
 class page_hog
 {
 public:
     explicit page_hog(int left)
     {
         while (uvm_availmem(false) > left)
-            if (vm_page *pg = uvm_pagealloc(nullptr, 0, nullptr, 0))
+            if (vm_page *pg = uvm_pagealloc(nullptr, 0, nullptr, 0)) {
                 pages_.push_back(pg);
+                uvmexp.npages--;
+            }
     }
-    ~page_hog() { uvm_pglistfree(&pages_); }
+    ~page_hog()
+    {
+        for (const vm_page *pg = pages_.first(); pg; pg = pglist::next(pg))
+            uvmexp.npages++;
+        uvm_pglistfree(&pages_);
+    }
     page_hog(const page_hog &) = delete;
     page_hog &operator=(const page_hog &) = delete;
 

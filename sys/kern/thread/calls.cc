@@ -6,6 +6,7 @@
 #include "kern/process/life/emul.h"
 #include "kern/process/life/pidtable.h"
 #include "kern/process/proc.h"
+#include "kern/signal/fate.h"
 #include "kern/signal/signal.h"
 #include "kern/sync/condvar.h"
 #include "kern/sync/mutex.h"
@@ -144,21 +145,16 @@ int sys__lwp_wait(lwp *l, const sys__lwp_wait_args *uap, register_t *)
 }
 
 /* Until the other thread has stopped. */
-static int wait_until_suspended(proc *p, const lwp *l, lwpid_t target) REQUIRES(p->p_lock)
+static int wait_until_suspended(proc *p, lwpid_t target) REQUIRES(p->p_lock)
 {
-    constexpr unsigned going = LW_WCORE | LW_WEXIT;
-
     for (;;) {
         const lwp *other = lwp_find(p, target);
         if (!other)
             return ESRCH;
-        if ((l->l_flag | other->l_flag) & going)
+        if (next_fate(other) <= fate::hold_still)
             return ERESTART;
         if (other->l_stat == LSSUSPENDED || (other->l_flag & LW_WSUSPEND) == 0)
             return 0;
-        /* Threads that suspend each other: this one has to stop first. */
-        if (l->l_flag & LW_WSUSPEND)
-            return ERESTART;
         if (cv_wait_sig(&p->p_lwpcv, p->p_lock))
             return ERESTART;
     }
@@ -178,7 +174,7 @@ int sys__lwp_suspend(lwp *l, const sys__lwp_suspend_args *uap, register_t *)
     if (int error = lwp_suspend(l, target)) /* unlocks it */
         return error;
     /* The caller itself stops on its way back to the program. */
-    return target == l ? 0 : wait_until_suspended(p, l, uap->target);
+    return target == l ? 0 : wait_until_suspended(p, uap->target);
 }
 
 int sys__lwp_continue(lwp *l, const sys__lwp_continue_args *uap, register_t *)

@@ -19,6 +19,7 @@
 #include "kern/sched/run_time.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/fate.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwpctl.h"
@@ -63,21 +64,6 @@ static void become_spare(lwp *l, proc *p) REQUIRES(p->p_lock)
     }
 }
 
-/* A signal that this thread would have taken is for another one now. */
-static void pass_on_signals(lwp *l) REQUIRES(l->l_proc->p_lock)
-{
-    proc *p = l->l_proc;
-    const std::uint32_t *pending = p->p_sigpend.sp_set.bits;
-
-    if ((l->l_flag & LW_PENDSIG) == 0 || (pending[0] | pending[1]) == 0)
-        return;
-    for (lwp &other : p->p_lwps) {
-        lwp_lock(&other);
-        signotify(&other);
-        lwp_unlock(&other);
-    }
-}
-
 static void lwp_become_zombie(lwp *l, proc *p) RELEASES(p->p_lock)
 {
     pcu_discard_all(l);
@@ -87,6 +73,8 @@ static void lwp_become_zombie(lwp *l, proc *p) RELEASES(p->p_lock)
         strlcpy(l->l_name, "(zombie)", LWP_NAME_SIZE);
     lwp_unlock(l);
     p->p_nrlwps--;
+    if (p->p_nrlwps == 0)
+        stop_if_nobody_runs(p);
     cv_broadcast(&p->p_lwpcv);
     if (l->l_lwpctl)
         l->l_lwpctl->lc_curcpu = LWPCTL_CPU_EXITED;
@@ -134,7 +122,8 @@ void lwp_exit(lwp *l) UNCHECKED_LOCKS
 
     mutex_enter(p->p_lock);
     become_spare(l, p);
-    pass_on_signals(l);
+    if (has_signals(l))
+        offer_what_is_left(p, l);
     lwp_become_zombie(l, p); /* releases the lock */
     cpu_lwp_free(l, 0);
     if (!current)

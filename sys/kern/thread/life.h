@@ -48,6 +48,9 @@ void lwp_continue(lwp *l) RELEASES(l);
 void lwp_migrate(lwp *l, cpu_info *) RELEASES(l);
 void lwp_unstop(lwp *l) REQUIRES(proc_lock) EXCLUDES(l);
 
+/* Its process goes on. The thread sleeps on, unless there is something that it was not told of. */
+void lwp_end_stop(lwp *l) RELEASES(l) REQUIRES(l->l_proc->p_lock);
+
 lwp *lwp_find(proc *p, lwpid_t) REQUIRES(p->p_lock);
 lwp *lwp_find_first(proc *p) REQUIRES(p->p_lock);
 bool lwp_alive(const lwp *);

@@ -1,14 +1,15 @@
 /* Stopping threads and letting them go on, and what they do before they return to user mode. */
 #include "abi/errno.h"
 #include "abi/lwpctl.h"
-#include "kern/cpu/pcu.h"
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/fate.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/syscalls.h"
 #include "kern/thread/life.h"
+#include "kern/thread/lwp.h"
 #include "machine/atomic.h"
 #include "machine/thread.h"
 
@@ -65,6 +66,21 @@ void lwp_continue(lwp *l)
     lwp_unlock(l);
 }
 
+void lwp_end_stop(lwp *l)
+{
+    const bool has_to_look = next_fate(l) != fate::go_on;
+
+    if (has_to_look)
+        signotify(l);
+    if (!l->l_wchan || (has_to_look && (l->l_flag & LW_SINTR))) {
+        setrunnable(l); /* unlocks it */
+        return;
+    }
+    l->l_stat = LSSLEEP;
+    l->l_proc->p_nrlwps++;
+    lwp_unlock(l);
+}
+
 void lwp_unstop(lwp *l)
 {
     proc *p = l->l_proc;
@@ -82,15 +98,7 @@ void lwp_unstop(lwp *l)
     p->p_sflag &= ~PS_STOPPING;
     if (!p->p_waited)
         p->p_pptr->p_nstopchild--;
-
-    const bool signalled = p->p_xsig != 0 && (l->l_flag & LW_SINTR) != 0;
-    if (!l->l_wchan || signalled) {
-        setrunnable(l); /* unlocks it */
-        return;
-    }
-    l->l_stat = LSSLEEP;
-    p->p_nrlwps++;
-    lwp_unlock(l);
+    lwp_end_stop(l); /* unlocks it */
 }
 
 void lwp_migrate(lwp *l, cpu_info *target)
@@ -144,31 +152,25 @@ void lwp_need_userret(lwp *l)
     cpu_signotify(l);
 }
 
-static void take_signals(lwp *l)
+/* All but going on, which is what is left afterwards. */
+static void meet_fate(lwp *l)
 {
-    {
-        mutex_guard guard(*l->l_proc->p_lock);
-        while (int sig = issignal(l))
-            postsig(sig);
+    proc *p = l->l_proc;
+
+    mutex_enter(p->p_lock);
+    while (int sig = issignal(l))
+        postsig(sig);
+    const fate next = next_fate(l);
+    if (next == fate::hold_still)
+        stand_still(l);
+    mutex_exit(p->p_lock);
+    if (next == fate::leave) {
+        lwp_exit(l);
+        panic("lwp_userret");
     }
     /* What had ended a wait was for no handler, which would have put the old mask back. */
     if (l->l_sigrestore)
         sigsuspendteardown(l);
-}
-
-static void suspend_here(lwp *l)
-{
-    proc *p = l->l_proc;
-
-    pcu_save_all(l);
-    mutex_enter(p->p_lock);
-    p->p_nrlwps--;
-    cv_broadcast(&p->p_lwpcv); /* for who waits until all have stopped */
-    lwp_lock(l);
-    l->l_stat = LSSUSPENDED;
-    lwp_unlock(l);
-    mutex_exit(p->p_lock);
-    switch_away(l);
 }
 
 static void update_control_block(lwp *l)
@@ -190,14 +192,8 @@ void lwp_userret(lwp *l)
     KASSERT(l->l_stat == LSONPROC);
 
     while (const unsigned flags = *const_cast<volatile unsigned *>(&l->l_flag) & LW_USERRET) {
-        if ((flags & (LW_PENDSIG | LW_WCORE | LW_WEXIT)) == LW_PENDSIG)
-            take_signals(l);
-        if (l->l_flag & LW_WSUSPEND)
-            suspend_here(l);
-        if (l->l_flag & LW_WEXIT) {
-            lwp_exit(l);
-            panic("lwp_userret");
-        }
+        if (flags & ~LW_LWPCTL)
+            meet_fate(l);
         if (l->l_flag & LW_LWPCTL)
             update_control_block(l);
     }

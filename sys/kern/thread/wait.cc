@@ -139,13 +139,6 @@ static bool everybody_waits(const proc *p) REQUIRES(p->p_lock)
 static int wait_once(lwp *l, proc *p, lwpid_t lid, lwpid_t *departed, bool exiting)
     REQUIRES(p->p_lock)
 {
-    if (p->p_sflag & PS_WCORE) {
-        mutex_exit(p->p_lock);
-        lwp_userret(l);
-        mutex_enter(p->p_lock);
-        return -1;
-    }
-
     /* Records of threads that nobody waits for go first: they count as threads. */
     if (lwp *spare = p->p_zomblwp) {
         p->p_zomblwp = nullptr;

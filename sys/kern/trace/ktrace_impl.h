@@ -24,6 +24,7 @@
 
 struct file;
 struct lwp;
+struct uidinfo;
 
 struct ktrace_entry {
     tailq_link<ktrace_entry> kte_list;
@@ -43,6 +44,7 @@ struct ktrace_file {
     int ktd_ref;
     int ktd_qcount;
     file *ktd_fp;
+    uidinfo *ktd_user; /* who began it */
     lwp *ktd_writer;
     ktrace_queue ktd_queue;
     callout ktd_wakch;    /* wakes the writer, after a while; in the end, out of its last write */

@@ -2,8 +2,10 @@
 #include "abi/errno.h"
 #include "io/descriptor/file.h"
 #include "kern/alloc/kmem.h"
+#include "kern/auth/cred.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/printf.h"
+#include "kern/process/identity/uidinfo.h"
 #include "kern/process/life/emul.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
@@ -17,12 +19,11 @@
 #include "uvm/uio.h"
 #include <utility>
 
-static constexpr int LAST_WORDS = 60;  /* seconds that they may take */
-static constexpr int MOST_FILES = 64;  /* with a writer, */
-static constexpr int OF_SUPERUSER = 8; /* and some more for him */
+static constexpr int LAST_WORDS = 60;      /* seconds that they may take */
+static constexpr unsigned MOST_FILES = 72; /* with a writer */
 
 static constinit list<ktrace_file, &ktrace_file::ktd_list> ktdq GUARDED_BY(ktrace_lock);
-static constinit int ktd_count GUARDED_BY(ktrace_lock) = 0;
+static constinit unsigned ktd_count GUARDED_BY(ktrace_lock) = 0;
 
 void ktdref(ktrace_file *ktd)
 {
@@ -238,6 +239,7 @@ static void free_trace_file(ktrace_file *ktd)
     callout_halt(&ktd->ktd_wakch, &ktrace_lock);
     ktd_count--;
     mutex_exit(&ktrace_lock);
+    uid_give_place(ktd->ktd_user, &uidinfo::ui_tracecnt);
     callout_destroy(&ktd->ktd_wakch);
     closef(ktd->ktd_fp);
     cv_destroy(&ktd->ktd_sync_cv);
@@ -253,24 +255,32 @@ static void ktrace_thread(void *argument)
     kthread_exit(0);
 }
 
-static bool take_place()
+/* For the user that comes back; null: there are too many. */
+static uidinfo *take_place()
 {
-    const bool is_superuser = kauth_cred_geteuid(cred_of(curlwp)) == 0;
-    mutex_guard guard(ktrace_lock);
+    const kauth_cred *cred = cred_of(curlwp);
+    uidinfo *user = uid_take_place(cred, &uidinfo::ui_tracecnt, MOST_FILES);
+    if (!user)
+        return nullptr;
 
-    if (ktd_count >= (is_superuser ? MOST_FILES + OF_SUPERUSER : MOST_FILES))
-        return false;
+    mutex_guard guard(ktrace_lock);
+    if (ktd_count >= places_for(cred, MOST_FILES)) {
+        uid_give_place(user, &uidinfo::ui_tracecnt);
+        return nullptr;
+    }
     ktd_count++;
-    return true;
+    return user;
 }
 
 /* With one reference. EAGAIN: there are too many. */
 static int create_trace_file(file *fp, ktrace_file **result)
 {
-    if (!take_place())
+    uidinfo *user = take_place();
+    if (!user)
         return EAGAIN;
     auto ktd = kmem_new<ktrace_file>();
 
+    ktd->ktd_user = user;
     ktd->ktd_fp = fp;
     ktd->ktd_flags = fp->f_type == DTYPE_PIPE ? unsigned{KTDF_INTERACTIVE} : 0;
     callout_init(&ktd->ktd_wakch, CALLOUT_MPSAFE);

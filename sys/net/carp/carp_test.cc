@@ -202,26 +202,36 @@ KTEST(who_hears_no_master_becomes_it)
     KCHECK_EQ(t.next_message(&message), -1);
 }
 
-/* Who insists on having the address gets it, but not for ever. */
+/* Who insists on having the address gets it, but not for ever. Meanwhile, the host may go. */
 KTEST(a_master_takes_its_address_back)
 {
-    carp_fixture t;
-    carp_message message;
+    socket *listener; /* to what is said of addresses */
 
-    KCHECK_EQ(t.next_message(&message), 34);
-    in_ifaddr *ia;
-    {
-        const pserialize_read_guard reading;
-        ia = in_get_ia_on_iface(shared, t.vh);
+    KREQUIRE(socreate({.domain = AF_ROUTE, .type = SOCK_RAW}, &listener) == 0);
+    for (const bool goes : {false, true}) {
+        std::optional<carp_fixture> t(std::in_place);
+        carp_message message;
+
+        KCHECK_EQ(t->next_message(&message), 34);
+        in_ifaddr *ia;
+        {
+            const pserialize_read_guard reading;
+            ia = in_get_ia_on_iface(shared, t->vh);
+        }
+        for (std::uint32_t flags : {0u, unsigned{IN_ADDRF_DUPLICATED}}) {
+            const mutex_guard guard(*softnet_lock);
+            arp_dad_conflict(ia, test_ethernet::other);
+            KCHECK_EQ(ia->ia_addrflags, flags);
+        }
+        if (goes)
+            t.reset();
+        kpause("later", false, 125 * hz, nullptr);
+        if (goes)
+            break;
+        KCHECK_EQ(ia->ia_addrflags, 0);
+        KCHECK_EQ(t->vh.state(), CARP_MASTER);
     }
-    for (std::uint32_t flags : {0u, unsigned{IN_ADDRF_DUPLICATED}}) {
-        const mutex_guard guard(*softnet_lock);
-        arp_dad_conflict(ia, test_ethernet::other);
-        KCHECK_EQ(ia->ia_addrflags, flags);
-    }
-    kpause("later", false, 125 * hz, nullptr);
-    KCHECK_EQ(ia->ia_addrflags, 0);
-    KCHECK_EQ(t.vh.state(), CARP_MASTER);
+    soclose(listener);
 }
 
 /* What a backup and a master make of somebody who speaks that often. Their own skew is 100. */

@@ -179,6 +179,12 @@ KTEST(a_neighbour_is_reached_by_a_route_of_its_own)
     KCHECK_EQ(ip_output(m), 0);
     KCHECK(t.sent_datagram('x'));
     KCHECK_EQ(rtrequest(RTM_DELETE, sintocsa(&sin), nullptr, nullptr, RTF_HOST, nullptr), 0);
+
+    /* The neighbours go with the route to their network. */
+    const sockaddr_in netmask = in_sockaddr({mask});
+    KCHECK_EQ(t.state_of(neighbour), ND_DELAY);
+    KCHECK_EQ(rtrequest(RTM_DELETE, sintocsa(&sin), nullptr, sintocsa(&netmask), 0, nullptr), 0);
+    KCHECK_EQ(t.state_of(neighbour), ND_PURGE);
 }
 
 /* Pauses grow, and who still sends meanwhile is told. */
@@ -389,7 +395,8 @@ KTEST(an_address_comes_back_with_its_interface)
 /* Both want the address: who is there first keeps it, once. */
 KTEST(an_address_that_somebody_has_is_not_used)
 {
-    constexpr in_addr wanted = {0x0a000005}, tested = {0x0a000006}, nobody = {};
+    constexpr in_addr wanted = {0x0a000005}, tested = {0x0a000006}, chosen = {0x0a000007},
+                      nobody = {};
     arp_fixture t;
 
     KCHECK_EQ(t.link.add(wanted.s_addr, mask), 0);
@@ -414,9 +421,16 @@ KTEST(an_address_that_somebody_has_is_not_used)
     KCHECK_EQ(t.link.waiting(), 0);
     KCHECK_EQ(flags_of(t.link, host), IN_ADDRF_DUPLICATED);
 
-    /* Nobody has them any more, as the host finds out in time. */
+    /* Who gives it another address need not wait. */
+    ifreq request = {};
+    *satosin(&request.ifr_addr) = in_sockaddr(chosen);
+    KCHECK_EQ(t.link.configure(IFIOC_SETADDR, &request), 0);
+    kpause("test", false, 10 * hz, nullptr);
+    KCHECK_EQ(flags_of(t.link, chosen), 0);
+
+    /* Nobody has the others any more, as the host finds out in time. */
     kpause("later", false, 130 * hz, nullptr);
-    for (in_addr lost : {host, wanted, tested})
+    for (in_addr lost : {wanted, tested})
         KCHECK_EQ(flags_of(t.link, lost), 0);
 }
 

@@ -5,6 +5,7 @@
 #include "kern/entropy/pool.h"
 #include "kern/entropy/rndsource.h"
 #include "kern/sched/preempt.h"
+#include "kern/time/clock/timecounter.h"
 #include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/string.h"
 #include "net/carp/carp.h"
@@ -27,16 +28,21 @@ static bool is_own_address(const ifnet *ifp, const std::uint8_t *address)
     return memcmp(address, CLLADDR(ifp->if_sadl), ETHER_ADDR_LEN) == 0;
 }
 
-/* Nobody can foresee all headers. While there is too little to start from, they help. */
+/*
+ * Nobody can foresee all headers. The first ones help, and while there is too little to start from,
+ * one a second: they never count as entropy, and so cannot end that.
+ */
 static void stir_entropy(const ether_header *eh)
 {
     constexpr unsigned early_packets = 100;
     constexpr std::uint32_t never_full = ~std::uint32_t{0};
     static constinit unsigned seen = 0;
+    static constinit time_t last = 0;
 
-    if (seen >= early_packets && entropy_epoch() != never_full)
+    if (seen >= early_packets && (time_uptime == last || entropy_epoch() != never_full))
         return;
     seen += seen < early_packets;
+    last = time_uptime;
     rnd_add_data(nullptr, eh, sizeof(*eh), 0);
 }
 

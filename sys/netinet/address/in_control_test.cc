@@ -77,6 +77,17 @@ static bool is_own(std::uint32_t addr)
     return own;
 }
 
+/* As an administrator does. */
+static int change_route(int command, std::uint32_t network, std::uint32_t netmask,
+                        std::uint32_t router = 0)
+{
+    const mutex_guard guard(*softnet_lock);
+    const sockaddr_in to = in_sockaddr({network}), mask = in_sockaddr({netmask});
+    const sockaddr_in gateway = in_sockaddr({router});
+    return rtrequest(command, sintocsa(&to), sintocsa(&gateway), sintocsa(&mask), RTF_GATEWAY,
+                     nullptr);
+}
+
 KTEST(the_route_to_a_network_passes_from_address_to_address)
 {
     test_link first(0, lan), second(1, lan);
@@ -90,6 +101,13 @@ KTEST(the_route_to_a_network_passes_from_address_to_address)
     KCHECK_EQ(second.add(0x0a010011, 0xfffffff0), 0);
     KCHECK_EQ(way_to(0x0a010012), second.get());
     KCHECK_EQ(second.remove(0x0a010011), 0);
+
+    /* Whose route was deleted may have it again. */
+    KCHECK_EQ(change_route(RTM_DELETE, 0x0a010000, 0xffff0000), 0);
+    KCHECK_EQ(second.add(0x0a010004, 0xffff0000), 0);
+    KCHECK_EQ(way_to(0x0a010003), second.get());
+    KCHECK_EQ(second.remove(0x0a010004), 0);
+    KCHECK_EQ(way_to(0x0a010003), first.get());
 
     KCHECK_EQ(first.remove(0x0a010001), 0);
     KCHECK_EQ(way_to(0x0a010003), second.get());
@@ -119,8 +137,7 @@ KTEST(a_router_is_found_again_when_an_address_changes)
         unsigned long command;
         std::uint32_t value;
     } changes[] = {{IFIOC_SETADDR, 0x0a020001}, {IFIOC_SETNETMASK, 0xffffff00}};
-    const sockaddr_in far = in_sockaddr({0x0b000000}), mask = in_sockaddr({0xff000000});
-    const sockaddr_in router = in_sockaddr({0x0a010109});
+    constexpr std::uint32_t far = 0x0b000000, mask = 0xff000000, router = 0x0a010109;
 
     for (const auto &change : changes) {
         test_link first(0, lan), second(1, lan);
@@ -128,16 +145,14 @@ KTEST(a_router_is_found_again_when_an_address_changes)
 
         KCHECK_EQ(first.add(0x0a010001, 0xffff0000), 0);
         KCHECK_EQ(second.add(0x0a010002, 0xffff0000), 0);
-        {
-            const mutex_guard guard(*softnet_lock);
-            KCHECK_EQ(rtrequest(RTM_ADD, sintocsa(&far), sintocsa(&router), sintocsa(&mask),
-                                RTF_GATEWAY, nullptr),
-                      0);
-        }
+        KCHECK_EQ(change_route(RTM_ADD, far, mask, router), 0);
+        KCHECK_EQ(change_route(RTM_DELETE, far, mask), 0);
+        KCHECK_EQ(change_route(RTM_ADD, far, mask, router), 0);
         KCHECK_EQ(way_to(0x0b000001), first.get());
         *satosin(&request.ifr_addr) = in_sockaddr({change.value});
         KCHECK_EQ(first.configure(change.command, &request), 0);
         KCHECK_EQ(way_to(0x0b000001), second.get());
+        KCHECK_EQ(way_to(router), second.get());
         KCHECK_EQ(second.remove(0x0a010002), 0);
         KCHECK_EQ(way_to(0x0b000001), nullptr);
     }

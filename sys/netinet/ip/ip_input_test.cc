@@ -9,6 +9,7 @@
 #include "netinet/icmp/icmp_var.h"
 
 static constexpr in_addr host = {0x0a010001}, peer = {0x0a010002}, other_net = {0x0a020002};
+static constexpr in_addr refused = {0x0c000001}; /* by an administrator's route */
 
 struct reply {
     ip_header ip;
@@ -81,8 +82,18 @@ KTEST(errors_quote_what_they_are_about)
         {host, 200, 64, ICMP_UNREACH, ICMP_UNREACH_PROTOCOL},
         {other_net, IPPROTO_UDP, 1, ICMP_TIMXCEED, ICMP_TIMXCEED_INTRANS},
         {{0x0b000001}, IPPROTO_UDP, 9, ICMP_UNREACH, ICMP_UNREACH_NET},
+        {refused, IPPROTO_UDP, 9, ICMP_UNREACH, ICMP_UNREACH_HOST},
     };
+    const sockaddr_in to = in_sockaddr(refused);
+    rt_addrinfo refusal = {.rti_flags = RTF_HOST | RTF_REJECT};
 
+    refusal.rti_info[RTAX_DST] = refusal.rti_info[RTAX_GATEWAY] = sintocsa(&to);
+    refusal.rti_info[RTAX_IFP] = lo0ifp->if_dl->ifa_addr;
+    {
+        const mutex_guard guard(*softnet_lock);
+        refusal.rti_ifa = in_get_ia(host);
+        KREQUIRE(rtrequest1(RTM_ADD, &refusal, nullptr) == 0);
+    }
     ipforwarding = 1;
     for (const auto &one : cases) {
         KREQUIRE(f.ask(header_for(one.to, one.protocol, one.ttl), datagram));
@@ -96,6 +107,8 @@ KTEST(errors_quote_what_they_are_about)
         KCHECK_EQ(in4_cksum(f.link.last, 0, sizeof(ip_header), f.answer.ip.ip_len - 20), 0);
     }
     ipforwarding = 0;
+    const mutex_guard guard(*softnet_lock);
+    KCHECK_EQ(rtrequest1(RTM_DELETE, &refusal, nullptr), 0);
 }
 
 /* Those that would multiply, or answer somebody who has not asked. */

@@ -154,9 +154,11 @@ KTEST(too_many_datagrams_and_those_that_wait_too_long)
     for (unsigned id = 0; id < 210; id++)
         KCHECK(!give(id, {0, 80}, true));
     KCHECK_EQ(ip_counted(IP_STAT_FRAGDROPPED), dropped + 10);
-    mbuf *last = give(209, {80, 20}, false);
-    KREQUIRE(last);
-    m_freem(last);
+    for (unsigned id : {205u, 209u}) {
+        mbuf *last = give(id, {80, 20}, false);
+        KREQUIRE(last);
+        m_freem(last);
+    }
     {
         const mutex_guard guard(*softnet_lock);
         for (int i = 0; i < 59; i++)
@@ -167,5 +169,5 @@ KTEST(too_many_datagrams_and_those_that_wait_too_long)
     KREQUIRE(late);
     m_freem(late);
     half_a_minute();
-    KCHECK_EQ(ip_counted(IP_STAT_FRAGTIMEOUT), timeouts + 198);
+    KCHECK_EQ(ip_counted(IP_STAT_FRAGTIMEOUT), timeouts + 197);
 }

@@ -13,15 +13,20 @@ constinit int inpcb_notifymiss = 0;
 /* Strangers choose where they come from, but not whom they meet in a chain. */
 static constinit std::uint32_t inpcb_hash_secret = 0;
 
+/* Each bit of the key changes low bits of the result, where the chain's number comes from. */
+static std::uint32_t mix(std::uint32_t key)
+{
+    const std::uint64_t product = std::uint64_t{key} * 0x9e3779b1;
+
+    return std::uint32_t(product >> 32) ^ std::uint32_t(product);
+}
+
 static std::uint32_t connected_key(in_addr faddr, std::uint16_t fport, in_addr laddr,
                                    std::uint16_t lport)
 {
-    constexpr std::uint32_t MIX = 0x9e3779b1;
-    std::uint32_t key = (std::uint32_t{fport} << 16 | lport) ^ inpcb_hash_secret;
+    const std::uint32_t ports = std::uint32_t{fport} << 16 | lport;
 
-    key *= MIX;
-    key = (key ^ key >> 15 ^ faddr.s_addr) * MIX;
-    return (key ^ key >> 15) + laddr.s_addr;
+    return mix(mix(ports ^ inpcb_hash_secret) ^ faddr.s_addr) + laddr.s_addr;
 }
 
 static std::uint32_t bound_key(in_addr laddr, std::uint16_t lport)

@@ -161,7 +161,7 @@ KTEST(chains_are_short)
     constexpr unsigned count = 2000;
     static constexpr struct {
         int lport, fport, faddr;
-    } steps[] = {{1, -1, 0}, {1, 1, 0}, {0, 1, -1}, {0, 0, 256}, {0, 1024, 0}};
+    } steps[] = {{1, -1, 0}, {1, 1, 0}, {0, 1, -1}, {0, 0, 256}, {0, 0, 1 << 26}, {0, 1024, 0}};
     pcb_fixture fixture(count);
     auto &hash = fixture.table.inpt_connected;
 
@@ -169,7 +169,7 @@ KTEST(chains_are_short)
         for (int i = 0; i < int(count); i++)
             fixture.set(fixture.blocks[i], INPCB_ST_CONNECTED, host1,
                         std::uint16_t(20000 + i * step.lport),
-                        {host2.s_addr + unsigned(i * step.faddr)},
+                        {host2.s_addr + unsigned(i) * unsigned(step.faddr)},
                         std::uint16_t(40000 + i * step.fport + i / 64));
         unsigned longest = 0;
         for (unsigned long head = 0; head <= hash.mask; head++) {

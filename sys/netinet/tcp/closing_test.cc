@@ -31,6 +31,39 @@ KTEST(window_closes_over_data)
     expect_patience(peer, 500, 1000);
 }
 
+/* A program that goes on writing does not keep the host from asking whether there is room again. */
+KTEST(written_behind_a_closed_window)
+{
+    tcp_peer peer;
+
+    peer.connect({.flags = TH_SYN | TH_ACK, .window = 0});
+    peer.write(1);
+    callout_schedule(&peer.tp()->t_timer[TCPT_PERSIST], 2);
+    peer.write(1);
+    kpause("tcptest", false, 4, nullptr);
+    KCHECK_EQ(peer.link.count, 1);
+}
+
+/* There is little room, and when something was to be sent, there was no memory for it. */
+KTEST(pieces_that_could_not_be_sent)
+{
+    tcp_peer peer;
+
+    peer.connect();
+    peer.write(500);
+    peer.say({.ack = 500, .window = 100});
+    peer.write(1000);
+    KCHECK_EQ(peer.link.count, 0);
+    {
+        const mutex_guard guard(*softnet_lock);
+        tcp_timer_disarm(peer.tp(), TCPT_PERSIST);
+        tcp_timer_arm(peer.tp(), TCPT_REXMT, 2);
+    }
+    peer.run_out(TCPT_REXMT);
+    KCHECK(peer.link.count == 1 && peer.link.last().length == 100);
+    KCHECK_EQ(peer.tp()->t_timeouts, 0);
+}
+
 KTEST(window_closes_before_the_end)
 {
     tcp_peer peer;
@@ -100,6 +133,23 @@ KTEST(closed_connections_end)
             tcp_drop(tp, 0);
         }
     }
+}
+
+/* But one whose data arrives, however slowly, has all the time that it takes. */
+KTEST(closed_connections_with_a_slow_peer)
+{
+    tcp_peer peer;
+
+    peer.connect();
+    peer.write(1000);
+    peer.leave();
+    for (int arrived = 1; arrived < 5; arrived++) {
+        callout_schedule(&peer.tp()->t_timer[TCPT_KEEP], 2);
+        peer.say({.ack = arrived, .window = 0});
+        kpause("tcptest", false, 4, nullptr);
+        KREQUIRE(peer.tp() != nullptr);
+    }
+    peer.say({.flags = TH_RST});
 }
 
 /* The last connection is remembered here, but what comes later, by number or by time, is a new one.

@@ -421,6 +421,21 @@ KTEST(no_answer)
     KCHECK_EQ(peer.so->so_lasterror, ETIMEDOUT);
 }
 
+/* Nothing arrives at once, but all does when it is sent again. */
+KTEST(late_answers)
+{
+    tcp_peer peer;
+
+    peer.connect();
+    for (int sent = 100; sent < 200 * TCP_MAXRXTSHIFT; sent += 100) {
+        peer.write(100);
+        peer.run_out(TCPT_REXMT);
+        peer.say({.ack = sent});
+        KREQUIRE(peer.tp() != nullptr);
+    }
+    KCHECK(peer.tp()->t_mtudisc);
+}
+
 /* What the peer may send never becomes less, and an acknowledgement may have been overtaken. */
 KTEST(windows_and_late_segments)
 {

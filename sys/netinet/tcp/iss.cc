@@ -40,7 +40,15 @@ static std::uint32_t hash_of(in_addr laddr, in_addr faddr, aligned_be16 lport, a
 
 std::uint32_t tcp_timebase(in_addr laddr, in_addr faddr)
 {
-    return hash_of(laddr, faddr, 0, 0);
+    /* Who has just connected often does so again. */
+    static constinit struct {
+        in_addr laddr, faddr;
+        std::uint32_t base;
+    } last = {};
+
+    if (last.laddr != laddr || last.faddr != faddr)
+        last = {laddr, faddr, hash_of(laddr, faddr, 0, 0)};
+    return last.base;
 }
 
 tcp_seq tcp_new_iss(in_addr laddr, in_addr faddr, std::uint16_t lport, std::uint16_t fport)

@@ -139,7 +139,7 @@ static void stop_at_closed_window(tcpcb *tp)
     if (tcp_timer_armed(tp, TCPT_PERSIST))
         return;
     tcp_timer_disarm(tp, TCPT_REXMT);
-    tp->t_rexmt_shift = 0;
+    tp->t_rexmt_shift = tp->t_timeouts = 0;
     tcp_setpersist(tp);
 }
 

@@ -112,9 +112,9 @@ struct tcpcb {
     callout t_timer[TCPT_COUNT];
     callout t_delack_timer;
     tcp_state t_state;
-    std::int16_t t_rexmt_shift; /* how often in a row a timer ran out */
-    int t_rexmt_cur;            /* how long until it does next */
-    bool t_timed_out;           /* and nothing new was acknowledged since */
+    std::int16_t t_rexmt_shift; /* how much longer its timer runs than the times there and back */
+    std::int16_t t_timeouts;    /* of sent segments, since something new was acknowledged */
+    int t_rexmt_cur;            /* how long until the next one */
     int t_dupack_count;
     int t_partial_acks; /* in fast recovery; -1 outside */
     int t_peer_mss;     /* the largest segment that the peer wants, */

@@ -80,7 +80,7 @@ static void back_off(tcpcb *tp)
  */
 void tcp_relax_timeout(tcpcb *tp)
 {
-    if (std::exchange(tp->t_timed_out, false) || tp->t_rexmt_shift == 0)
+    if (std::exchange(tp->t_timeouts, 0) > 0 || tp->t_rexmt_shift == 0)
         return;
     tp->t_rexmt_shift--;
     back_off(tp);
@@ -92,30 +92,40 @@ static void doubt_path(tcpcb *tp)
     const bool size_is_good = tp->t_pmtud_mss_acked >= tp->t_seg_size;
 
     if (tp->t_mtudisc && tp->t_state >= TCPS_ESTABLISHED &&
-        tp->t_rexmt_shift > (size_is_good ? 6 : 2)) {
+        tp->t_timeouts > (size_is_good ? 6 : 2)) {
         tcp_statinc(TCP_STAT_BLACK_HOLES);
         tp->t_mtudisc = false;
     }
-    if (tp->t_rexmt_shift > 3) {
+    if (tp->t_timeouts > 3) {
         inpcb_losing(tp->t_inpcb);
         tp->t_rttvar += tp->t_srtt >> 3;
         tp->t_srtt = 0;
     }
 }
 
+/* Whatever there is, even a piece that would wait for more, or for room in the peer's window. */
+static void send_anything(tcpcb *tp)
+{
+    tp->t_force = true;
+    tcp_output(tp);
+    tp->t_force = false;
+}
+
 static void tcp_timer_rexmt(tcpcb *tp) REQUIRES(softnet_lock)
 {
+    if (tp->snd_max == tp->snd_una)
+        return send_anything(tp); /* for which there was no memory before */
     if (believe_late_report(tp))
         return;
     tcp_free_sackholes(tp);
     tp->snd_fack = tp->snd_una;
 
-    if (++tp->t_rexmt_shift > TCP_MAXRXTSHIFT) {
-        tp->t_rexmt_shift = TCP_MAXRXTSHIFT;
+    if (++tp->t_timeouts > TCP_MAXRXTSHIFT) {
         tcp_statinc(TCP_STAT_REXMT_DROPPED);
         return tcp_drop(tp, tp->t_softerror ? tp->t_softerror : ETIMEDOUT);
     }
     tcp_statinc(TCP_STAT_REXMT_EXPIRED);
+    tp->t_rexmt_shift = min(tp->t_rexmt_shift + 1, TCP_MAXRXTSHIFT);
     back_off(tp);
     tcp_timer_arm(tp, TCPT_REXMT, unsigned(tp->t_rexmt_cur));
     doubt_path(tp);
@@ -127,7 +137,6 @@ static void tcp_timer_rexmt(tcpcb *tp) REQUIRES(softnet_lock)
         tp->t_flags |= TF_SYN_RETRANSMITTED;
     else
         tp->t_congctl->slow_retransmit(tp);
-    tp->t_timed_out = true;
     tcp_output(tp);
 }
 
@@ -143,16 +152,14 @@ static bool peer_is_gone(const tcpcb *tp)
 static void tcp_timer_persist(tcpcb *tp) REQUIRES(softnet_lock)
 {
     if (tp->snd_max == tp->snd_una && tcp_socket(tp)->so_snd.sb_cc == 0)
-        return; /* the last byte got through */
+        return send_anything(tp); /* the last byte got through, and only the end may be left */
     if (peer_is_gone(tp)) {
         tcp_statinc(TCP_STAT_PERSIST_DROPPED);
         return tcp_drop(tp, ETIMEDOUT);
     }
     tcp_statinc(TCP_STAT_PERSIST_EXPIRED);
     tcp_setpersist(tp);
-    tp->t_force = true;
-    tcp_output(tp);
-    tp->t_force = false;
+    send_anything(tp);
 }
 
 static void give_up_on_peer(tcpcb *tp) REQUIRES(softnet_lock)

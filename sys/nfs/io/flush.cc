@@ -109,12 +109,12 @@ int nfs_flushstalebuf(vnode *vp, kauth_cred *cred, lwp *l, int flags)
 {
     nfsnode *np = VTONFS(vp);
     const bool modified = np->n_flag & NMODIFIED;
+    const bool is_mine = flags & NFS_FLUSHSTALEBUF_MYWRITE && vp->v_type == VREG;
     vattr va;
 
-    if (modified) {
-        if (!(flags & NFS_FLUSHSTALEBUF_MYWRITE) || vp->v_type != VREG)
-            if (int error = forget_all(vp, cred, l))
-                return error;
+    if (modified && !is_mine) {
+        if (int error = forget_all(vp, cred, l))
+            return error;
         nfs_invalidate_attributes(np);
     }
     if (int error = VOP_GETATTR(vp, &va, cred))

@@ -236,8 +236,13 @@ KTEST(each_block_is_sent_once)
         test_server server(SOCK_STREAM, test_disk::serve, &disk);
         modelled_file file(disk, server);
 
-        for (std::uint32_t at = 0; at < length; at += step)
+        const std::uint32_t questions = nfsstats.calls[NFSPROC_GETATTR];
+        for (std::uint32_t at = 0; at < length; at += step) {
             file.write(at, step);
+            file.read(at, step);
+        }
+        /* Nobody asks whether his own data has changed. */
+        KCHECK(nfsstats.calls[NFSPROC_GETATTR] - questions < 3);
         KCHECK_EQ(file.sync(), 0);
         KCHECK_EQ(disk.writes, length / 8192 + 1);
         KCHECK_EQ(disk.commits, 1);

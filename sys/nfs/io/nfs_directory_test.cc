@@ -2,6 +2,7 @@
 #include "abi/dirent.h"
 #include "kern/test/nfs_files.h"
 #include "nfs/rpc/request.h"
+#include "nfs/settings.h"
 #include "vfs/vnode/vnode_lock.h"
 
 namespace
@@ -72,6 +73,33 @@ KTEST(each_name_is_read_once_wherever_one_goes_on)
         if (flags != NFSMNT_DIRPLUS)
             KCHECK(nfsstats.calls[NFSPROC_READDIR] - calls < 400);
     }
+}
+
+static constinit nfsmnt *changing = nullptr;
+
+/* While the first blocks are asked for, more may be moved at once than fits into one. */
+static void change_settings(test_server &server, const test_call &call)
+{
+    if (call.procedure() != NFSPROC_READDIR || !changing)
+        return test_disk::serve(server, call);
+    nfs_decode_args(
+        changing, {.sotype = server.type, .flags = NFSMNT_VERS3 | NFSMNT_SETRSIZE, .rsize = 32768});
+    changing = nullptr;
+}
+
+KTEST(no_names_are_missed_when_settings_change)
+{
+    test_disk disk;
+    disk.names = 500;
+    test_server server(SOCK_STREAM, change_settings, &disk);
+    const mounted_file file(server);
+    reader program(file);
+
+    changing = VFSTONFS(file.mp);
+    while (program.read(2048))
+        ;
+    KCHECK(!changing);
+    KCHECK_EQ(program.at.number, disk.names);
 }
 
 KTEST(cookies_of_version_2_have_32_bits)

@@ -214,11 +214,15 @@ int block_reader::call(kauth_cred *cred)
 
 int block_reader::run(kauth_cred *cred)
 {
+    int error;
+
     do {
-        const int error = call(cred);
+        error = call(cred);
         if (error && error != NFSERR_SETTINGS)
             return error;
-    } while (!is_full_ && !at_end_ && NFS_DIRBLKSIZ - block_.used() >= nmp_->nm_dirsize / 2);
+        /* Nobody has answered a call that was given up, and an empty block would be the end. */
+    } while (error ||
+             (!is_full_ && !at_end_ && NFS_DIRBLKSIZ - block_.used() >= nmp_->nm_dirsize / 2));
     block_.finish_fragment();
     if (at_end_) {
         np_->n_direofoffset = std::int64_t(cookie_);

@@ -409,6 +409,39 @@ KTEST(a_file_in_use_keeps_its_name_if_nothing_takes_it)
     }
 }
 
+KTEST(a_file_that_took_its_own_name_has_one_less)
+{
+    test_directory directory;
+    directory.entries[1].handle = test_disk::FILE;
+    test_server server(SOCK_DGRAM, test_directory::serve, &directory);
+    mounted_directory mounted(server);
+    vattr va;
+
+    KCHECK_EQ(mounted.rename("b", "a"), 0);
+    KCHECK(directory.find("a") && !directory.find("b"));
+    const vnode_lock_guard guard(mounted.vp);
+    KCHECK_EQ(VOP_GETATTR(mounted.vp, &va, curlwp->l_cred), 0);
+    KCHECK_EQ(va.va_nlink, 1u);
+}
+
+/* Of two machines in the same state, neither replaces the other's hidden file. */
+KTEST(machines_choose_different_hidden_names)
+{
+    char chosen[2][32] = {};
+
+    for (char(&name)[32] : chosen) {
+        test_directory directory;
+        test_server server(SOCK_DGRAM, test_directory::serve, &directory);
+        mounted_directory mounted(server);
+        KCHECK_EQ(mounted.remove("a"), 0);
+        for (const test_directory::entry &each : directory.entries)
+            if (each.handle == test_disk::FILE)
+                strlcpy(name, each.name, sizeof(name));
+    }
+    KCHECK(strncmp(chosen[0], ".nfs", 4) == 0 && strncmp(chosen[1], ".nfs", 4) == 0);
+    KCHECK(strcmp(chosen[0], chosen[1]) != 0);
+}
+
 /* Nothing is known to come of it, but the system lives, and whatever was locked is free again. */
 KTEST(nonsense_about_names_does_no_harm)
 {

@@ -109,7 +109,7 @@ struct nfssillyrec {
     mount *sr_mount;     /* and without one */
     bool sr_instead;     /* it has no other name */
     int sr_namelen;
-    char sr_name[20];
+    char sr_name[24];
 };
 
 inline nfsnode *VTONFS(const vnode *vp)

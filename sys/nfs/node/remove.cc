@@ -11,6 +11,7 @@
 #include "kern/auth/cred.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/printf.h"
+#include "kern/entropy/cprng.h"
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
 #include "nfs/io/io.h"
@@ -83,14 +84,14 @@ static int nfs_linkrpc(vnode *dvp, vnode *vp, const char *name, std::size_t leng
     return outcome(error, reply, EEXIST);
 }
 
-/* A name that is free in the directory. */
+/* A name that is free in the directory, and that no other machine chooses meanwhile. */
 static int choose_hidden_name(nfssillyrec *moved)
 {
-    const unsigned pid = curlwp->l_proc->p_pid & 0xffff;
+    const unsigned pid = curlwp->l_proc->p_pid & 0xffff, random = cprng_fast32();
 
     for (char letter = 'A'; letter <= 'z'; letter++) {
-        moved->sr_namelen =
-            snprintf(moved->sr_name, sizeof(moved->sr_name), ".nfs%c%04x4.4", letter, pid);
+        moved->sr_namelen = snprintf(moved->sr_name, sizeof(moved->sr_name), ".nfs%c%04x%08x4.4",
+                                     letter, pid, random);
         const int error = nfs_lookitup(moved->sr_dvp, moved->sr_name, moved->sr_namelen,
                                        moved->sr_cred, curlwp, nullptr);
         if (error)
@@ -276,8 +277,6 @@ static int rename_over(vnode *fdvp, const componentname *fcnp, vnode *tdvp, vnod
                                     tcnp->cn_nameptr, tcnp->cn_namelen, tcnp->cn_cred, curlwp);
     if (hidden && error)
         show_again(tdvp, tvp, tcnp);
-    if (tvp && !error)
-        count_remaining_names(tvp);
     if (hidden && !error)
         vn_knote_post(tvp, NOTE_DELETE);
     return error;
@@ -294,6 +293,8 @@ int nfs_rename(vop_rename_args *ap)
         error = fvp == tvp
                     ? nfs_removerpc(fdvp, fcnp->cn_nameptr, fcnp->cn_namelen, fcnp->cn_cred, curlwp)
                     : rename_over(fdvp, fcnp, tdvp, tvp, ap->a_tcnp);
+        if (tvp && !error)
+            count_remaining_names(tvp);
         vn_knote_post(fdvp, NOTE_WRITE);
         vn_knote_post(tdvp, NOTE_WRITE);
     }

@@ -55,11 +55,13 @@ int nfs_open(vop_open_args *ap)
         set_credential(vp, &np->n_rcred, ap->a_cred);
     if (ap->a_mode & FWRITE)
         set_credential(vp, &np->n_wcred, ap->a_cred);
-    /* Whoever opens a file sees what others had written until they closed it. */
-    if (int error = nfs_flushstalebuf(vp, ap->a_cred, curlwp, 0))
-        return error;
-    nfs_invalidate_attributes(np);
-    return 0;
+    /*
+     * Whoever opens a file sees what others had written until they closed it, or hears that the
+     * file is gone. Of a new one the server has just told all.
+     */
+    if (!(ap->a_mode & O_CREAT))
+        nfs_invalidate_attributes(np);
+    return nfs_flushstalebuf(vp, ap->a_cred, curlwp, 0);
 }
 
 /* All of it, to the server's disk. What went wrong since the last time is told here. */

@@ -86,9 +86,16 @@ static void serve(mfs_node *node, mount *mp) REQUIRES(mfs_lock)
     }
 }
 
+static void mark_server(proc *p, bool serves)
+{
+    mutex_guard guard(*p->p_lock);
+    p->p_flag = serves ? p->p_flag | PK_SERVES : p->p_flag & ~PK_SERVES;
+}
+
 int mfs_start(mount *mp, int)
 {
     auto *node = static_cast<mfs_node *>(VFSTOUFS(mp)->um_devvp->v_data);
+    mark_server(curproc(), true);
     curlwp->l_in_hand++; /* the volume's users wait for this thread */
     {
         mutex_guard guard(mfs_lock);
@@ -98,6 +105,7 @@ int mfs_start(mount *mp, int)
         serve(node, mp);
     }
     curlwp->l_in_hand--;
+    mark_server(curproc(), false);
     mfs_release(node);
     return 0;
 }

@@ -31,6 +31,11 @@ void uvm_km_free(vm_map *, vaddr_t, vsize_t, uvm_flag_t);
 int uvm_km_kmem_alloc(vmem *, vmem_size_t, unsigned flags, vmem_addr_t *);
 void uvm_km_kmem_free(vmem *, vmem_addr_t, vmem_size_t);
 void uvm_km_pgremove(vaddr_t start, vaddr_t end);
+/*
+ * Of pageable memory that is about to be written anew: what is in swap is not read back, and does
+ * not matter if it cannot be.
+ */
+void uvm_km_drop_swapped(vaddr_t start, vsize_t size);
 void uvm_km_pgremove_intrsafe(vm_map *, vaddr_t start, vaddr_t end);
 void uvm_km_protect(vm_map *, vaddr_t, vsize_t, vm_prot_t);
 bool uvm_km_va_starved_p();

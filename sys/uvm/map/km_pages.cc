@@ -10,10 +10,33 @@
 #include "uvm/pmap/pmap.h"
 #include "uvm/uvm.h"
 
+/* `pg`: the same page in memory, if it is there. */
+static void drop_from_swap(uvm_object *object, voff_t at, const vm_page *pg)
+    REQUIRES(object->vmobjlock)
+{
+    if (!pg && uao_find_swslot(object, at >> PAGE_SHIFT) > 0) {
+        KASSERT(uvmexp.swpgonly > 0);
+        atomic_dec_uint(reinterpret_cast<volatile unsigned *>(&uvmexp.swpgonly));
+    }
+    uao_dropswap(object, at >> PAGE_SHIFT);
+}
+
+void uvm_km_drop_swapped(vaddr_t start, vsize_t size)
+{
+    uvm_object *object = uvm_kernel_object;
+    const voff_t first = start - vm_map_min(kernel_map);
+
+    if (uvmexp.swpgonly == 0)
+        return;
+    rw_write_guard guard(*object->vmobjlock);
+    for (voff_t at = first; at < first + voff_t(size); at += PAGE_SIZE)
+        if (uao_find_swslot(object, at >> PAGE_SHIFT) != 0 && !uvm_pagelookup(object, at))
+            drop_from_swap(object, at, nullptr);
+}
+
 void uvm_km_pgremove(vaddr_t start, vaddr_t end)
 {
     uvm_object *object = uvm_kernel_object;
-    int swap_only = 0;
 
     KASSERT_TEXT(VM_MIN_KERNEL_ADDRESS <= start, "VM_MIN_KERNEL_ADDRESS <= startva");
     KASSERT_TEXT(start < end, "startva < endva");
@@ -28,19 +51,12 @@ void uvm_km_pgremove(vaddr_t start, vaddr_t end)
             rw_enter(object->vmobjlock, RW_WRITER);
             continue;
         }
-        if (!pg && uao_find_swslot(object, at >> PAGE_SHIFT) > 0)
-            swap_only++;
-        uao_dropswap(object, at >> PAGE_SHIFT);
+        drop_from_swap(object, at, pg);
         if (pg)
             uvm_pagefree(pg);
         at += PAGE_SIZE;
     }
     rw_exit(object->vmobjlock);
-
-    if (swap_only > 0) {
-        KASSERT_TEXT(uvmexp.swpgonly >= swap_only, "uvmexp.swpgonly >= swpgonlydelta");
-        atomic_add_int(reinterpret_cast<volatile unsigned *>(&uvmexp.swpgonly), -swap_only);
-    }
 }
 
 void uvm_km_pgremove_intrsafe([[maybe_unused]] vm_map *map, vaddr_t start, vaddr_t end)

@@ -21,16 +21,17 @@
 #include "uvm/pager/swap.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uvm.h"
+#include <utility>
 
 /* Pages of files that are worth waiting for: 5 MiB, or a part of what can be paged if less. */
 static constexpr int FILE_PAGES = 5 * 1024 * 1024 / PAGE_SIZE;
 static constexpr int FILE_SHARE = 16;
 
-/* In seconds: how long a program waits for others to end, and the daemon for anything to come. */
-static constexpr int PATIENCE = 5, FRUITLESS_TIME = 1;
-
-/* Pages of files that nobody can get rid of for so long belong to a server that is silent. */
-static constexpr int LONGEST_FRUITLESS_TIME = 10;
+/*
+ * In seconds: how long nearly nothing may have come back until somebody has to end for it. Pages of
+ * files that nobody can get rid of belong to a server that is silent.
+ */
+static constexpr unsigned FRUITLESS_TIME = 1, FRUITLESS_TIME_OF_FILES = 10;
 
 /* It takes one to find out which pages are not in use, and the next one to free them. */
 static constexpr int SWEEPS = 3;
@@ -43,6 +44,17 @@ constinit volatile unsigned uvm_extrapages = 0;
  */
 static constinit kmutex uvmpd_lock = {};
 static constinit int uvm_pagedaemon_waiters GUARDED_BY(uvmpd_lock) = 0;
+
+/*
+ * Of the user who holds most, one thread at a time competes for memory with those of others. They
+ * all line up here.
+ */
+static constinit kmutex line_lock = {};
+static constinit kcondvar line_cv = {};
+static constinit bool turn_taken GUARDED_BY(line_lock) = false;
+
+/* All memory belongs to processes that must not end. */
+static constinit bool nobody_can_end = false;
 
 static void add_to(int *counter, int delta)
 {
@@ -70,12 +82,15 @@ static void wake_waiters() REQUIRES(uvmpd_lock)
 static void await_work()
 {
     /* Only others can give kernel addresses back, so they get a moment to do it. */
-    const int ticks = uvm_km_va_starved_p() ? 1 : 0;
+    int ticks = uvm_km_va_starved_p() ? 1 : 0;
 
     mutex_enter(&uvmpd_lock);
-    if (uvm_pagedaemon_waiters != 0 && uvmexp.paging == 0) {
-        mutex_exit(&uvmpd_lock);
-        return;
+    if (uvm_pagedaemon_waiters != 0) {
+        if (uvmexp.paging == 0) {
+            mutex_exit(&uvmpd_lock);
+            return;
+        }
+        ticks = hz / 4; /* the disk may be silent */
     }
     mtsleep_unlock(&uvm.pagedaemon, PVM, "pgdaemon", ticks, &uvmpd_lock);
     uvmexp.woke++;
@@ -89,50 +104,83 @@ static bool many_file_pages()
     cpu_count_sync(false);
     const std::int64_t pages = cpu_counts[CPU_COUNT_FILEUNKNOWN] + cpu_counts[CPU_COUNT_FILECLEAN] +
                                cpu_counts[CPU_COUNT_FILEDIRTY] - uvmexp.wired;
-    return pages > 0 && pages >= min((active + inactive) / FILE_SHARE, FILE_PAGES);
+    return pages >= max(min((active + inactive) / FILE_SHARE, FILE_PAGES), uvmexp.freemin);
+}
+
+/* Where the last second of a shortage began. */
+static constinit struct {
+    int done; /* pages that had been written or freed */
+    unsigned ticks;
+} progress = {};
+
+static int pages_done()
+{
+    return uvmexp.freed + uvmexp.pgswapout - uvmexp.paging;
+}
+
+static void note_progress()
+{
+    progress = {pages_done(), getticks()};
 }
 
 /*
- * Nothing has been written or freed for a while, even if there is swap: all is in the kernel's
- * hands. Not all who wait there can go without.
+ * Hardly anything is written or freed, even if there is swap: all is in the kernel's hands, or a
+ * disk says nothing. Not all who wait can go without.
  */
-static bool nothing_moves(bool just_begun)
+static bool nothing_moves()
 {
-    static constinit int moved = 0;
-    static constinit unsigned since = 0;
-
-    if (const int now = uvmexp.freed + uvmexp.pgswapout; now != moved || just_begun) {
-        moved = now;
-        since = getticks();
-    }
-    const unsigned limit = many_file_pages() ? LONGEST_FRUITLESS_TIME : FRUITLESS_TIME;
-    return getticks() - since > limit * hz;
+    if (pages_done() - progress.done >= uvmexp.freemin)
+        note_progress();
+    const unsigned limit = many_file_pages() ? FRUITLESS_TIME_OF_FILES : FRUITLESS_TIME;
+    return getticks() - progress.ticks > limit * hz;
 }
 
-/* `busy`: ticks that the sweep has taken. Who begins to wait just now is seen the next time. */
-static void let_waiters_try(bool needsfree, int busy)
+/*
+ * Whether there is no use in waiting for them: the last time they were drained hardly anything
+ * came. It may also take too long, since who holds a pool's lock may wait for memory. To be asked
+ * in each pass.
+ */
+static bool pools_are_empty()
+{
+    constexpr unsigned LONGEST = 20;
+    static constinit unsigned last = 0, drains = 0, ended = 0;
+
+    const unsigned now = getticks();
+    if (now - std::exchange(last, now) > unsigned(hz))
+        ended = now;
+    if (std::exchange(drains, uvmpd_pool_drains.count) == uvmpd_pool_drains.count)
+        return now - ended > LONGEST;
+    ended = now;
+    return uvmpd_pool_drains.pages < uvmexp.freemin;
+}
+
+/* Who begins to wait just now is seen the next time. */
+static void let_waiters_try(bool needsfree)
 {
     static constinit int fruitless = 0;
 
     if (uvm_availmem(false) > uvmexp.resv_kernel) {
         fruitless = 0;
+        nobody_can_end = false;
+        note_progress();
         /* Who waits though there is memory needs certain pages, which others have to give back. */
         if (!needsfree && read_unlocked(uvm_pagedaemon_waiters) != 0)
             kpause("pgdaemon", false, 1, nullptr);
-    } else if (uvmexp.paging > 0) {
+    } else if (uvm_find_greediest(); uvmexp.paging > 0 && uvm_reclaimable() && !nothing_moves()) {
         return; /* uvm_pageout_done() does it */
-    } else if (++fruitless < SWEEPS) {
+    } else if (uvmexp.paging == 0 && ++fruitless < SWEEPS) {
         return;
     } else {
         uvmpd_drain_pools(true);
-        if (nothing_moves(fruitless == SWEEPS) && read_unlocked(uvm_pagedaemon_waiters) != 0)
-            uvm_choose_victim();
+        if (pools_are_empty() && read_unlocked(uvm_pagedaemon_waiters) != 0 &&
+            (!uvm_reclaimable() || nothing_moves()))
+            nobody_can_end = !uvm_choose_victim();
         /*
          * Nothing is to be found. Whoever waits would fail at once and be back, and those who run
          * at lower priorities, and may have memory to give back, would never come to it: they get
-         * as much time as the sweep, and a whole tick at least.
+         * a whole tick at least.
          */
-        kpause("pgdaemon", false, busy + 2, nullptr);
+        kpause("pgdaemon", false, 2, nullptr);
     }
     mutex_spin_guard guard(uvmpd_lock);
     wake_waiters();
@@ -143,6 +191,8 @@ void uvm_pageout(void *)
     int npages = uvmexp.npages;
 
     mutex_init(&uvmpd_lock, MUTEX_DEFAULT, IPL_VM);
+    mutex_init(&line_lock, MUTEX_DEFAULT, IPL_NONE);
+    cv_init(&line_cv, "memline");
     uvmpd_start_pool_drain();
     uvm.pagedaemon_lwp = curlwp;
     uvmpd_tune();
@@ -155,13 +205,12 @@ void uvm_pageout(void *)
         }
         uvmpdpol_tune();
 
-        const unsigned began = getticks();
         const bool needsfree = uvm_availmem(false) + uvmexp.paging < uvmexp.free_target;
         if (needsfree || uvmpdpol_needsscan_p())
             uvmpd_scan();
         if (needsfree || uvm_km_va_starved_p())
             uvmpd_drain_pools(false);
-        let_waiters_try(needsfree, int(getticks() - began));
+        let_waiters_try(needsfree);
     }
 }
 
@@ -215,28 +264,35 @@ void uvm_pageout_done(int npages)
 
 bool uvm_reclaimable()
 {
-    return !uvm_swapisfull() || many_file_pages();
+    int active, inactive;
+
+    uvmpdpol_estimatepageable(&active, &inactive);
+    return many_file_pages() || (!uvm_swapisfull() && active + inactive > uvmexp.npages / 8);
 }
 
-/* Nothing can be had back, so some program has to end. ENOMEM: the current one. */
-static int outlast_others()
+static void wait_in_line(const char *wmesg)
 {
-    for (int ticks = PATIENCE * hz; ticks > 0; ticks--) {
-        if (is_killed(curlwp) || uvm_choose_victim() == victim::current)
-            return ENOMEM;
-        kpause("nomemory", false, 1, nullptr);
-        /* Much of what others had may still be in pools. */
-        if (uvm_availmem(false) > uvmexp.resv_kernel || pool_drain_all())
-            return 0;
+    {
+        mutex_guard guard(line_lock);
+        while (turn_taken && !is_killed(curlwp))
+            cv_timedwait(&line_cv, &line_lock, hz / 4);
+        turn_taken = true;
     }
-    return uvm_choose_victim() == victim::another ? 0 : ENOMEM;
+    if (!is_killed(curlwp))
+        uvm_wait(wmesg);
+    mutex_guard guard(line_lock);
+    turn_taken = false;
+    cv_signal(&line_cv);
 }
 
 int uvm_await_page(const char *wmesg)
 {
-    if (uvm_reclaimable()) {
+    if (is_killed(curlwp))
+        return ENOMEM;
+    if (uvm_holds_most(curlwp))
+        wait_in_line(wmesg);
+    else
         uvm_wait(wmesg);
-        return 0;
-    }
-    return pool_drain_all() ? 0 : outlast_others();
+    const bool hopeless = nobody_can_end && uvm_availmem(false) <= uvmexp.resv_kernel;
+    return hopeless || is_killed(curlwp) ? ENOMEM : 0;
 }

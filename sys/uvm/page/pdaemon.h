@@ -42,3 +42,10 @@ void uvmpd_scan();
 /* The thread that has pools and the buffer cache give back what they only keep. */
 void uvmpd_start_pool_drain();
 void uvmpd_drain_pools(bool everything); /* tells it to begin; also with what was just used? */
+
+/* How often everything was drained, and how many pages came of it the last time. */
+struct pool_drains {
+    unsigned count;
+    int pages;
+};
+extern pool_drains uvmpd_pool_drains;

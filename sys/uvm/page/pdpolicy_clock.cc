@@ -275,8 +275,11 @@ void uvmpdpol_scaninit()
     /* If everything were to stay, nothing would be found. */
     if (filereact && execreact && (anonreact || uvm_swapisfull()))
         anonreact = filereact = execreact = false;
-    /* Where no page can go, all that a look at it does is to take its mappings away. */
-    if (uvmexp.swpages == 0)
+    /*
+     * Where no page can go, all that a look at it does is to take its mappings away. And when
+     * hardly any are left, those who still run need them.
+     */
+    if (uvmexp.swpages == 0 || !uvm_reclaimable())
         anonreact = true;
 
     pdpol_scanstate.anonreact = anonreact;

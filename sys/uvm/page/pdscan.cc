@@ -4,9 +4,6 @@
  */
 #include "kern/base/assert.h"
 #include "kern/hook/module.h"
-#include "kern/sched/sched.h"
-#include "kern/sched/switch.h"
-#include "kern/time/clock/ticks.h"
 #include "machine/atomic.h"
 #include "uvm/amap/anon.h"
 #include "uvm/object/aobj.h"
@@ -108,7 +105,6 @@ private:
 
     const int freed_before_ = uvmexp.freed;
     int dirtyreacts_ = 0;
-    unsigned began_ = getticks(); /* with what the next transfer takes */
 
     /* Consecutive slots of swap, and the pages that will be written there in one transfer. */
     int slot_ = 0;
@@ -148,16 +144,6 @@ static bool is_dirty(vm_page *pg)
     return uvm_pagegetdirty(pg) != UVM_PAGE_STATUS_CLEAN;
 }
 
-/*
- * The daemon runs at a high priority, and encrypts what it writes. So others get as much time as it
- * took, for as long as they want it. In ticks.
- */
-static void share_time(unsigned taken)
-{
-    for (; taken > 0 && sched_curcpu_runnable_p(); taken--)
-        kpause("pgdaemon", false, 1, nullptr);
-}
-
 void page_sweep::flush(bool now)
 {
     KASSERT(nused_ <= nallocated_);
@@ -170,8 +156,6 @@ void page_sweep::flush(bool now)
         uvm_pageout_start(nused_);
         /* Without memory for the transfer the pages stay. That has been seen to by then. */
         uvm_swap_put(slot_, pages_, nused_, 0);
-        share_time(getticks() - began_);
-        began_ = getticks();
     }
     slot_ = nallocated_ = nused_ = 0;
 }
@@ -208,7 +192,7 @@ void page_sweep::write_out(vm_page *pg)
     }
     pg->flags |= PG_BUSY | PG_PAGEOUT;
     with_page_locked(pg, uvm_pagedequeue);
-    uvmexp.pgswapout++;
+    add_to(&uvmexp.pgswapout, 1);
     add_to(&uvmexp.pending, 1);
     pages_[nused_++] = pg;
 }

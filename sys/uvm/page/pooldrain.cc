@@ -8,12 +8,14 @@
 #include "kern/thread/kthread.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
+#include "uvm/page/page.h"
 #include "uvm/page/pdaemon.h"
 #include "uvm/page/pgflcache.h"
 #include "uvm/pager/buf.h"
 #include "uvm/uvm.h"
 #include <utility>
 
+constinit pool_drains uvmpd_pool_drains = {};
 static constinit kmutex drain_lock = {};
 static constinit kcondvar uvmpd_pool_drain_cv = {};
 static constinit bool uvmpd_pool_drain_run = false;
@@ -64,8 +66,11 @@ static void uvmpd_pool_drain_thread(void *)
     for (;;) {
         bool everything;
         const bool later = await_request(&everything);
-        if (everything)
+        if (everything) {
+            const int before = uvm_availmem(false);
             pool_drain_all();
+            uvmpd_pool_drains = {uvmpd_pool_drains.count + 1, uvm_availmem(false) - before};
+        }
         if (!later && cycled)
             kpause("uvmpdlmt", false, 1, nullptr);
         const pool *drained = drain_next();

@@ -1,87 +1,171 @@
 #include "uvm/page/victim.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/printf.h"
+#include "kern/process/identity/uidinfo.h"
 #include "kern/process/life/pidtable.h"
 #include "kern/process/proc.h"
-#include "kern/signal/in_sleep.h"
+#include "kern/sched/priorities.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/sigset.h"
+#include "kern/sync/sleepq.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
 #include "uvm/amap/amap.h"
 #include "uvm/object/aobj.h"
 #include "uvm/pmap/pmap.h"
+#include "uvm/uvm.h"
 
 /*
- * In seconds. Before it is another one's turn, whoever has been told to end gets some time; the
- * shorter one passes even if it is gone at once, for what it had to come back.
+ * In ticks. If whoever has been told to end cannot, it is the turn of another process of his user,
+ * and much later of another user.
  */
-static constexpr unsigned PATIENCE = 5, RETURN_TIME = 1;
+static constexpr unsigned PATIENCE = 50, PATIENCE_WITH_USER = 500;
 
-/*
- * In pages. What is in swap counts, too; what several share, for each a part. The amaps are not
- * locked: whoever has one may be waiting for memory.
- */
-static unsigned anonymous_pages(vm_map *map) REQUIRES_SHARED(map->lock)
+/* As urgent as those who were woken with memory for them, but for the kernel's own threads. */
+static constexpr int PRIORITY = PRI_KTHREAD - 1;
+
+/* In bytes: the anon's part of its page. What is in swap takes no memory. */
+static unsigned memory_of(const vm_anon &anon)
 {
-    std::size_t bytes = 0;
-    unsigned pages = 0;
-
-    for (const vm_map_entry *entry = map->header.next; entry != &map->header; entry = entry->next) {
-        const vm_amap *amap = entry->aref.ar_amap;
-        const uvm_object *uobj = entry->object.uvm_obj;
-        if (uobj && uobj->pgops == &aobj_pager)
-            pages += unsigned(uobj->uo_npages) / max(uobj->uo_refs, 1u);
-        if (!amap)
-            continue;
-        const auto share = unsigned(max(amap_refs(amap), 1));
-        pages += unsigned(read_unlocked(amap->am_nused)) / share;
-        bytes += std::size_t(read_unlocked(amap->am_maxslot)) *
-                 (sizeof(vm_anon *) + 2 * sizeof(int)) / share;
-    }
-    return pages + unsigned(atop(bytes));
+    return anon.an_page ? unsigned{PAGE_SIZE} / max(unsigned(anon.an_ref), 1u) : 0;
 }
 
-/* Whoever changes a map may be waiting for memory, and what it holds is then only guessed. */
+/* In bytes. Whoever has the amap locked may be waiting for memory. */
+static std::size_t memory_of(vm_amap *amap) UNCHECKED_LOCKS
+{
+    std::size_t bytes = std::size_t(amap->am_maxslot) * (sizeof(vm_anon *) + 2 * sizeof(int));
+
+    if (const rw_try_guard<RW_READER> guard(*amap->am_lock); guard)
+        for (int i = 0; i < amap->am_nused; i++)
+            bytes += memory_of(*amap->am_anon[amap->am_usedlist[i]]);
+    else
+        bytes += ptoa(amap->am_nused);
+    return bytes / unsigned(max(amap->am_ref, 1));
+}
+
+/* In bytes, without files. Of what several share, each has a part. */
+static std::size_t memory_of(vm_map *map) REQUIRES_SHARED(map->lock)
+{
+    std::size_t bytes = 0;
+
+    for (const vm_map_entry *entry = map->header.next; entry != &map->header; entry = entry->next) {
+        const uvm_object *uobj = entry->object.uvm_obj;
+        if (uobj && uobj->pgops == &aobj_pager)
+            bytes += ptoa(uobj->uo_npages) / max(uobj->uo_refs, 1u);
+        if (vm_amap *amap = entry->aref.ar_amap)
+            bytes += memory_of(amap);
+    }
+    return bytes;
+}
+
+/* In pages. Whoever changes a map may be waiting for memory, and what it holds is only guessed. */
 static unsigned pages_held(const proc &p)
 {
     vm_map *map = &p.p_vmspace->vm_map_;
-    auto pages = unsigned(pmap_resident_count(map->pmap));
+    std::size_t bytes = ptoa(map->pmap->pm_uobject.uo_npages) + memory_of_descriptors(p.p_fd) +
+                        std::size_t(read_unlocked(map->nentries)) * sizeof(vm_map_entry);
 
     if (rw_tryenter(&map->lock, RW_READER)) {
-        pages = max(pages, anonymous_pages(map));
+        bytes += memory_of(map);
         rw_exit(&map->lock);
+    } else {
+        bytes += ptoa(pmap_resident_count(map->pmap));
     }
-    const std::size_t records = std::size_t(read_unlocked(map->nentries)) * sizeof(vm_map_entry);
-    return pages + unsigned(atop(records + memory_of_descriptors(p.p_fd)));
+    return unsigned(atop(bytes));
+}
+
+static bool is_program(const proc &p)
+{
+    return !(p.p_flag & (PK_SYSTEM | PK_MARKER)) && &p != initproc && p.p_stat != SIDL;
+}
+
+/* The process still has all that it had. */
+static bool is_whole(const proc &p)
+{
+    return (p.p_stat == SACTIVE || p.p_stat == SSTOP) && !(p.p_sflag & PS_WEXIT);
 }
 
 static bool may_end(const proc &p)
 {
-    return !(p.p_flag & (PK_SYSTEM | PK_MARKER)) && p.p_pid > 1 && &p != initproc &&
-           (p.p_stat == SACTIVE || p.p_stat == SSTOP) && !(p.p_sflag & PS_WEXIT) &&
-           !sigismember(&p.p_sigpend.sp_set, SIGKILL);
+    return is_whole(p) && !sigismember(&p.p_sigpend.sp_set, SIGKILL);
 }
 
-static proc *find_largest() REQUIRES(proc_lock)
+static uidinfo *owner_of(const proc &p)
 {
-    proc *largest = nullptr;
-    unsigned most = 0;
+    return uid_lookup(kauth_cred_getuid(p.p_cred));
+}
 
+/* Notes what each process holds, or held when it began to end, and each user by his. */
+static void count_memory() REQUIRES(proc_lock)
+{
+    for (const proc &p : allproc)
+        if (is_program(p))
+            owner_of(p)->ui_pages = 0;
     for (proc &p : allproc) {
-        if (p.p_flag & PK_MARKER)
+        if (!is_program(p))
             continue;
         mutex_guard guard(*p.p_lock); /* it keeps its memory and descriptors meanwhile */
-        if (!may_end(p))
-            continue;
-        const unsigned pages = pages_held(p);
-        if (pages >= most) {
-            largest = &p;
-            most = pages;
-        }
+        if (is_whole(p))
+            p.p_pages = pages_held(p);
+        owner_of(p)->ui_pages += p.p_pages;
     }
+}
+
+/* The superuser's programs belong to nobody else's work: each counts alone. */
+static unsigned pages_of_owner(const proc &p) REQUIRES(proc_lock)
+{
+    const uidinfo *owner = owner_of(p);
+    return owner->ui_uid == 0 ? p.p_pages : owner->ui_pages;
+}
+
+/* Others wait for whoever serves a volume: he comes last. */
+static bool is_before(const proc &p, const proc &other) REQUIRES(proc_lock)
+{
+    if ((p.p_flag ^ other.p_flag) & PK_SERVES)
+        return other.p_flag & PK_SERVES;
+    const unsigned pages = pages_of_owner(p), others = pages_of_owner(other);
+    if (pages != others)
+        return pages > others;
+    return may_end(p) != may_end(other) ? may_end(p) : p.p_pages > other.p_pages;
+}
+
+/* Who holds most, if that is an ordinary user. */
+static constinit const uidinfo *greediest = nullptr;
+
+bool uvm_holds_most(const lwp *l)
+{
+    return greediest && !(l->l_flag & LW_SYSTEM) && owner_of(*l->l_proc) == greediest;
+}
+
+/* As counted last. With `patience` it may be one that is about to end, if its user has no other. */
+static proc *find_largest(bool patience) REQUIRES(proc_lock)
+{
+    proc *largest = nullptr;
+
+    for (proc &p : allproc)
+        if (is_program(p) && (patience || may_end(p)) && (!largest || is_before(p, *largest)))
+            largest = &p;
     return largest;
+}
+
+static proc *count_and_find(bool patience) REQUIRES(proc_lock)
+{
+    count_memory();
+    proc *largest = find_largest(patience);
+    greediest = largest && owner_of(*largest)->ui_uid != 0 ? owner_of(*largest) : nullptr;
+    return largest;
+}
+
+void uvm_find_greediest()
+{
+    static constinit unsigned found = 0;
+
+    if (getticks() - found < unsigned(hz) || !mutex_tryenter(&proc_lock))
+        return;
+    count_and_find(true);
+    found = getticks();
+    mutex_exit(&proc_lock);
 }
 
 void uvm_tell_victim(const lwp *l)
@@ -92,44 +176,102 @@ void uvm_tell_victim(const lwp *l)
            l->l_cred ? int(kauth_cred_geteuid(l->l_cred)) : -1);
 }
 
-/* So many ticks after it was told to end; 0 is nobody. */
-static bool is_awaited(pid_t pid, unsigned ticks)
+/*
+ * All of its threads have to run for its memory to come back. The scheduler's next ticks take their
+ * priority away again: by then others may have memory, but no processor.
+ */
+static void hurry(proc *p)
 {
-    if (pid == 0 || ticks > PATIENCE * unsigned(hz))
-        return false;
-    const proc *p = proc_find_raw(pid);
-    return ticks < RETURN_TIME * unsigned(hz) || (p && p->p_stat != SZOMB && p->p_stat != SDEAD);
+    mutex_guard guard(*p->p_lock);
+
+    for (lwp &l : p->p_lwps) {
+        lwp_lock(&l);
+        if (l.l_priority < PRIORITY)
+            l.l_syncobj->sobj_changepri(&l, PRIORITY);
+        lwp_unlock(&l);
+    }
 }
 
-victim uvm_choose_victim()
+static void end(proc *p)
+{
+    {
+        mutex_guard guard(*p->p_lock); /* a thread may end meanwhile */
+        if (const lwp *l = p->p_lwps.first())
+            uvm_tell_victim(l);
+    }
+    psignal(p, SIGKILL);
+    hurry(p);
+}
+
+/* What comes back has to be worth the wait, so it may take several of a user; gives the last. */
+static proc *end_enough(proc *largest) REQUIRES(proc_lock)
+{
+    const uidinfo *owner = owner_of(*largest);
+    int pages = 0;
+
+    for (proc *next = largest; next && owner_of(*next) == owner; next = find_largest(false)) {
+        end(next);
+        largest = next;
+        pages += int(next->p_pages);
+        if (pages >= 4 * uvmexp.free_target || owner->ui_uid == 0)
+            break;
+    }
+    return largest;
+}
+
+/* Some process is about to give back what it has, though not for long yet. */
+static bool memory_is_coming() REQUIRES(proc_lock)
+{
+    static constinit unsigned quiet = 0; /* when nobody was ending last */
+
+    for (const proc &p : allproc)
+        if (is_program(p) && !is_whole(p))
+            return getticks() - quiet < PATIENCE;
+    quiet = getticks();
+    return false;
+}
+
+/*
+ * What the last user had may still get into pools, and out of them. So before it is another one's
+ * turn, the page daemon looks a few times more.
+ */
+static bool is_turn_of(const uidinfo *owner)
+{
+    constexpr int LOOKS = 4;
+    static constinit const uidinfo *last = nullptr;
+    static constinit int looks = 0;
+
+    if (owner != last && ++looks < LOOKS)
+        return false;
+    looks = 0;
+    last = owner;
+    return true;
+}
+
+bool uvm_choose_victim()
 {
     static constinit pid_t last = 0;
     static constinit unsigned told = 0;
 
     /* Its owner may need memory, and never gets it while the page daemon waits here. */
     if (!mutex_tryenter(&proc_lock))
-        return victim::another;
-    victim result = victim::another;
-    if (!is_awaited(last, getticks() - told)) {
-        proc *largest = find_largest();
-        last = 0;
-        if (!largest) {
-            result = victim::none;
-        } else if (largest == curproc()) {
-            result = victim::current;
-        } else {
-            {
-                mutex_guard guard(*largest->p_lock); /* a thread may end meanwhile */
-                if (const lwp *l = largest->p_lwps.first())
-                    uvm_tell_victim(l);
-            }
-            psignal(largest, SIGKILL);
-        }
-        if (largest) {
-            last = largest->p_pid;
+        return true;
+    bool any = true;
+    const unsigned ticks = getticks() - told;
+    if (last != 0 && ticks < PATIENCE) {
+        proc *p = proc_find_raw(last);
+        if (p && p->p_stat != SZOMB && p->p_stat != SDEAD)
+            hurry(p);
+        else
+            last = 0; /* what it had may be in pools, which are drained until the next time */
+    } else if (!memory_is_coming()) {
+        proc *largest = count_and_find(ticks < PATIENCE_WITH_USER);
+        any = largest;
+        if (largest && may_end(*largest) && is_turn_of(owner_of(*largest))) {
+            last = end_enough(largest)->p_pid;
             told = getticks();
         }
     }
     mutex_exit(&proc_lock);
-    return result;
+    return any;
 }

@@ -1,6 +1,6 @@
 /*
- * Who has to end when there is no memory, and none can be had back: the process that holds most.
- * What the kernel keeps for it counts as its own memory does.
+ * Who has to end when there is no memory, and none can be had back: the largest process of the user
+ * who holds most. What the kernel keeps for a process counts as its own memory does.
  */
 #pragma once
 
@@ -9,14 +9,15 @@
 struct filedesc;
 struct lwp;
 
-enum class victim {
-    none,    /* there are only processes that must not end */
-    another, /* one that has been told to end, now or a short while ago, or soon will be */
-    current,
-};
+/*
+ * Ends a process, unless the last one is still about to. False: there are only some that must not
+ * end. Does not sleep.
+ */
+bool uvm_choose_victim();
 
-/* Sends SIGKILL to another process, but leaves it to the current one to end. Does not sleep. */
-victim uvm_choose_victim();
+/* Whether the thread belongs to the ordinary user who held most when that was looked for last. */
+bool uvm_holds_most(const lwp *);
+void uvm_find_greediest(); /* once a second, however often it is called */
 
 void uvm_tell_victim(const lwp *); /* on the console: its process has to end */
 

@@ -153,6 +153,8 @@ static void finish_swap_pages(vm_page **pgs, int npages, int error)
     if (kept > 0)
         uvm_pageout_done(kept);
 
+    if (error)
+        atomic_add_int(reinterpret_cast<volatile unsigned *>(&uvmexp.pgswapout), -npages);
     if (error == ENOMEM)
         uvm_swap_free(first_slot, npages);
     else if (error)

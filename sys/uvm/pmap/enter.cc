@@ -130,6 +130,8 @@ static bool pmap_enter_page(pmap *map, vaddr_t va, uvm_paddr_t pa, vm_prot_t pro
     if (pg) {
         note_access(&pg->mdpage, flags);
         pte = managed_entry(pg->mdpage.mdpg_attrs, pa, prot, flags);
+        if (pte & PTE_D)
+            pmap_page_set_attributes(&pg->mdpage, VM_PAGEMD_STORES);
     } else {
         pmap_count(pmap_event::unmanaged_mapped);
         pte = unmanaged_entry(pa, prot);

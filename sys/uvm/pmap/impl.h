@@ -29,6 +29,7 @@ public:
     pv_spares(const pv_spares &) = delete;
     pv_spares &operator=(const pv_spares &) = delete;
 
+    bool empty() const { return first_ == nullptr; }
     bool get(); /* one from the pool; false: no memory */
     void put(pv_entry *pv)
     {

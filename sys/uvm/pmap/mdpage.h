@@ -26,6 +26,7 @@ enum : unsigned {
     VM_PAGEMD_EXECPAGE = 0x10, /* the instruction cache has seen its contents */
     VM_PAGEMD_UNCACHED = 0x20, /* mapped at addresses that would alias */
     VM_PAGEMD_DIRECT = 0x40,   /* its contents are in the direct map, whatever its mappings are */
+    VM_PAGEMD_STORES = 0x80,   /* some mapping may take them without a fault */
 };
 
 struct vm_page_md {

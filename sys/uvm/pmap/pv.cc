@@ -33,6 +33,13 @@ static bool pv_matches(const pv_entry *pv, const pmap *map, vaddr_t va)
     return pv->pv_pmap == map && trunc_page(pv->pv_va) == va;
 }
 
+static bool is_listed(const pv_entry *pv, const pmap *map, vaddr_t va)
+{
+    while (pv && !pv_matches(pv, map, va))
+        pv = pv->pv_next;
+    return pv;
+}
+
 /* The embedded entry's mapping is gone; the next one takes its place. */
 static void remove_first(pv_entry *first, pv_spares &spares)
 {
@@ -75,11 +82,10 @@ void pmap_enter_pv(pmap *map, vaddr_t va, vm_page *pg, pt_entry_t *pte, vaddr_t 
     }
     if (pmap_md_cache_aliases())
         pmap_md_vca_add(md, va, pte);
-    for (pv_entry *pv = first; pv; pv = pv->pv_next) {
-        if (pv_matches(pv, map, va)) {
-            pmap_count(pmap_event::remappings);
-            return;
-        }
+    /* Whoever has brought no record knows that the page is there. The kernel always brings one. */
+    if (spares.empty() || (map == pmap_kernel() && is_listed(first, map, va))) {
+        pmap_count(pmap_event::remappings);
+        return;
     }
     pv_entry *pv = spares.take();
     pv->pv_pmap = map;
@@ -225,6 +231,8 @@ bool pmap_page_await_stores(vm_page *pg)
 {
     bool written = false;
 
+    if (!pmap_page_clear_attributes(&pg->mdpage, VM_PAGEMD_STORES))
+        return false;
     mutex_spin_guard guard(pmap_pvlist_mutex);
     for (pv_entry *pv = &pg->mdpage.mdpg_first; pv; pv = pv->pv_next) {
         if (pv->pv_va & PV_KENTER)
@@ -279,7 +287,8 @@ bool pmap_is_referenced(vm_page *pg)
 void pmap_set_modified(uvm_paddr_t pa)
 {
     vm_page *pg = uvm_phys_to_vm_page(pa);
-    pmap_page_set_attributes(&pg->mdpage, VM_PAGEMD_MODIFIED | VM_PAGEMD_REFERENCED);
+    pmap_page_set_attributes(&pg->mdpage,
+                             VM_PAGEMD_MODIFIED | VM_PAGEMD_REFERENCED | VM_PAGEMD_STORES);
 }
 
 bool pmap_page_clear_attributes(vm_page_md *md, unsigned attributes)

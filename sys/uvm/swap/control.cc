@@ -9,9 +9,11 @@
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
+#include "kern/sched/switch.h"
 #include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/container/blist.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
@@ -35,6 +37,7 @@
 
 static constexpr dev_t DRUM = makedev(1, 0);
 static constexpr vmem_size_t DRUM_SLOTS = 2147483646;
+static constexpr int LAST_TRANSFERS = 5; /* seconds that they may take */
 
 constinit krwlock swap_syscall_lock = {};
 constinit module_hook<int(const sys_swapctl_args *, register_t *)> uvm_swap_stats13 = {};
@@ -199,17 +202,21 @@ static int empty_device(swapdev *device) RELEASES(uvm_swap_data_lock)
     const int start = device->swd_drumoffset, end = start + device->swd_drumsize;
     int error = 0;
 
-    device->swd_flags &= ~SWD_ENABLED;
-    uvmexp.swpgavail -= device->swd_npages;
+    const bool enabled = device->swd_flags & SWD_ENABLED;
+    swap_enable(device, false);
     mutex_exit(&uvm_swap_data_lock);
     if (!fits_elsewhere(device) || uao_swap_off(start, end) || amap_swap_off(start, end))
         error = ENOMEM;
-    else if (device->swd_npginuse > device->swd_npgbad)
+    /* Pages that nobody has any more may still be on their way there. */
+    for (int ticks = LAST_TRANSFERS * hz;
+         ticks > 0 && !error && uvmexp.paging > 0 && device->swd_npginuse > device->swd_npgbad;
+         ticks--)
+        kpause("swapoff", false, 1, nullptr);
+    if (!error && device->swd_npginuse > device->swd_npgbad)
         error = EBUSY;
     if (error) {
         mutex_guard guard(uvm_swap_data_lock);
-        device->swd_flags |= SWD_ENABLED;
-        uvmexp.swpgavail += device->swd_npages;
+        swap_enable(device, enabled);
     }
     return error;
 }

@@ -72,6 +72,8 @@ void swaplist_insert(swapdev *, int priority, swapprio *fresh); /* frees the rec
 swapdev *swaplist_find(const vnode *, bool remove);
 void swaplist_remove(swapdev *);
 void swaplist_trim();
+void swap_enable(swapdev *, bool)
+    REQUIRES(uvm_swap_data_lock); /* whether new slots are taken there */
 
 /* With `swap_syscall_lock` held, and the vnode locked. */
 int swap_add_device(vnode *, const char *path, int priority, lwp *);

@@ -7,9 +7,11 @@
 #include "uvm/pager/swap.h"
 #include "uvm/swap/device.h"
 #include "uvm/uvm.h"
+#include "vfs/vnode/vnode.h"
 
 /* Of all that is used, so many percent may hold the only copy of a page. */
 static constexpr unsigned uvm_swapisfull_factor = 99;
+static constexpr int MOST_BAD = 256; /* pages */
 
 constinit decltype(swap_priority) swap_priority;
 constinit kmutex uvm_swap_data_lock = {};
@@ -148,6 +150,16 @@ void uvm_swap_free(int startslot, int nslots)
     uvmexp.swpginuse -= nslots;
 }
 
+void swap_enable(swapdev *device, bool enable)
+{
+    const int pages = device->swd_npages;
+
+    if (enable == bool(device->swd_flags & SWD_ENABLED))
+        return;
+    device->swd_flags ^= SWD_ENABLED;
+    uvmexp.swpgavail += enable ? pages : -pages;
+}
+
 void uvm_swap_markbad(int startslot, int nslots)
 {
     mutex_guard guard(uvm_swap_data_lock);
@@ -156,6 +168,9 @@ void uvm_swap_markbad(int startslot, int nslots)
     KASSERT(uvmexp.swpgonly >= nslots);
     atomic_add_int(reinterpret_cast<volatile unsigned *>(&uvmexp.swpgonly), -nslots);
     device->swd_npgbad += nslots;
+    /* Was it pulled out, or is it broken? Each try takes as long as a page that gets there. */
+    if (vn_is_revoked(device->swd_vp) || device->swd_npgbad > MOST_BAD)
+        swap_enable(device, false);
 }
 
 bool uvm_swapisfull()

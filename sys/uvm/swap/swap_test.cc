@@ -1,6 +1,7 @@
 /* Memory that goes to a disk and comes back, with all that may happen to it there. */
 #include "abi/errno.h"
 #include "dev/disk/label.h"
+#include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
 #include "kern/test/ktest.h"
 #include "kern/test/memfs.h"
@@ -21,7 +22,7 @@ static constexpr int DISK_PAGES = 1024;
 static constexpr int FREE_PAGES = 350;
 
 /* Pages of anonymous memory, and as many of an object. The cipher takes its time. */
-static constexpr int MANY_PAGES = 500, FEW_PAGES = 12;
+static constexpr int MANY_PAGES = 500, FEWER_PAGES = 250;
 static constexpr vaddr_t ANON = 0x400000, OBJECT = 0x2000000;
 
 namespace
@@ -200,9 +201,9 @@ KTEST(memory_is_encrypted_and_a_bad_sector_costs_none)
     swap.disk->bad_sector = 5 * PAGE_BLOCKS;
     KREQUIRE(swap.use() == 0);
     {
-        signing_program program(FEW_PAGES);
+        signing_program program(FEWER_PAGES);
         {
-            page_hog hog(60);
+            page_hog hog(FREE_PAGES);
             program.write();
             KCHECK(wait_until([] {
                 uvm_kick_pdaemon();
@@ -319,6 +320,28 @@ KTEST(the_drum_ends_where_its_devices_end)
         putiobuf(bp);
     }
     uvm_swap_free(slot, 1);
+    KCHECK_EQ(swap.stop_using(), 0);
+}
+
+/* What is written in a slot does not change how the next one is read. */
+KTEST(a_plain_page_stands_behind_an_encrypted_one)
+{
+    swap_disk swap;
+    int count = 2;
+
+    KREQUIRE(swap.use() == 0);
+    const int slot = uvm_swap_alloc(&count, false);
+    vm_page *pg = uvm_pagealloc(nullptr, 0, nullptr, PGA_ZERO);
+    auto *page = kmem_zalloc_array<std::uint8_t>(PAGE_SIZE);
+    for (bool encrypt : {false, true}) {
+        uvm_swap_encrypt = encrypt;
+        KCHECK_EQ(uvm_swap_put(encrypt ? slot : slot + 1, &pg, 1, PGO_SYNCIO), 0);
+    }
+    uvm_swap_undo_encryption(slot + 1, vaddr_t(page), 1);
+    KCHECK_EQ(page[0] | page[1] | page[2] | page[3], 0);
+    kmem_free_array(page, PAGE_SIZE);
+    uvm_pagefree(pg);
+    uvm_swap_free(slot, 2);
     KCHECK_EQ(swap.stop_using(), 0);
 }
 

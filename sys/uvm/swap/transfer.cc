@@ -11,6 +11,9 @@
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
 #include "kern/entropy/cprng.h"
+#include "kern/sched/sched.h"
+#include "kern/sched/switch.h"
+#include "kern/time/clock/ticks.h"
 #include "kern/thread/head.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
@@ -34,10 +37,22 @@ static void make_iv(const swapdev *device, int index, std::uint8_t iv[16])
     aes_enc(&device->swd_encsched, plain, iv, AES_256_ROUNDS);
 }
 
+/*
+ * The page daemon is urgent, and this takes long. So others get as much time as it took, for as
+ * long as they want it.
+ */
+static void share_time(unsigned *began)
+{
+    for (unsigned taken = getticks() - *began; taken > 0 && sched_curcpu_runnable_p(); taken--)
+        kpause("encrypt", false, 1, nullptr);
+    *began = getticks();
+}
+
 /* Two pages take hardly longer than one. */
 static void encrypt_pages(const swapdev *device, std::uint8_t *first, int index, int npages)
 {
     std::uint8_t ivs[2][16];
+    unsigned began = getticks();
     int i = 0;
 
     for (; i + 2 <= npages; i += 2) {
@@ -45,6 +60,7 @@ static void encrypt_pages(const swapdev *device, std::uint8_t *first, int index,
         make_iv(device, index + i, ivs[0]);
         make_iv(device, index + i + 1, ivs[1]);
         aes_cbc_enc_two(&device->swd_encsched, pages, PAGE_SIZE, ivs, AES_256_ROUNDS);
+        share_time(&began);
     }
     if (i < npages) {
         std::uint8_t *page = first + ptoa(i);

@@ -165,12 +165,23 @@ int vn_open(vnode *directory, pathbuf *pb, int nameflags, int flags, int mode, v
 
     pathbuf_keep(pb);
     l->l_dupfd = 0;
+    const std::uint32_t how = nd.ni_cnd.cn_flags;
+    const int wanted = flags;
     bool created;
-    int error = find_or_create(nd, &flags, mode, &created);
-    if (error == 0 && (error = open_found(nd.ni_vp, flags, created, l->l_cred)))
-        vput(nd.ni_vp);
-    else if (error == 0)
-        *vpp = nd.ni_vp;
+    int error;
+    for (int attempt = 0;; attempt++) {
+        error = find_or_create(nd, &flags, mode, &created);
+        if (error == 0 && (error = open_found(nd.ni_vp, flags, created, l->l_cred)))
+            vput(nd.ni_vp);
+        else if (error == 0)
+            *vpp = nd.ni_vp;
+        if (error != ESTALE || attempt > 0)
+            break;
+        /* Somebody else has put another file in the place of the one whose name was cached. */
+        nd.ni_cnd.cn_flags = how;
+        flags = wanted;
+        pathbuf_restore(pb);
+    }
     pathbuf_unkeep(pb);
     if (error == EDUPFD || error == EMOVEFD)
         error = take_descriptor(error, domove, fd);

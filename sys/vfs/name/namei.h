@@ -147,6 +147,7 @@ const char *pathbuf_stringcopy_get(pathbuf *);
 void pathbuf_stringcopy_put(pathbuf *, const char *);
 
 void pathbuf_rewrite(pathbuf *); /* comes before every change, and may move the text */
+void pathbuf_restore(pathbuf *); /* as it was given, if it is kept: for another lookup */
 
 std::uint32_t namei_hash(const char *name, const char **end);
 

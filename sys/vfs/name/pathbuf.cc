@@ -99,6 +99,12 @@ void pathbuf_rewrite(pathbuf *pb)
     }
 }
 
+void pathbuf_restore(pathbuf *pb)
+{
+    if (pb->pb_pathcopy)
+        strlcpy(pb->pb_path, pb->pb_pathcopy, MAXPATHLEN);
+}
+
 path_guard::path_guard(user_ptr<const char> path)
 {
     own_ = {.pb_path = short_, .pb_short = true};

@@ -1,12 +1,14 @@
 /* The device that fingerprints are loaded through, and how long the kernel remembers them. */
 #include "abi/veriexec.h"
 #include "on_disk.h"
+#include "settings.h"
 #include <fcntl.h>
 #include <stdio.h>
 #include <string.h>
 #include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <sys/sysctl.h>
+#include <time.h>
 
 constexpr char DEVICE[] = "/dev/veriexec";
 
@@ -16,7 +18,7 @@ constexpr char DEVICE[] = "/dev/veriexec";
 #define SHA256   BYTES_30 "AAA="
 #define SHA384   BYTES_30 "AAAAAAAAAAAAAAAAAAAAAAAA"
 
-#define FILE_KEY(path)      "<key>file</key><string>" path "</string>"
+#define FILE_KEY(path) "<key>file</key><string>" path "</string>"
 #define FINGERPRINT(type, bytes)                                                                   \
     "<key>fp-type</key><string>" type "</string><key>fp</key><data>" bytes "</data>"
 #define TYPE(number) "<key>entry-type</key><integer>" number "</integer>"
@@ -29,7 +31,8 @@ static char answer[4096];
 static int ask(unsigned long command, const char *keys, int mode = O_RDWR)
 {
     char text[2048];
-    const int length = snprintf(text, sizeof(text), "<plist version=\"1.0\"><dict>%s</dict></plist>", keys);
+    const int length =
+        snprintf(text, sizeof(text), "<plist version=\"1.0\"><dict>%s</dict></plist>", keys);
     prop_xml_ref ref = {unsigned(reinterpret_cast<std::uintptr_t>(text)), unsigned(length)};
     const int fd = open(DEVICE, mode);
     CHECK(fd >= 0);
@@ -115,6 +118,16 @@ static void load_twice()
     CHECK(close(open("a", O_RDONLY)) == 0 && has_status('0'));
     CHECK(close(fd) == 0 && close(open("a", O_RDONLY)) == 0 && has_status('2'));
     CHECK(truncate("a", 1) == 0 && has_status('0'));
+    CHECK(ask(VERIEXEC_DELETE, FILE_KEY("/mnt/a")) == 0);
+
+    /* What is not forbidden yet is told. */
+    static constexpr const char *alarms[] = {"Incorrect access type. [", "Write access request. ["};
+    CHECK(load(FILE_KEY("/mnt/a") FINGERPRINT("SHA256", SHA256) TYPE("1")) == 0);
+    const int told[] = {times_logged(alarms[0]), times_logged(alarms[1])};
+    const timespec second = {1, 0};
+    nanosleep(&second, nullptr); /* there are only so many a second */
+    CHECK(close(open("a", O_RDWR)) == 0);
+    CHECK(times_logged(alarms[0]) == told[0] + 1 && times_logged(alarms[1]) == told[1] + 1);
 
     CHECK(ask(VERIEXEC_DELETE, FILE_KEY("/mnt/a")) == 0 && !is_listed(FILE_KEY("/mnt/a")));
     CHECK(ask(VERIEXEC_DELETE, FILE_KEY("/mnt/a")) == ENOENT);
@@ -123,7 +136,8 @@ static void load_twice()
 /* As long as the file is there, by whatever name. */
 static void remember()
 {
-    CHECK(load(FILE_KEY("/mnt/a") FINGERPRINT("sha512", SHA384 "AAAAAAAAAAAAAAAAAAAAAA==") KEEP) == 0);
+    CHECK(load(FILE_KEY("/mnt/a") FINGERPRINT("sha512", SHA384 "AAAAAAAAAAAAAAAAAAAAAA==") KEEP) ==
+          0);
     CHECK(load(FILE_KEY("/mnt/b") FINGERPRINT("sha384", SHA384) KEEP) == 0);
     CHECK(ask(VERIEXEC_DUMP, "") == 0 && strstr(answer, "/mnt/a") && strstr(answer, "/mnt/b"));
 

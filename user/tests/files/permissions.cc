@@ -263,19 +263,21 @@ static int fork_until_refused()
     return children;
 }
 
-/* When an ordinary user has filled the table, there is still room for who has to clean up. */
+/* When ordinary users have filled the table, there is still room for who has to clean up. */
 static void use_last_places()
 {
     CHECK(set_limit(RLIMIT_NPROC, 100000, 100000) == 0);
-    const pid_t pid = fork();
-    if (pid == 0) {
-        setuid(USER);
-        fork_until_refused();
-        kill(getpid(), SIGSTOP);
-        _exit(1);
+    for (const int user : {1000, 1001, 1002}) { /* none gets all places */
+        const pid_t pid = fork();
+        if (pid == 0) {
+            setuid(user);
+            fork_until_refused();
+            kill(getpid(), SIGSTOP);
+            _exit(1);
+        }
+        int status = 0;
+        CHECK(waitpid(pid, &status, WUNTRACED) == pid && WIFSTOPPED(status));
     }
-    int status = 0;
-    CHECK(waitpid(pid, &status, WUNTRACED) == pid && WIFSTOPPED(status));
     CHECK(fork_until_refused() == 5);
     kill(-1, SIGKILL);
     while (wait(nullptr) > 0) {

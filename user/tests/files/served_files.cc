@@ -154,6 +154,25 @@ static void set_attributes()
     CHECK(unlink("file") == 0);
 }
 
+/* A program that does nothing, as a new file. */
+static void install(const char *path)
+{
+    static char data[8192];
+    const int from = open("/bin/exec", O_RDONLY), to = open(path, O_WRONLY | O_CREAT, 0755);
+    for (int length; (length = int(read(from, data, sizeof(data)))) > 0;)
+        CHECK(write(to, data, length) == length);
+    CHECK(close(from) == 0 && close(to) == 0);
+}
+
+static void run(const char *path)
+{
+    expect_success(in_child([=] {
+        const char *arguments[] = {path, "nothing", nullptr};
+        execve(path, arguments, arguments + 2);
+        CHECK(!"started");
+    }));
+}
+
 /* Whoever opens a file sees what others had written until they closed it. */
 static void see_changes_of_others()
 {
@@ -163,9 +182,18 @@ static void see_changes_of_others()
     CHECK(holds("file", "yours"));
     fill("file", "no");
     CHECK(holds("/other/file", "no"));
+    fill("next", "yes");
+    CHECK(rename("next", "file") == 0 && holds("/other/file", "yes"));
+    install("program");
+    install("next");
+    for (int i = 0; i < 2; i++) /* after that, nothing is asked for the name any more */
+        run("/other/program");
+    CHECK(rename("next", "program") == 0);
+    run("/other/program");
+    CHECK(unlink("program") == 0);
 
     CHECK(rename("/other/file", "/other/moved") == 0);
-    CHECK(holds("moved", "no"));
+    CHECK(holds("moved", "yes"));
     poll(nullptr, 0, 61000); /* names are good for that long at most */
     CHECK(access("file", 0) == -1 && errno == ENOENT);
     CHECK(unlink("moved") == 0);

@@ -33,6 +33,7 @@ static void add_and_remove()
     CHECK(swapctl(SWAPCTL_ON, paths[1], 2) == -1 && errno == EBUSY);
     CHECK(swapctl(SWAPCTL_NSWAP, nullptr, 0) == 2);
     CHECK(swapctl(SWAPCTL_STATS, entries, 3) == 2);
+    CHECK(swapctl(SWAPCTL_STATS, nullptr, 3) == -1 && errno == EFAULT);
     CHECK(strcmp(entries[0].se_path, paths[1]) == 0 && entries[0].se_priority == 2);
     CHECK(strcmp(entries[1].se_path, paths[0]) == 0 && entries[1].se_nblks == SIZE / 512);
     CHECK(entries[0].se_flags == (SWD_INUSE | SWD_ENABLED));

@@ -311,8 +311,9 @@ static void watch()
     CHECK(receive(watcher, RTM_ADD, &message));
     CHECK(address_in(message.rtm, RTAX_DST) == 0x53000000 && message.rtm.rtm_pid == getpid());
     CHECK(is_silent(watcher));
-    CHECK(setsockopt(routing, SOL_SOCKET, SO_LOOPBACKCOPY, &on, sizeof(on)) == 0);
     close(watcher);
+    CHECK(ask(RTM_GET, 0x53000000, 8) == ESRCH); /* which nobody hears */
+    CHECK(setsockopt(routing, SOL_SOCKET, SO_LOOPBACKCOPY, &on, sizeof(on)) == 0);
 }
 
 static void watch_interfaces()

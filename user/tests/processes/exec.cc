@@ -13,6 +13,7 @@
 #include <signal.h>
 #include <spawn.h>
 #include <string.h>
+#include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -24,6 +25,7 @@ using strings = const char *const *;
 static constexpr char self[] = "/bin/exec";
 static constexpr const char *no_environment[] = {nullptr};
 static constexpr int ARG_MAX = 256 * 1024;
+static constexpr uid_t STRANGER = 4711; /* whom no process ever belonged to */
 
 static char buffer[1 << 20];
 
@@ -159,6 +161,12 @@ static int look_at_rights()
         if (fcntl(fd, F_GETFD) < 0)
             wrong |= 2;
     return wrong;
+}
+
+/* Locks are counted for the file's owner. */
+static int lock_as_owner()
+{
+    return geteuid() == STRANGER && flock(open("/tmp/privileged", O_RDONLY), LOCK_EX) == 0 ? 0 : 1;
 }
 
 /* --- What is tried. --- */
@@ -422,6 +430,8 @@ static void lend_rights()
     write_file("/tmp/script", "#!/bin/exec rights\n", 19, 04755);
     CHECK(run_as_somebody("/tmp/script", "x") == 3);
     take_rights_back();
+    CHECK(chown("/tmp/privileged", STRANGER, 0) == 0 && chmod("/tmp/privileged", 04755) == 0);
+    CHECK(run_as_somebody("/tmp/privileged", "lock") == 0);
     unlink("/tmp/script");
     unlink("/tmp/privileged");
 }
@@ -675,6 +685,8 @@ int main(int, char **argv, char **environment)
         return look_at_state();
     if (is("rights"))
         return look_at_rights();
+    if (is("lock"))
+        return lock_as_owner();
     if (is("spawned")) {
         print(what);
         return 0;

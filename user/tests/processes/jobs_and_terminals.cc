@@ -55,7 +55,7 @@ struct shared_slot {
     int ordered, done; /* how many */
     order next;
     int result; /* or minus an error number */
-    int interrupts;
+    int interrupts, hang_ups;
     unsigned storm; /* not 0: act at random, beginning with this number */
 };
 
@@ -378,12 +378,17 @@ static void clear_screen(const terminal &t)
         ;
 }
 
+static bool is_in_front(const terminal &t, const person &p)
+{
+    return p.pid && t.foreground && p.group == t.foreground && p.has_terminal;
+}
+
 /* Whom the key reaches, and nobody else. */
 static void press_interrupt(const terminal &t)
 {
     if (write(t.master, "\003", 1) == 1)
         for (person &p : people)
-            p.interrupts += p.pid && t.foreground && p.group == t.foreground && p.has_terminal;
+            p.interrupts += is_in_front(t, p);
     CHECK(becomes_true([] {
         bool all = true;
         for (int i = 0; i < PEOPLE; i++)
@@ -401,11 +406,20 @@ static void open_master(int which)
     CHECK(terminals[which].master >= 0);
 }
 
-/* The session's end of the line is of no use any more, and what comes next is somebody else's. */
+/*
+ * The session's end of the line is of no use any more, which those in front are told, and what
+ * comes next is somebody else's.
+ */
 static void hang_up(int which)
 {
     terminal &t = terminals[which];
+    int before[PEOPLE];
+    for (int i = 0; i < PEOPLE; i++)
+        before[i] = load(slots[i].hang_ups);
     CHECK(close(t.master) == 0);
+    for (int i = 0; i < PEOPLE; i++)
+        if (t.session && is_in_front(t, people[i]))
+            CHECK(becomes_true([&] { return load(slots[i].hang_ups) > before[i]; }));
     if (t.session)
         revoke(which);
     t.foreground = 0;
@@ -467,6 +481,8 @@ static void take_step()
             else if (what == OPEN || p.descriptors[which] == DEAD)
                 o.what = CLOSE;
         }
+        if (p.descriptors[which] == DEAD) /* who is next there must not be overheard */
+            CHECK(give_order(slot, {GET_OWNER, which, 0}) == -EBADF);
         const int expected = answer(p, o), result = give_order(slot, o);
         if (result != expected)
             print("deed ", int(o.what), ": ", result, " instead of ", expected);
@@ -541,9 +557,10 @@ int main()
     slots = static_cast<shared_slot *>(mmap(nullptr, PEOPLE * sizeof(shared_slot),
                                             PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANON, -1, 0));
     CHECK(slots != MAP_FAILED);
-    for (const int ignored : {SIGHUP, SIGTTIN, SIGTTOU, SIGTSTP})
+    for (const int ignored : {SIGTTIN, SIGTTOU, SIGTSTP})
         signal(ignored, SIG_IGN);
     signal(SIGINT, [](int) { __atomic_add_fetch(&own->interrupts, 1, __ATOMIC_SEQ_CST); });
+    signal(SIGHUP, [](int) { __atomic_add_fetch(&own->hang_ups, 1, __ATOMIC_SEQ_CST); });
     for (int i = 0; i < TERMINALS; i++)
         open_master(i);
     for (int round = 0; round < ROUNDS && failed_checks == 0; round++) {

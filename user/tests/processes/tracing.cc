@@ -171,9 +171,21 @@ static void wait_for_lent_child()
     CHECK(waitpid(pid, &status, 0) == pid && WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL);
 }
 
-/* The debugger is the parent, and does not want to hear of its children: process 1 gets this one. */
+/*
+ * A debugger that does not want to hear of its children leaves them to their parent; or to process
+ * 1 if it is that itself.
+ */
 static void trace_and_ignore()
 {
+    const pid_t pid = start_sleeper();
+    expect_success(in_child([=] {
+        const traced process(pid);
+        signal(SIGCHLD, SIG_IGN);
+        CHECK(process.ask(PT_ATTACH) == 0 && process.wait() == SIGSTOP);
+        CHECK(process.ask(PT_KILL) == 0 && process.wait() == -ECHILD);
+    }));
+    CHECK(waitpid(pid, nullptr, WNOHANG) == pid);
+
     expect_success(in_child([] {
         signal(SIGCHLD, SIG_IGN);
         const pid_t pid = in_child([] { CHECK(ptrace(PT_TRACE_ME, 0, 0, 0) == 0); });
@@ -278,6 +290,10 @@ static void ask_for_bad_memory()
     /* The auxiliary vector ends where it ends. */
     io = {PIOD_READ_AUXV, 0, vaddr_t(bytes), sizeof(bytes)};
     CHECK(child.ask(PT_IO, &io) == 0 && io.piod_len > 0 && io.piod_len <= 1152);
+    char **own = environ;
+    while (*own++) {
+    }
+    CHECK(memcmp(bytes, own, 2 * sizeof(*own)) == 0);
     io = {PIOD_READ_AUXV, 1153, vaddr_t(bytes), 4};
     CHECK(child.ask(PT_IO, &io) == EIO);
     CHECK(child.ask(PT_CONTINUE, 0) == EINVAL); /* nothing is there */

@@ -3,6 +3,7 @@
 #include "as_user.h"
 #include "loopback.h"
 #include "netinet/ip/ip.h"
+#include "settings.h"
 #include <errno.h>
 #include <initializer_list>
 #include <sys/sysctl.h>
@@ -101,6 +102,24 @@ static void multicast()
     CHECK(recv(fd, text, 4, 0) == 3 && recv(other, text, 4, 0) == 3 && text[2] == 'l');
     for (int each : {fd, other, sender})
         close(each);
+}
+
+/* Whoever is in a group is not in it any more when the interface has gone. */
+static void group_of_interface()
+{
+    const int fd = socket(AF_INET, SOCK_DGRAM, 0);
+    ifreq request = {.ifr_name = "lo5"};
+    in_alias_request alias = {
+        .ifra_name = "lo5", .ifra_addr = at(0, 0x0a050001), .ifra_mask = at(0, 0xffffff00)};
+    ip_mreq group = {{0xe1010101}, {0x0a050001}};
+
+    alias.ifra_addr.sin_len = alias.ifra_mask.sin_len = sizeof(sockaddr_in);
+    CHECK(ioctl(fd, IFIOC_CLONE_CREATE, &request) == 0 && ioctl(fd, IFIOC_ADDALIAS, &alias) == 0);
+    CHECK(set(fd, IP_ADD_MEMBERSHIP, &group, sizeof(group)) == 0);
+    CHECK(ioctl(fd, IFIOC_CLONE_DESTROY, &request) == 0);
+    group.imr_interface.s_addr = 0;
+    CHECK(set(fd, IP_DROP_MEMBERSHIP, &group, sizeof(group)) == EADDRNOTAVAIL);
+    close(fd);
 }
 
 /* A message with one control message. */
@@ -240,6 +259,12 @@ static void options_in_the_header()
     static char bytes[150];
     CHECK(sendto(a, bytes, sizeof(bytes), MSG_EOR, general(at_b), sizeof(at_b)) == sizeof(bytes));
     CHECK(recv(b, bytes, sizeof(bytes), 0) == sizeof(bytes));
+    /* Each fragment has them. */
+    static char large[40000];
+    CHECK(set(a, IP_OPTIONS, "\1\1\1\1\1\1\1\1\1\1\1\1", 12) == 0);
+    CHECK(set(a, SO_SNDBUF, sizeof(large), SOL_SOCKET) == 0);
+    CHECK(sendto(a, large, sizeof(large), 0, general(at_b), sizeof(at_b)) == sizeof(large));
+    CHECK(recv(b, large, sizeof(large), MSG_DONTWAIT) == sizeof(large));
     close(a);
     close(b);
 }
@@ -302,9 +327,10 @@ static void listing()
     const int a = open_datagrams(&at_a);
     static pcbinfo list[40];
     std::size_t size = sizeof(list), needed = 0;
-    int path[CTL_MAXNAME], found = 0;
+    static int path[CTL_MAXNAME], length;
+    int found = 0;
     sysctlnode node;
-    const int length = find_setting("net.inet.udp.pcblist", path, &node);
+    length = find_setting("net.inet.udp.pcblist", path, &node);
 
     path[length] = path[length + 1] = 0;
     path[length + 2] = sizeof(pcbinfo);
@@ -317,6 +343,16 @@ static void listing()
     CHECK(found == 1);
     CHECK(sysctl(path, length + 4, nullptr, &needed, nullptr, 0) == 0 &&
           needed == size + 20 * sizeof(pcbinfo));
+    CHECK(change_setting("security.curtain", 1) == 0);
+    expect_error(
+        100, "others' sockets",
+        [] {
+            std::size_t seen = sizeof(list);
+            errno = EEXIST;
+            return sysctl(path, length + 4, list, &seen, nullptr, 0) == 0 && seen == 0 ? 0 : -1;
+        },
+        0);
+    CHECK(change_setting("security.curtain", 0) == 0);
     path[length + 2]--;
     CHECK(sysctl(path, length + 4, list, &size, nullptr, 0) == -1 && errno == EINVAL);
     close(a);
@@ -327,6 +363,7 @@ int main()
     have_loopback();
     numbers();
     multicast();
+    group_of_interface();
     what_came_with_it();
     where_it_comes_from();
     options_in_the_header();

@@ -120,10 +120,12 @@ static void users()
               mqd_t queue;
               for (; (queue = mq_open(other, O_CREAT | O_RDWR, 0600, &largest)) != -1; other[1]++)
                   mq_close(queue);
+              /* One that is there takes no more when it is opened in the same way. */
               const int error = errno;
+              const mqd_t first = mq_open("/a", O_CREAT | O_RDWR, 0600, &largest);
               while (--other[1] >= 'a')
                   CHECK(mq_unlink(other) == 0);
-              errno = error;
+              errno = first == -1 ? EIO : error;
               return -1;
           }) == ENOSPC);
 }

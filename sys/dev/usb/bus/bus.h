@@ -69,6 +69,7 @@ struct usbd_bus {
     usbd_device *ub_devices[USB_MAX_DEVICES] WRITES_GUARDED_BY(usb_lock);
     kcondvar ub_needsexplore_cv;
     bool ub_needsexplore GUARDED_BY(usb_lock);
+    bool ub_explorelater GUARDED_BY(usb_lock); /* the same, once others had the explore lock */
     /* Above 0: nothing may sleep, completions run where they are found, nobody else runs. */
     std::int8_t ub_usepolling;
     device *ub_usbctl;
@@ -109,7 +110,8 @@ int usbctlprint(void *aux, const char *parent); /* for attaching the bus */
 void usb_schedsoftintr(usbd_bus *);
 
 void usb_needs_explore(usbd_device *);
-void usb_needs_reattach(usbd_device *); /* let other drivers try */
+void usb_needs_reattach(usbd_device *);   /* let other drivers try */
+void usb_explore_port_later(usbd_port *); /* in the event thread, for a device that is silent */
 bool usb_in_event_thread(device *);
 
 void usbd_set_polling(usbd_device *, bool on);

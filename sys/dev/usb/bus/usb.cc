@@ -131,11 +131,21 @@ void usb_needs_reattach(usbd_device *dev)
     cv_signal(&bus->ub_needsexplore_cv);
 }
 
+void usb_explore_port_later(usbd_port *up)
+{
+    usbd_bus *bus = up->up_parent->ud_bus;
+    mutex_guard guard(*lock_of(bus));
+    up->up_reattach = true;
+    bus->ub_explorelater = true;
+}
+
 /* The lock is given up meanwhile. */
 static void explore(const usb_softc *sc, usbd_bus *bus) REQUIRES(lock_of(bus))
 {
-    while (bus->ub_needsexplore && !sc->sc_dying) {
-        bus->ub_needsexplore = false;
+    while ((bus->ub_needsexplore || bus->ub_explorelater) && !sc->sc_dying) {
+        if (bus->ub_explorelater) /* whoever waits for the other lock gets it now */
+            cv_timedwait(&bus->ub_needsexplore_cv, lock_of(bus), hz / 5);
+        bus->ub_needsexplore = bus->ub_explorelater = false;
         mutex_exit(lock_of(bus));
         mutex_enter(&bus->ub_explore_lock);
         /* Whoever detaches the hub holds that lock, too. */

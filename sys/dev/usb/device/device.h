@@ -71,6 +71,7 @@ struct usbd_port {
     std::uint16_t up_power; /* what a device may take, in mA */
     std::uint8_t up_portno;
     std::uint8_t up_restartcnt;
+    std::uint8_t up_silences; /* requests that the device has not answered since it came */
     bool up_reattach;
     usbd_device *up_dev;
     usbd_device *up_parent; /* the hub; null: the port that the root hub stands in */

@@ -90,14 +90,20 @@ static usbd_status renew_default_pipe(usbd_device *dev)
                                  USBD_CB_MPSAFE);
 }
 
-/* A device that has just got power may need time, or another reset. */
+/*
+ * A device that has just got power may need time, or another reset. USBD_IN_PROGRESS: it has let
+ * all the time pass that a request has, and is to be asked again once others had the bus.
+ */
 static usbd_status read_first_bytes(usbd_device *dev, int port, usbd_port *up)
 {
+    constexpr int ATTEMPTS = 10;
     usbd_status err = USBD_IOERROR;
-    for (int attempt = 0; attempt < 10; attempt++) {
+    for (int attempt = 0; attempt < ATTEMPTS; attempt++) {
         err = usbd_get_initial_ddesc(dev, &dev->ud_ddesc);
         if (!err)
             return err;
+        if (err == USBD_TIMEOUT)
+            return ++up->up_silences < ATTEMPTS ? USBD_IN_PROGRESS : err;
         KASSERT(up->up_parent);
         usbd_delay_ms(dev, 200);
         if (attempt == 3 || attempt == 7) {

@@ -401,10 +401,13 @@ static void attach_device(uhub_softc *sc, int port, usbd_port *up)
     if (up->up_status.wPortChange & UPS_C_BH_PORT_RESET)
         usbd_clear_port_feature(dev, port, UHF_C_BH_PORT_RESET);
 
-    if (usbd_new_device(self, dev->ud_bus, dev->ud_depth + 1, speed_of(sc, port, status), port,
-                        up)) {
-        device_printf(self, "device problem, disabling port %d\n", port);
+    if (usbd_status err = usbd_new_device(self, dev->ud_bus, dev->ud_depth + 1,
+                                          speed_of(sc, port, status), port, up)) {
+        if (err != USBD_IN_PROGRESS)
+            device_printf(self, "device problem, disabling port %d\n", port);
         usbd_clear_port_feature(dev, port, UHF_PORT_ENABLE);
+        if (err == USBD_IN_PROGRESS)
+            usb_explore_port_later(up);
         return;
     }
     up->up_restartcnt = 0;
@@ -451,6 +454,8 @@ static bool handle_changes(uhub_softc *sc, int port, usbd_port *up, bool reattac
     const bool connected = status & UPS_CURRENT_CONNECT_STATUS;
     bool renew = reattach || (change & UPS_C_CONNECT_STATUS);
 
+    if (change & UPS_C_CONNECT_STATUS)
+        up->up_silences = 0;
     if (change & UPS_C_PORT_ENABLED) {
         usbd_clear_port_feature(dev, port, UHF_C_PORT_ENABLE);
         if (change & UPS_C_CONNECT_STATUS) {

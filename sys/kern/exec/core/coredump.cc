@@ -31,7 +31,7 @@ namespace
 
 struct core_io {
     lwp *io_lwp;
-    kauth_cred *io_cred; /* the process's, also when a debugger has it dumped */
+    kauth_cred *io_cred; /* of who writes the file and owns it: the process, or its debugger */
     bool io_setid;
     vnode *io_vp; /* open and unlocked; null until it is created */
     off_t io_offset;
@@ -91,7 +91,7 @@ static int choose_name(core_io *io, const char *pattern)
 
     if (is_too_large(p))
         return EFBIG;
-    io->io_cred = p->p_cred;
+    io->io_cred = curlwp->l_cred;
     kauth_cred_hold(io->io_cred);
     io->io_setid = p->p_flag & PK_SUGID;
     if (io->io_setid) {

@@ -89,7 +89,7 @@ static constexpr id_kind groups = {
 static uid_t find_newcomer(const three_ids &wanted)
 {
     for (const uid_t id : {wanted.real, wanted.effective})
-        if (id != UNCHANGED && !uid_is_known(id))
+        if (id != UNCHANGED && !uid_lookup(id))
             return id;
     return UNCHANGED;
 }

@@ -79,10 +79,11 @@ static void change_identity()
         curproc()->p_flag &= ~PK_SUGID;
         KCHECK_EQ(c.call(c.wanted), c.error);
         KCHECK(present() == c.after);
+        KCHECK(uid_lookup(uid_t(c.after.effective)));
         KCHECK_EQ(chgproccnt(c.after.real, 0), 1 + (c.after.real == 0) * int(nprocs - 1));
         KCHECK_EQ((curproc()->p_flag & PK_SUGID) != 0, !(c.before == c.after));
     }
-    KCHECK(!uid_is_known(9)); /* who is refused leaves nothing behind */
+    KCHECK(!uid_lookup(9)); /* who is refused leaves nothing behind */
     become({0, 0, 0});
     curproc()->p_flag &= ~PK_SUGID;
 }

@@ -1,6 +1,7 @@
 #include "kern/process/identity/uidinfo.h"
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
+#include "kern/auth/cred.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
 #include "kern/cpu/cpu.h"
@@ -48,14 +49,14 @@ uidinfo *uid_find(uid_t uid)
     return found ? found : insert_uidinfo(chain, uid);
 }
 
-bool uid_is_known(uid_t uid)
+uidinfo *uid_lookup(uid_t uid)
 {
     return uidinfo_search(uihashtbl[uid & uihash], uid);
 }
 
 static long uidinfo_change(uid_t uid, volatile unsigned uidinfo::*counter, int difference)
 {
-    uidinfo *user = uidinfo_search(uihashtbl[uid & uihash], uid);
+    uidinfo *user = uid_lookup(uid);
 
     KASSERT(user);
     return int(atomic_add_int_nv(&(user->*counter), difference));
@@ -87,6 +88,16 @@ int chglockcnt(uid_t uid, int diff)
     const long semcnt = uidinfo_change(uid, &uidinfo::ui_lockcnt, diff);
     KASSERTMSG(semcnt >= 0, "uid=%d diff=%d semcnt=%ld", int(uid), diff, semcnt);
     return semcnt;
+}
+
+uidinfo *uid_take_place(const kauth_cred *cred, volatile unsigned uidinfo::*count, unsigned all)
+{
+    uidinfo *user = uid_find(kauth_cred_geteuid(cred));
+
+    if (atomic_inc_uint_nv(&(user->*count)) <= places_for_one(cred, all))
+        return user;
+    uid_give_place(user, count);
+    return nullptr;
 }
 
 int chgsbsize(uidinfo *user, unsigned long *high_water, unsigned long to, std::uint64_t limit)

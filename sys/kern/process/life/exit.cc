@@ -15,6 +15,7 @@
 #include "kern/process/syscalls.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/fate.h"
 #include "kern/signal/ksiginfo.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/life.h"
@@ -61,7 +62,7 @@ bool exit_other_lwps(lwp *l)
     mutex_guard guard(*p->p_lock);
 
     for (;;) {
-        if (p->p_sflag & (PS_WEXIT | PS_WCORE))
+        if (is_last(next_fate(l)))
             return false;
         if (p->p_nlwps == 1)
             return true;
@@ -170,8 +171,7 @@ static void release_traced_child(proc *p, proc *child) REQUIRES(proc_lock)
         return;
     }
     /* It has ended before its debugger, who alone was told. */
-    if (child->p_exitsig != 0)
-        exit_psignal(child);
+    tell_who_collects(child);
     cv_broadcast(&child->p_pptr->p_waitcv);
 }
 
@@ -207,25 +207,6 @@ static void leave_lists(lwp *l) REQUIRES(proc_lock)
         list<proc, &proc::p_sibling>::remove(p);
         parent->p_children.push_front(p);
     }
-}
-
-/* Tell who is to collect it. True: that is process 1 now, though it was not the parent. */
-static bool notify_parent(proc *p) REQUIRES(proc_lock)
-{
-    proc *parent = p->p_pptr;
-    bool disowned = false;
-
-    if ((parent->p_flag & (PK_NOCLDWAIT | PK_CLDSIGIGN)) && parent != initproc) {
-        if (p->p_opptr == parent) /* was its debugger, too */
-            p->p_opptr = initproc;
-        proc_reparent(p, initproc);
-        disowned = true;
-        if (parent->p_children.empty())
-            cv_broadcast(&parent->p_waitcv);
-    }
-    if (p->p_exitsig != 0)
-        exit_psignal(p);
-    return disowned;
 }
 
 /* With proc_lock held: nothing is left to do for it but to switch away. */
@@ -294,13 +275,12 @@ void exit1(lwp *l, int exitcode, int signo)
         session_terminal.leader_ends(p->p_pgrp->pg_session);
     if (p->p_slflag & PSL_CHTRACED)
         forget_lent_children(p);
-    bool wake_init = give_children_away(p);
+    if (give_children_away(p))
+        cv_broadcast(&initproc->p_waitcv);
     pg_member_ends(p);
     leave_lists(l);
     calcru(p, &p->p_stats->p_ru.ru_utime, &p->p_stats->p_ru.ru_stime, nullptr, nullptr);
-    wake_init |= notify_parent(p);
-    if (wake_init)
-        cv_broadcast(&initproc->p_waitcv);
+    tell_who_collects(p);
 
     callout_destroy(&l->l_timeout_ch);
     pcu_discard_all(l);
@@ -319,9 +299,9 @@ int sys_exit(lwp *l, const sys_exit_args *uap, register_t *)
     proc *p = l->l_proc;
 
     mutex_enter(p->p_lock);
-    if (p->p_sflag & PS_WEXIT) {
+    if (next_fate(l) <= fate::hold_still) { /* another thread is faster */
         mutex_exit(p->p_lock);
-        lwp_exit(l);
+        lwp_userret(l);
         panic("sys_exit");
     }
     exit1(l, uap->rval, 0);

@@ -31,8 +31,12 @@ void proc_changeparent(proc *child, proc *debugger) REQUIRES(proc_lock);
 /* With proc_lock held: process 1 is to collect it, and its parent never knows of it. */
 void proc_disown(proc *child) REQUIRES(proc_lock);
 
-/* Tell the parent, with proc_lock held, that the process has ended. */
-void exit_psignal(proc *p) REQUIRES(proc_lock);
+/*
+ * With proc_lock held: the process has ended, and its parent is told. One that does not want to
+ * hear of its children leaves them to process 1, and a debugger to the parent that it took them
+ * from. Whoever is the parent afterwards may be waiting, and is to be woken.
+ */
+void tell_who_collects(proc *p) REQUIRES(proc_lock);
 
 /* Send a thread to its end, wherever it is; with p_lock held. */
 void tell_to_exit(lwp *);

@@ -2,6 +2,7 @@
 #include "abi/clone.h"
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
+#include "kern/auth/cred.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/printf.h"
 #include "kern/cpu/count.h"
@@ -123,10 +124,11 @@ static int reserve_place(lwp *l, uid_t uid)
 
     const unsigned owned = chgproccnt(uid, 1);
     rlimit *limit = &p->p_limit->pl_rlimit[RLIMIT_NPROC];
-    if (owned > limit->rlim_cur &&
-        kauth_authorize_process(l->l_cred, KAUTH_PROCESS_RLIMIT, p,
-                                KAUTH_ARG(KAUTH_REQ_PROCESS_RLIMIT_EXCEED), limit,
-                                KAUTH_ARG(RLIMIT_NPROC))) {
+    if (owned > places_for_one(l->l_cred, maxproc) ||
+        (owned > limit->rlim_cur &&
+         kauth_authorize_process(l->l_cred, KAUTH_PROCESS_RLIMIT, p,
+                                 KAUTH_ARG(KAUTH_REQ_PROCESS_RLIMIT_EXCEED), limit,
+                                 KAUTH_ARG(RLIMIT_NPROC)))) {
         chgproccnt(uid, -1);
         atomic_dec_uint(&nprocs);
         if (forkfsleep)
@@ -337,6 +339,7 @@ static void leave_vfork_child(lwp *l, proc *child) REQUIRES(proc_lock)
         other.l_flag &= ~LW_LWPCTL;
         lwp_unlock(&other);
     }
+    offer_what_is_left(child, nullptr); /* which was held back */
 }
 
 int fork1(lwp *l, const fork_setup &setup, register_t *result)
@@ -346,6 +349,9 @@ int fork1(lwp *l, const fork_setup &setup, register_t *result)
     const uid_t uid = kauth_cred_getuid(l->l_cred);
     unfinished_fork unfinished(parent);
 
+    /* Whoever killed the whole group before could not know of the child. */
+    if (is_killed(l))
+        return EINTR;
     if (int error = reserve_place(l, uid))
         return error;
     void *uarea = flags & FORK_SYSTEM ? uvm_uarea_system_alloc(nullptr) : uvm_uarea_alloc();

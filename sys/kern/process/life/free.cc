@@ -24,8 +24,7 @@
     p->p_slflag &= ~(PSL_TRACED | PSL_SYSCALL);
     mutex_exit(p->p_lock);
     proc_reparent(p, original ? original : initproc);
-    if (p->p_exitsig != 0)
-        exit_psignal(p);
+    tell_who_collects(p);
     cv_broadcast(&p->p_pptr->p_waitcv);
     mutex_exit(&proc_lock);
 }

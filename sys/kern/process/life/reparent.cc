@@ -6,6 +6,7 @@
 #include "kern/process/proc.h"
 #include "kern/signal/ksiginfo.h"
 #include "kern/signal/signal.h"
+#include <utility>
 
 using children = list<proc, &proc::p_sibling>;
 
@@ -104,7 +105,7 @@ void describe_exit(const proc *p, siginfo_data *info)
     info->_reason._child._status = p->p_xsig ? p->p_xsig : p->p_xexit;
 }
 
-void exit_psignal(proc *p)
+static void exit_psignal(proc *p) REQUIRES(proc_lock)
 {
     const int signal = p->p_slflag & PSL_TRACED ? int{SIGCHLD} : p->p_exitsig;
     ksiginfo ksi = {};
@@ -122,4 +123,22 @@ void exit_psignal(proc *p)
     child._utime = p->p_stats->p_ru.ru_utime.tv_sec;
     child._stime = p->p_stats->p_ru.ru_stime.tv_sec;
     kpsignal(p->p_pptr, &ksi, nullptr);
+}
+
+void tell_who_collects(proc *p)
+{
+    constexpr unsigned deaf = PK_NOCLDWAIT | PK_CLDSIGIGN;
+
+    for (proc *parent; (parent = p->p_pptr) != initproc && (parent->p_flag & deaf) != 0;) {
+        proc *original = std::exchange(p->p_opptr, nullptr);
+        {
+            mutex_guard guard(*p->p_lock);
+            p->p_slflag &= ~(PSL_TRACED | PSL_SYSCALL);
+        }
+        proc_reparent(p, original && original != parent ? original : initproc);
+        if (parent->p_children.empty())
+            cv_broadcast(&parent->p_waitcv);
+    }
+    if (p->p_exitsig != 0)
+        exit_psignal(p);
 }

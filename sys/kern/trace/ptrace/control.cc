@@ -29,7 +29,6 @@ static int send_signal(const ptrace_request &r, int sig) REQUIRES(proc_lock, r.t
     ksi.ksi_info._code = SI_USER;
     ksi.ksi_info._reason._rt._pid = r.l->l_proc->p_pid;
     ksi.ksi_info._reason._rt._uid = kauth_cred_geteuid(r.l->l_cred);
-    r.target->p_sigctx.ps_faked = false;
     kpsignal2(r.target, &ksi);
     return 0;
 }

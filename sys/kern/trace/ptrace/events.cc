@@ -77,7 +77,6 @@ int ptrace_set_siginfo(ptrace_request &r)
     mutex_guard guard(*r.target->p_lock);
     r.target->p_sigctx.ps_info = record.psi_siginfo._info;
     r.target->p_sigctx.ps_lwp = record.psi_lwpid;
-    r.target->p_sigctx.ps_faked = true;
     return 0;
 }
 

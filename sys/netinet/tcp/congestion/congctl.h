@@ -12,7 +12,7 @@ struct tcp_congctl {
      * acknowledgement is processed further.
      */
     bool (*fast_retransmit)(tcpcb *, tcp_seq ack);
-    /* The retransmission timer ran out; with `t_timed_out`, again for the same segment. */
+    /* The retransmission timer ran out; if not for the first time, `t_timeouts` tells. */
     void (*slow_retransmit)(tcpcb *);
     /* Something new is acknowledged, which `snd_una` does not say yet: is the recovery over? */
     void (*fast_retransmit_newack)(tcpcb *, tcp_seq ack);

@@ -108,7 +108,7 @@ static bool tcp_cubic_fast_retransmit(tcpcb *tp, tcp_seq ack)
 
 static void tcp_cubic_slow_retransmit(tcpcb *tp)
 {
-    if (!tp->t_timed_out)
+    if (tp->t_timeouts == 1)
         tcp_cubic_congestion_exp(tp);
     tp->t_cubic_wmax = 0; /* growth will begin from whatever is reached */
     tcp_note_timeout(tp);

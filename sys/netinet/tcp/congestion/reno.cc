@@ -91,7 +91,7 @@ static bool tcp_reno_fast_retransmit(tcpcb *tp, tcp_seq ack)
 
 void tcp_reno_slow_retransmit(tcpcb *tp)
 {
-    if (!tp->t_timed_out)
+    if (tp->t_timeouts == 1)
         tp->snd_ssthresh = part_of_window(tp, 1, 2);
     tcp_note_timeout(tp);
 }

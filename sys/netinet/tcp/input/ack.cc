@@ -52,7 +52,7 @@ void tcp_syn_acked(tcpcb *tp, const tcp_segment &seg)
         tp->t_rexmt_cur = TCPTV_SYN_LOST;
         tp->t_rexmt_shift = 0;
     }
-    tp->t_timed_out = false;
+    tp->t_timeouts = 0;
     tp->snd_una = seg.ack;
     tp->snd_nxt = max(tp->snd_nxt, seg.ack);
     tp->snd_high = max(tp->snd_high, seg.ack);

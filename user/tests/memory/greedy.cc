@@ -1,0 +1,328 @@
+/*
+ * An ordinary user takes all that he can get, in one way after the other. Meanwhile another user
+ * and the superuser start a command again and again: none fails, none waits long, and a large
+ * program of the other user goes on.
+ *
+ * usage: greedy MILLISECONDS LONGEST_WAIT [WAY]...
+ */
+#include "children.h"
+#include <errno.h>
+#include <fcntl.h>
+#include <poll.h>
+#include <stdlib.h>
+#include <string.h>
+#include <sys/event.h>
+#include <sys/mman.h>
+#include <sys/resource.h>
+#include <sys/socket.h>
+
+static constexpr unsigned PAGE = 8192, MUCH = 1700u << 20, PAGES_OF_OTHER = (10 << 20) / PAGE;
+static constexpr uid_t GREEDY = 1000, OTHER = 1001;
+
+static int now() /* in milliseconds */
+{
+    timespec time;
+    clock_gettime(CLOCK_MONOTONIC, &time);
+    return int(time.tv_sec * 1000 + time.tv_nsec / 1000000);
+}
+
+[[noreturn]] static void keep()
+{
+    for (;;)
+        poll(nullptr, 0, -1);
+}
+
+static char *map(unsigned size, int flags)
+{
+    void *at = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_ANON | flags, -1, 0);
+    return at == MAP_FAILED ? nullptr : static_cast<char *>(at);
+}
+
+/* Each has a part of it, so that none is larger than the program of the other user. */
+static void take_pages()
+{
+    while (fork() != 0)
+        sleep_a_moment(1);
+    if (char *memory = map(4 << 20, MAP_PRIVATE))
+        for (unsigned at = 0; at < 4 << 20; at += PAGE)
+            memory[at] = 1;
+    keep();
+}
+
+static void take_one_large_program()
+{
+    while (char *memory = map(1 << 20, MAP_PRIVATE))
+        for (unsigned at = 0; at < 1 << 20; at += PAGE)
+            memory[at] = 1;
+}
+
+/* One page in each piece that has a table of its own. */
+static void take_page_tables()
+{
+    while (fork() != 0)
+        sleep_a_moment(1);
+    const int program = open("/bin/ls", O_RDONLY);
+    for (unsigned at = 0x20000000; at < 0x70000000; at += PAGE * PAGE / 4) {
+        void *page =
+            mmap(reinterpret_cast<void *>(at), PAGE, PROT_READ, MAP_SHARED | MAP_FIXED, program, 0);
+        if (page != MAP_FAILED)
+            static_cast<void>(*static_cast<volatile char *>(page));
+    }
+    keep();
+}
+
+static void take_sockets()
+{
+    static constexpr char message[2000] = {};
+    static constexpr int size = 200000;
+    for (;;) {
+        int ends[2];
+        while (socketpair(AF_UNIX, SOCK_DGRAM | SOCK_NONBLOCK, 0, ends) == 0) {
+            setsockopt(ends[0], SOL_SOCKET, SO_SNDBUF, &size, sizeof(size));
+            setsockopt(ends[1], SOL_SOCKET, SO_RCVBUF, &size, sizeof(size));
+            while (write(ends[0], message, sizeof(message)) > 0)
+                continue;
+        }
+        if (fork() != 0)
+            keep();
+        for (int fd = 3; fd < 200; fd++)
+            close(fd);
+    }
+}
+
+static void cut_mappings()
+{
+    for (;;) {
+        char *pieces = map(MUCH, MAP_PRIVATE);
+        for (unsigned at = 0; at < MUCH; at += 2 * PAGE)
+            if (!pieces || mprotect(pieces + at, PAGE, PROT_READ) != 0)
+                break;
+        if (fork() != 0)
+            keep();
+    }
+}
+
+/* A private mapping that is shared gets a place for each page that may be written. */
+static void fill_tables()
+{
+    constexpr int INHERIT_SHARE = 0;
+    const int program = open("/bin/ls", O_RDONLY);
+    for (;;) {
+        void *at = mmap(nullptr, MUCH, PROT_READ | PROT_WRITE, MAP_PRIVATE, program, 0);
+        if (at == MAP_FAILED || minherit(at, MUCH, INHERIT_SHARE) != 0 || fork() != 0)
+            keep();
+        munmap(at, MUCH);
+    }
+}
+
+static void note_events()
+{
+    static struct kevent changes[1000];
+    const int queue = kqueue();
+    for (unsigned number = 0;;) {
+        for (struct kevent &change : changes)
+            change = {number++, EVFILT_USER, EV_ADD};
+        if (kevent(queue, changes, 1000, nullptr, 0, nullptr) != 0)
+            keep();
+    }
+}
+
+static void make_processes()
+{
+    for (;;)
+        if (fork() == -1)
+            sleep_a_moment(1);
+}
+
+/* They end at once, and there are always new ones. */
+static void make_short_processes()
+{
+    for (int i = 0; i < 6; i++)
+        if (fork() == 0)
+            break;
+    for (;;) {
+        if (fork() == 0)
+            _exit(0);
+        while (waitpid(-1, nullptr, WNOHANG) > 0)
+            continue;
+    }
+}
+
+/* Each is the child of the one before. */
+static void make_a_chain()
+{
+    for (int i = 0; i < 20; i++)
+        if (fork() == 0)
+            break;
+    while (fork() != -1)
+        _exit(0);
+}
+
+/* All of them work. */
+static void work_in_many()
+{
+    while (fork() != -1)
+        continue;
+    for (;;)
+        continue;
+}
+
+static void share_memory()
+{
+    while (char *memory = map(1 << 20, MAP_SHARED)) {
+        for (unsigned at = 0; at < 1 << 20; at += PAGE)
+            memory[at] = 1;
+        if (fork() == 0)
+            keep();
+    }
+}
+
+static void write_small_files()
+{
+    char name[] = "/tmp/aaaaa";
+    for (unsigned number = 0;; number++) {
+        for (unsigned i = 5, rest = number; i < 10; i++, rest /= 26)
+            name[i] = char('a' + rest % 26);
+        const int fd = open(name, O_CREAT | O_WRONLY, 0644);
+        if (fd == -1 || write(fd, name, sizeof(name)) == -1)
+            sleep_a_moment(1);
+        close(fd);
+    }
+}
+
+static constexpr struct {
+    const char *name;
+    void (*take)();
+} ways[] = {
+    {"pages", take_pages},           {"program", take_one_large_program},
+    {"tables", take_page_tables},    {"sockets", take_sockets},
+    {"mappings", cut_mappings},      {"places", fill_tables},
+    {"events", note_events},         {"processes", make_processes},
+    {"storm", make_short_processes}, {"chain", make_a_chain},
+    {"work", work_in_many},          {"shared", share_memory},
+    {"files", write_small_files},
+};
+
+/* What comes of somebody's commands, in memory that all see. */
+struct experience {
+    int commands, failures, longest; /* ms */
+    int start;                       /* of the last command */
+};
+static experience *experiences;
+
+static bool command_works()
+{
+    const pid_t pid = fork();
+    if (pid == 0) {
+        static constexpr const char *words[] = {"ls", "/", nullptr};
+        const int nowhere = open("/dev/null", O_WRONLY);
+        dup2(nowhere, 1);
+        execve("/bin/ls", words, words + 2);
+        _exit(1);
+    }
+    int status = -1;
+    return pid > 0 && waitpid(pid, &status, 0) == pid && status == 0;
+}
+
+[[noreturn]] static void give_commands(uid_t uid, experience *own)
+{
+    CHECK(setuid(uid) == 0);
+    for (;; sleep_a_moment(50)) {
+        own->start = now();
+        own->failures += !command_works();
+        own->commands++;
+        const int took = now() - own->start;
+        if (took > own->longest)
+            own->longest = took;
+    }
+}
+
+[[noreturn]] static void run_large_program(int ready)
+{
+    CHECK(setuid(OTHER) == 0);
+    char *memory = map(PAGES_OF_OTHER * PAGE, MAP_PRIVATE);
+    for (unsigned i = 0; i < PAGES_OF_OTHER; i++)
+        memory[i * PAGE] = 1;
+    write(ready, "", 1);
+    keep();
+}
+
+static void end_all_of(uid_t uid)
+{
+    expect_success(in_child([uid] {
+        CHECK(setuid(uid) == 0);
+        while (kill(-1, SIGKILL) == 0)
+            sleep_a_moment(10);
+    }));
+}
+
+static void try_way(const char *name, void (*take)(), int duration, int limit)
+{
+    int ready[2];
+    char byte;
+    CHECK(pipe(ready) == 0);
+    const pid_t large = in_child([&] { run_large_program(ready[1]); });
+    close(ready[1]);
+    CHECK(read(ready[0], &byte, 1) == 1);
+    close(ready[0]);
+
+    memset(experiences, 0, 2 * sizeof(experience));
+    const pid_t commanders[] = {in_child([] { give_commands(OTHER, &experiences[0]); }),
+                                in_child([] { give_commands(0, &experiences[1]); })};
+    /* Not a child of this process, which would pay for the time that it takes. */
+    expect_success(in_child([&] {
+        if (fork() == 0) {
+            setsid();
+            CHECK(setuid(GREEDY) == 0);
+            take();
+        }
+    }));
+    sleep_a_moment(duration);
+    const bool large_lives = waitpid(large, nullptr, WNOHANG) == 0;
+    const bool commanders_live = waitpid(commanders[0], nullptr, WNOHANG) == 0 &&
+                                 waitpid(commanders[1], nullptr, WNOHANG) == 0;
+    for (int i = 0; i < 2; i++) { /* the last one may still wait */
+        const int waits = now() - experiences[i].start;
+        if (waits > experiences[i].longest)
+            experiences[i].longest = waits;
+    }
+    const experience other = experiences[0], superuser = experiences[1];
+    print(name, ": ", other.commands, " commands, ", other.failures, " failed, longest ",
+          other.longest, " ms; superuser ", superuser.commands, ", ", superuser.failures,
+          " failed, ", superuser.longest, " ms", large_lives ? "" : "; LARGE PROGRAM ENDED",
+          commanders_live ? "" : "; COMMANDER ENDED");
+    CHECK(large_lives && commanders_live);
+    CHECK(other.failures == 0 && superuser.failures == 0);
+    CHECK(other.longest <= limit && superuser.longest <= limit);
+
+    end_all_of(GREEDY);
+    end_all_of(OTHER);
+    kill(commanders[1], SIGKILL);
+    while (wait(nullptr) > 0)
+        continue;
+}
+
+static int number_of(const char *text)
+{
+    int number = 0;
+    for (; *text; text++)
+        number = number * 10 + *text - '0';
+    return number;
+}
+
+int main(int argc, char **words)
+{
+    if (argc < 3)
+        return 2;
+    experiences = reinterpret_cast<experience *>(map(PAGE, MAP_SHARED));
+    CHECK(mlock(experiences, PAGE) == 0);
+    for (const auto &way : ways) {
+        bool wanted = argc == 3;
+        for (int i = 3; i < argc; i++)
+            wanted |= strcmp(words[i], way.name) == 0;
+        if (wanted)
+            try_way(way.name, way.take, number_of(words[1]), number_of(words[2]));
+    }
+    print("greedy: ", failed_checks, " checks failed");
+    return failed_checks != 0;
+}
