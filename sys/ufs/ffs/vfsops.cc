@@ -441,10 +441,9 @@ int ffs_unmount(mount *mp, int flags) REQUIRES(mp->mnt_updating)
 }
 
 /* The block device that a path names; on an update it has to be the one that is mounted. */
-static int find_device(mount *mp, const ufs_mount_args *args, vnode **devvp)
+static int find_device(mount *mp, const ufs_mount_args *args, bool update, vnode **devvp)
 {
     const ufsmount *ump = VFSTOUFS(mp);
-    const bool update = mp->mnt_flag & MNT_UPDATE;
     if (!args->fspec) {
         if (!update)
             return EINVAL;
@@ -685,6 +684,27 @@ static int finish_mount(mount *mp) REQUIRES(mp->mnt_updating)
     return error;
 }
 
+static int name_device(mount *mp, user_ptr<const char> path, const ufs_mount_args *args)
+{
+    return set_statvfs_info(path.pointer(), UIO_USERSPACE, args->fspec.pointer(), UIO_USERSPACE,
+                            mp->mnt_op->vfs_name, mp, curlwp);
+}
+
+/* Which device it is cannot change, so that nobody needs its name any more. */
+static int ffs_read_update(mount *mp, user_ptr<const char> path, void *data, std::size_t length)
+{
+    auto *args = static_cast<ufs_mount_args *>(data);
+    if (!args || length < sizeof(*args) || !args->fspec || !VFSTOUFS(mp))
+        return 0;
+    vnode *devvp;
+    if (int error = find_device(mp, args, true, &devvp))
+        return error;
+    vrele(devvp);
+    const int error = name_device(mp, path, args);
+    args->fspec = nullptr;
+    return error;
+}
+
 static int ffs_mount(mount *mp, user_ptr<const char> path, void *data, std::size_t *length)
     REQUIRES(mp->mnt_updating)
 {
@@ -703,13 +723,11 @@ static int ffs_mount(mount *mp, user_ptr<const char> path, void *data, std::size
     if (!changes)
         mp->mnt_flag &= ~MNT_LOG;
     vnode *devvp;
-    if (int error = find_device(mp, args, &devvp))
+    if (int error = find_device(mp, args, mp->mnt_flag & MNT_UPDATE, &devvp))
         return error;
     int error = may_use(mp, devvp);
     if (error == 0)
-        error = args->fspec ? set_statvfs_info(path.pointer(), UIO_USERSPACE, args->fspec.pointer(),
-                                               UIO_USERSPACE, mp->mnt_op->vfs_name, mp, curlwp)
-                            : 0;
+        error = args->fspec ? name_device(mp, path, args) : 0;
     if (error) {
         vrele(devvp);
         return error;
@@ -789,4 +807,5 @@ constinit vfsops ffs_vfsops = {
     .vfs_renamelock_exit = genfs_renamelock_exit,
     .vfs_fsync = ffs_vfs_fsync,
     .vfs_opv_descs = ffs_vnodeopv_descs,
+    .vfs_read_update = ffs_read_update,
 };

@@ -121,6 +121,11 @@ struct vfsops {
 
     int vfs_refcount GUARDED_BY(vfs_list_lock); /* mounts and lookups */
     list_link<vfsops> vfs_list GUARDED_BY(vfs_list_lock);
+    /*
+     * Or null. Before the file system is suspended for a change: what has to be read of the
+     * program's memory, so that vfs_mount() finds all in `data`.
+     */
+    int (*vfs_read_update)(mount *, user_ptr<const char> path, void *data, std::size_t length);
 };
 
 extern list<vfsops, &vfsops::vfs_list> vfs_list; /* all types, the newest first */
