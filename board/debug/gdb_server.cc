@@ -1,6 +1,5 @@
 #include "debug/gdb_server.h"
 
-#include <poll.h>
 #include <algorithm>
 #include <arpa/inet.h>
 #include <charconv>

@@ -29,18 +29,18 @@ enum : std::uint32_t {
     FIOSETOWN = 0x8004667c,
     FIOASYNC = 0x8004667d, /* int: signals or none */
     FIONBIO = 0x8004667e,
-    FIONREAD = 0x4004667f,  /* int: what can be read now */
+    FIONREAD = 0x4004667f,    /* int: what can be read now */
     FIONWRITE = 0x40046679,   /* int: written and not read yet */
     FIONSPACE = 0x40046678,   /* int: room for writing */
     FIOGETBMAP = 0xc008667a,  /* 64 bits: a block of the file; where that is on the device */
     OFIOGETBMAP = 0xc004667a, /* the same in 32 bits */
-    TIOCSPGRP = 0x80047476, /* int: the owner, a process group */
+    TIOCSPGRP = 0x80047476,   /* int: the owner, a process group */
     TIOCGPGRP = 0x40047477,
 };
 
 /* For sockets; those of network interfaces are in `abi/sockio.h`. */
 enum : std::uint32_t {
-    SIOCSPGRP = 0x80047308,   /* as FIOSETOWN */
+    SIOCSPGRP = 0x80047308, /* as FIOSETOWN */
     SIOCGPGRP = 0x40047309,
     SIOCATMARK = 0x40047307,  /* int: whether all was read that came before the urgent byte */
     SIOCPEELOFF = 0xc004730a, /* make a socket of one of several associations */

@@ -73,7 +73,7 @@ enum : std::int32_t {
     SI_TIMER = -2,
     SI_ASYNCIO = -3, /* a request of asynchronous I/O is done */
     SI_MESGQ = -4,   /* a message came into an empty queue */
-    SI_LWP = -5, /* for one thread, by another one of its process */
+    SI_LWP = -5,     /* for one thread, by another one of its process */
     SI_NOINFO = 32767,
 
     ILL_ILLOPC = 1,

@@ -82,7 +82,8 @@ struct bus_dma_tag {
     int (*_dmamem_alloc)(bus_dma_tag *, bus_size_t size, bus_size_t alignment, bus_size_t boundary,
                          bus_dma_segment *, int nsegs, int *rsegs, int flags);
     void (*_dmamem_free)(bus_dma_tag *, bus_dma_segment *, int nsegs);
-    int (*_dmamem_map)(bus_dma_tag *, bus_dma_segment *, int nsegs, std::size_t, void **, int flags);
+    int (*_dmamem_map)(bus_dma_tag *, bus_dma_segment *, int nsegs, std::size_t, void **,
+                       int flags);
     void (*_dmamem_unmap)(bus_dma_tag *, void *, std::size_t);
     std::int64_t (*_dmamem_mmap)(bus_dma_tag *, bus_dma_segment *, int nsegs, off_t, int protection,
                                  int flags);

@@ -1,8 +1,8 @@
 /* What ping and traceroute have in common: ICMP messages as a raw socket gives them. */
 #pragma once
 
-#include "numbers.h"
 #include "netinet/icmp/icmp.h"
+#include "numbers.h"
 #include <arpa/inet.h>
 #include <err.h>
 #include <initializer_list>

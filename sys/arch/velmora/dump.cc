@@ -2,6 +2,7 @@
  * Crash dumps: one block that describes the memory, and the memory. They are at the end of the
  * dump device, so that what swapping left at its beginning survives.
  */
+#include "arch/velmora/dump.h"
 #include "abi/errno.h"
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/md_records.h"
@@ -12,7 +13,6 @@
 #include "kern/base/printf.h"
 #include "kern/base/vm_param.h"
 #include "kern/hook/hooks.h"
-#include "arch/velmora/dump.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/machdep.h"
@@ -69,7 +69,8 @@ void cpu_dumpconf()
         return;
     const int blocks = bdev_size(dumpdev);
     const int pages = cpu_dump_mempagecnt();
-    if (blocks > BLOCKS_FOR_LABEL && pages * BLOCKS_PER_PAGE + 1 < blocks - (BLOCKS_FOR_LABEL - 1)) {
+    if (blocks > BLOCKS_FOR_LABEL &&
+        pages * BLOCKS_PER_PAGE + 1 < blocks - (BLOCKS_FOR_LABEL - 1)) {
         dumplo = blocks - pages * BLOCKS_PER_PAGE - 1;
         dumpsize = pages;
     }
@@ -108,7 +109,8 @@ static int dump_memory()
                 docritpollhooks(); /* for the watchdog */
             }
             piece = min(cluster.size - at, std::uint64_t{PAGE_SIZE});
-            auto *from = reinterpret_cast<void *>(std::uintptr_t(MIPS_KSEG0_START + cluster.start + at));
+            auto *from =
+                reinterpret_cast<void *>(std::uintptr_t(MIPS_KSEG0_START + cluster.start + at));
             if (int error = bdev_dump(dumpdev, block, from, std::size_t(piece)))
                 return error;
             block += daddr_t(piece / DEV_BSIZE);

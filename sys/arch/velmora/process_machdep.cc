@@ -51,7 +51,7 @@ int process_write_regs(lwp *l, const reg *regs)
 
 int process_read_fpregs(lwp *l, fpreg *regs, std::size_t *size)
 {
-    KASSERT_TEXT(*size == sizeof(*regs), "*regslen == sizeof(struct fpreg_oabi)");
+    KASSERT(*size == sizeof(*regs));
     fpu_save(l);
     memcpy(regs, uarea_pcb(l->l_addr)->pcb_fpregs, sizeof(*regs));
     return 0;

@@ -23,7 +23,7 @@ void dk_init(dk_softc *sc, device *dev, int type)
 
 void dk_attach(dk_softc *sc)
 {
-    KASSERT_TEXT(sc->sc_dev != nullptr, "dksc->sc_dev != NULL");
+    KASSERT(sc->sc_dev != NULL);
     mutex_init(&sc->sc_iolock, MUTEX_DEFAULT, IPL_VM);
     sc->sc_flags |= DKF_READY | DKF_LABELWARN | DKF_LABELCHECK | DKF_DUMPREADY;
     if (!(sc->sc_flags & DKF_NOENTROPY))

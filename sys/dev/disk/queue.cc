@@ -102,7 +102,7 @@ static void start_transfers(dk_softc *sc) REQUIRES(sc->sc_iolock)
         mutex_enter(&sc->sc_iolock);
         if (error == 0)
             continue;
-        KASSERT_TEXT(sc->sc_deferred == nullptr, "dksc->sc_deferred == NULL");
+        KASSERT(sc->sc_deferred == NULL);
         sc->sc_deferred = bp;
         disk_unbusy(dk, 0, (bp->b_flags & B_READ) != 0);
         disk_wait(dk);

@@ -105,7 +105,7 @@ static bool announce(device *self, int flags)
 
 static int pcirescan(device *self, const char *interface, const int *locators)
 {
-    KASSERT_TEXT(interface && strcmp(interface, "pci") == 0, "ifattr && !strcmp(ifattr, \"pci\")");
+    KASSERT(interface && strcmp(interface, "pci") == 0);
     KASSERT_TEXT(locators, "locators");
     pci_enumerate_bus(static_cast<pci_bus_softc *>(device_private(self)), locators, nullptr,
                       nullptr);

@@ -330,6 +330,38 @@ KTEST(each_unit_is_flushed_at_the_end)
     remove_scsi_target(t);
 }
 
+/* However many threads send commands of their own without a pause, a transfer gets its turn. */
+KTEST(commands_of_threads_keep_no_transfer_out)
+{
+    static bool done;
+    static std::uint8_t data[BLOCK];
+    done = false;
+    scsi_target *t = create_scsi_target(100, BLOCK);
+    sd_softc *sd = sd_of(t);
+    KCHECK_EQ(open(sd), 0);
+    t->hook = [](scsi_target *, std::uint8_t) { kpause("slow", false, 1, nullptr); };
+    int &flushes = t->count[SYNCHRONIZE_CACHE];
+    test_threads threads;
+    for (int i = 0; i < 3; i++)
+        threads.start(
+            [](void *disk) {
+                for (int left = 100; left > 0 && !done; left--)
+                    KCHECK_EQ(sd_flush(static_cast<sd_softc *>(disk), 0), 0);
+                kthread_exit(0);
+            },
+            sd);
+    KCHECK(wait_until([&] { return flushes > 3; }));
+    const int before = flushes;
+    KCHECK_EQ(raw(number_of(sd), UIO_READ, 0, data, BLOCK), 0);
+    KCHECK(flushes <= before + 6);
+    done = true;
+    threads.join();
+    t->hook = nullptr;
+    check_idle(t, sd);
+    KCHECK_EQ(close(sd), 0);
+    remove_scsi_target(t);
+}
+
 /* The adapter's reference and the lock on the door go when no partition could be opened. */
 KTEST(a_failed_open_leaves_nothing_behind)
 {

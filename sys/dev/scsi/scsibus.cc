@@ -178,8 +178,7 @@ static int scsibusdetach(device *self, int flags)
 
 static int scsibusrescan(device *self, const char *interface, const int *locators)
 {
-    KASSERT_TEXT(interface && strcmp(interface, "scsibus") == 0,
-                 "ifattr && !strcmp(ifattr, \"scsibus\")");
+    KASSERT(interface && strcmp(interface, "scsibus") == 0);
     KASSERT(locators);
     return scsi_probe_bus(static_cast<scsibus_softc *>(device_private(self)),
                           locators[SCSIBUSCF_TARGET], locators[SCSIBUSCF_LUN]);

@@ -129,6 +129,7 @@ struct scsipi_xfer {
 enum : unsigned {
     PERIPH_REMOVABLE = 0x1,
     PERIPH_MEDIA_LOADED = 0x2, /* and its parameters are known */
+    PERIPH_QUEUE_NEXT = 0x4,   /* queued transfers come before the threads that wait */
     PERIPH_OPEN = 0x8,
     PERIPH_WAITDRAIN = 0x10, /* somebody waits for the last command to end */
     PERIPH_GROW_OPENINGS = 0x20,
@@ -189,7 +190,7 @@ struct scsipi_periph {
     int periph_openings GUARDED_BY(scsi_lock); /* commands that may be outstanding */
     int periph_active GUARDED_BY(scsi_lock);   /* allocated, urgent ones not counted */
     int periph_sent GUARDED_BY(scsi_lock);     /* in the adapter's hands */
-    int periph_waiting GUARDED_BY(scsi_lock);  /* threads, which come before queued transfers */
+    int periph_waiting GUARDED_BY(scsi_lock);  /* threads, in turn with queued transfers */
     unsigned periph_mode;
     int periph_period;
     int periph_offset;

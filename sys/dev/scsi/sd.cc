@@ -112,7 +112,9 @@ static int sd_diskstart(device *dev, buf *bp)
     const bool reads = bp->b_flags & B_READ;
 
     mutex_guard guard(*chan_mtx(periph->periph_channel));
-    if (periph->periph_active >= periph->periph_openings || periph->periph_waiting > 0)
+    const bool threads_next =
+        periph->periph_waiting > 0 && !(periph->periph_flags & PERIPH_QUEUE_NEXT);
+    if (periph->periph_active >= periph->periph_openings || threads_next)
         return EAGAIN;
     if (!is_loaded(sd) || is_given_up(sd, bp->b_vp))
         return EIO;

@@ -57,10 +57,28 @@ static void unreserve(scsipi_periph *periph, unsigned control) REQUIRES(scsi_loc
         periph->periph_flags &= ~PERIPH_RECOVERY_ACTIVE;
 }
 
+static void start_queued(scsipi_periph *periph) REQUIRES(scsi_lock)
+{
+    if (periph->periph_switch->psw_start && device_is_active(periph->periph_dev))
+        periph->periph_switch->psw_start(periph);
+}
+
+/* After a thread's command come queued transfers, which threads could keep out for ever. */
+static void take_turns(scsipi_periph *periph, unsigned control) REQUIRES(scsi_lock)
+{
+    if (control & (XS_CTL_NOSLEEP | XS_CTL_URGENT) || !(periph->periph_flags & PERIPH_QUEUE_NEXT))
+        return;
+    start_queued(periph);
+    periph->periph_flags &= ~PERIPH_QUEUE_NEXT;
+}
+
 static scsipi_xfer *get_locked(scsipi_periph *periph, unsigned control) REQUIRES(scsi_lock)
 {
     scsipi_channel *chan = periph->periph_channel;
-    while (!reserve(periph, control)) {
+    for (;;) {
+        take_turns(periph, control);
+        if (reserve(periph, control))
+            break;
         if (control & XS_CTL_NOSLEEP)
             return nullptr;
         periph->periph_waiting++;
@@ -124,10 +142,13 @@ void scsipi_put_xs(scsipi_xfer *xs)
         periph->periph_flags &= ~PERIPH_WAITDRAIN;
         cv_broadcast(&periph->periph_cv);
     }
-    if (periph->periph_waiting > 0)
-        cv_broadcast(&periph->periph_cv);
-    else if (periph->periph_switch->psw_start && device_is_active(periph->periph_dev))
-        periph->periph_switch->psw_start(periph);
+    if (periph->periph_waiting == 0) {
+        start_queued(periph);
+        return;
+    }
+    if (!(control & XS_CTL_ASYNC))
+        periph->periph_flags |= PERIPH_QUEUE_NEXT;
+    cv_broadcast(&periph->periph_cv);
 }
 
 /* Behind those of the same device that have failed as often, ahead of its newer ones. */

@@ -305,9 +305,8 @@ static void check_units(const cfdriver *driver, const char *kind)
 {
     for (int i = 0; driver && i < driver->cd_ndevs; i++)
         if (device *dev = driver->cd_devs[i])
-            KASSERTMSG_TEXT(dev == nullptr, "cd->cd_devs[i] == NULL",
-                            "detaching %s device driver %s still has attached unit %s", kind,
-                            driver->cd_name, device_xname(dev));
+            KASSERTMSG(dev == NULL, "detaching %s device driver %s still has attached unit %s",
+                       kind, driver->cd_name, device_xname(dev));
 }
 
 /* The slot's major, empty now; -1: there was no switch. */

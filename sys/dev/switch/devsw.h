@@ -42,8 +42,8 @@ struct cdevsw {
     std::int64_t (*d_mmap)(dev_t, off_t offset, int protection); /* a page's cookie, or -1 */
     int (*d_kqfilter)(dev_t, knote *);
     int (*d_discard)(dev_t, off_t position, off_t length);
-    int (*d_devtounit)(dev_t); /* or null; -1: none */
-    cfdriver *d_cfdriver;      /* which it is a unit of */
+    int (*d_devtounit)(dev_t);          /* or null; -1: none */
+    cfdriver *d_cfdriver;               /* which it is a unit of */
     const fileops *(*d_fileops)(dev_t); /* or null: files of the device do as other vnodes do */
     int d_flag;
 };

@@ -133,8 +133,8 @@ static int sysmon_wdog_setmode(sysmon_wdog *smw, int mode, unsigned period)
 }
 
 /*
- * The armed watchdog, if it is the kernel that tickles it; null otherwise. On the way down nobody else
- * can.
+ * The armed watchdog, if it is the kernel that tickles it; null otherwise. On the way down nobody
+ * else can.
  */
 static sysmon_wdog *kernel_tickle()
 {

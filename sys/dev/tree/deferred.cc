@@ -42,8 +42,7 @@ static constinit lwp *mountroot_config_lwpids[MOUNTROOT_THREADS] = {};
 
 static void config_hold(device *dev)
 {
-    KASSERTMSG_TEXT(dev->dv_pending < INT32_MAX, "dev->dv_pending < INT_MAX",
-                    "%s: excess config_pending_incr", device_xname(dev));
+    KASSERTMSG(dev->dv_pending < INT32_MAX, "%s: excess config_pending_incr", device_xname(dev));
     if (dev->dv_pending++ == 0)
         config_pending.push_back(dev);
 }

@@ -14,13 +14,11 @@ static int detach_enter(device *dev)
 {
     mutex_guard guard(config_misc_lock);
     while (dev->dv_pending || dev->dv_detaching) {
-        KASSERTMSG_TEXT(dev->dv_detaching != curlwp, "dev->dv_detaching != curlwp",
-                        "recursively detaching %s", device_xname(dev));
+        KASSERTMSG(dev->dv_detaching != curlwp, "recursively detaching %s", device_xname(dev));
         if (int error = cv_wait_sig(&config_misc_cv, &config_misc_lock))
             return error;
     }
-    KASSERTMSG_TEXT(dev->dv_attaching == nullptr, "dev->dv_attaching == NULL", "attaching %s",
-                    device_xname(dev));
+    KASSERTMSG(dev->dv_attaching == NULL, "attaching %s", device_xname(dev));
     dev->dv_detaching = curlwp;
     return 0;
 }
@@ -92,14 +90,10 @@ static int detach_in_turn(device *dev, int flags)
     }
     const cfdata *cf = dev->dv_cfdata;
     if (cf)
-        KASSERTMSG_TEXT(cf->cf_fstate == FSTATE_FOUND || cf->cf_fstate == FSTATE_STAR,
-                        "cf == NULL || cf->cf_fstate == FSTATE_FOUND || "
-                        "cf->cf_fstate == FSTATE_STAR",
-                        "config_detach: %s: bad device fstate: %d", device_xname(dev),
-                        cf->cf_fstate);
+        KASSERTMSG(cf->cf_fstate == FSTATE_FOUND || cf->cf_fstate == FSTATE_STAR,
+                   "config_detach: %s: bad device fstate: %d", device_xname(dev), cf->cf_fstate);
     int error = ask_driver(dev, flags);
-    KASSERTMSG_TEXT(!dev->dv_detach_done, "!dev->dv_detach_done", "%s detached twice, error=%d",
-                    device_xname(dev), error);
+    KASSERTMSG(!dev->dv_detach_done, "%s detached twice, error=%d", device_xname(dev), error);
     if (error) {
         if (dev->dv_detach_committed)
             panic("%s committed to detaching and then backed out, error=%d", device_xname(dev),

@@ -31,9 +31,9 @@ void *device_private(device *dev)
 
 void device_set_private(device *dev, void *area)
 {
-    KASSERTMSG_TEXT(dev->dv_private == nullptr, "dev->dv_private == NULL",
-                    "device_set_private(%p, %p): device %s already has private set to %p",
-                    static_cast<void *>(dev), area, device_xname(dev), dev->dv_private);
+    KASSERTMSG(dev->dv_private == NULL,
+               "device_set_private(%p, %p): device %s already has private set to %p",
+               static_cast<void *>(dev), area, device_xname(dev), dev->dv_private);
     KASSERT_TEXT(area != nullptr, "private != NULL");
     dev->dv_private = area;
 }

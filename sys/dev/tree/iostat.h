@@ -24,12 +24,12 @@ struct io_stats {
     std::uint64_t io_rbytes;
     std::uint64_t io_wbytes;
     timeval io_attachtime;
-    timeval io_timestamp;     /* when a transfer ended last */
-    timeval io_busystamp;     /* when `io_busy` changed last */
-    timeval io_waitstamp;     /* the same of `io_wait` */
-    timeval io_busysum;       /* each moment as often as there were transfers */
+    timeval io_timestamp; /* when a transfer ended last */
+    timeval io_busystamp; /* when `io_busy` changed last */
+    timeval io_waitstamp; /* the same of `io_wait` */
+    timeval io_busysum;   /* each moment as often as there were transfers */
     timeval io_waitsum;
-    timeval io_busytime;      /* each moment once */
+    timeval io_busytime; /* each moment once */
     timeval io_waittime;
     tailq_link<io_stats> io_link;
 };
@@ -41,8 +41,8 @@ void iostat_free(io_stats *);
 io_stats *iostat_find(const char *name);
 void iostat_rename(io_stats *, const char *name);
 
-void iostat_wait(io_stats *); /* a transfer waits; */
-void iostat_busy(io_stats *); /* it has been begun, */
+void iostat_wait(io_stats *);                         /* a transfer waits; */
+void iostat_busy(io_stats *);                         /* it has been begun, */
 void iostat_unbusy(io_stats *, long bytes, int read); /* and it has ended */
 bool iostat_isbusy(const io_stats *);
 void iostat_seek(io_stats *);

@@ -28,7 +28,7 @@ bool fd_isused(filedesc *fdp, unsigned fd) UNCHECKED_LOCKS
     const unsigned word = fd / NDENTRIES;
     const std::uint32_t before = fdp->fd_lomap[word], now = before | 1u << fd % NDENTRIES;
 
-    KASSERT_TEXT(now != before, "(fdp->fd_lomap[off] & (1U << (fd & NDENTRYMASK))) == 0");
+    KASSERT(now != before);
     fdp->fd_lomap[word] = now;
     if (now == FULL)
         fdp->fd_himap[word / NDENTRIES] |= 1u << word % NDENTRIES;

@@ -77,12 +77,12 @@ void fd_sys_init()
                                             .flags = PR_LARGECACHE,
                                             .ctor = fdfile_ctor,
                                             .dtor = fdfile_dtor});
-    KASSERT_TEXT(fdfile_cache, "fdfile_cache != NULL");
+    KASSERT(fdfile_cache);
     filedesc_cache = pool_cache_init<filedesc>({.name = "filedesc",
                                                 .align = coherency_unit,
                                                 .ctor = filedesc_ctor,
                                                 .dtor = filedesc_dtor});
-    KASSERT_TEXT(filedesc_cache, "filedesc_cache != NULL");
+    KASSERT(filedesc_cache);
     sysctl_file_init();
 }
 

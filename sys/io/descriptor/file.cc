@@ -63,7 +63,7 @@ void file_cache_init()
     mutex_init(&filelist_lock, MUTEX_DEFAULT, IPL_NONE);
     file_cache = pool_cache_init<file>(
         {.name = "file", .align = coherency_unit, .ctor = file_ctor, .dtor = file_dtor});
-    KASSERT_TEXT(file_cache, "file_cache != NULL");
+    KASSERT(file_cache);
 }
 
 /* The superuser has no limit of his own, so nobody counts his. */

@@ -53,7 +53,7 @@ static int choose_offset(file *fp, off_t **offset)
         *offset = &fp->f_offset;
         return 0;
     }
-    KASSERT_TEXT(*offset != &fp->f_offset, "offset != &fp->f_offset");
+    KASSERT(*offset != &fp->f_offset);
     if (!fp->f_ops->fo_seek)
         return ESPIPE;
     return fp->f_ops->fo_seek(fp, **offset, SEEK_SET, nullptr, 0);

@@ -87,8 +87,8 @@ void selclear()
     selcluster *sc = l->l_selcluster;
     mutex_spin_guard guard(*sc->sc_lock);
     for (selinfo &sip : l->l_selwait) {
-        KASSERT_TEXT(sip.sel_lwp == l, "sip->sel_lwp == l");
-        KASSERT_TEXT(sip.sel_cluster == sc, "sip->sel_cluster == l->l_selcluster");
+        KASSERT(sip.sel_lwp == l);
+        KASSERT(sip.sel_cluster == sc);
         membar_exit();
         sip.sel_lwp = nullptr; /* from now on it is another's */
     }
@@ -143,7 +143,7 @@ static bool deliver(lwp *l, std::uintptr_t where, int events)
 
     /* It may be on its way out already: then its lock is another one. */
     if (before == SEL_BLOCKING && l->l_mutex == lock) {
-        KASSERT_TEXT(l->l_wchan == sip->sel_cluster, "l->l_wchan == sc");
+        KASSERT(l->l_wchan == sip->sel_cluster);
         sleepq_unsleep(l, false);
     }
 }

@@ -2,8 +2,8 @@
 #include "io/socket/domain.h"
 #include "io/mbuf/mbuf.h"
 #include "io/socket/local/unpcb.h"
-#include "kern/time/timer/callout.h"
 #include "kern/time/clock/ticks.h"
+#include "kern/time/timer/callout.h"
 #include "lib/libkern/minmax.h"
 #include <span>
 

@@ -182,7 +182,7 @@ void pfctlinput2(int event, const sockaddr *, void *argument); /* to those of th
 
 std::uint8_t sockaddr_getsize_by_family(int family);             /* 0: unknown */
 sockaddr *sockaddr_alloc(int family, socklen_t length, int how); /* M_MAYSLEEP, M_NOSLEEP */
-void sockaddr_free(sockaddr *); /* or null */
+void sockaddr_free(sockaddr *);                                  /* or null */
 sockaddr *sockaddr_copy(sockaddr *to, socklen_t size, const sockaddr *);
 sockaddr *sockaddr_dup(const sockaddr *, int how);
 sockaddr *sockaddr_externalize(sockaddr *to, socklen_t size, const sockaddr *);

@@ -42,9 +42,9 @@ static void *pool_take_from_list(pool *pp, pool_item_header *ph)
     pool_item *item = ph->ph_itemlist.pop_front();
     if (!item)
         panic("%s: [%s] page empty", "pool_get", pp->pr_wchan);
-    KASSERTMSG_TEXT(item->pi_magic == PI_MAGIC, "pi->pi_magic == PI_MAGIC",
-                    "%s: [%s] free list modified: magic=%x; page %p; item addr %p", "pool_get",
-                    pp->pr_wchan, item->pi_magic, ph->ph_page, item);
+    KASSERTMSG(item->pi_magic == PI_MAGIC,
+               "%s: [%s] free list modified: magic=%x; page %p; item addr %p", "pool_get",
+               pp->pr_wchan, item->pi_magic, ph->ph_page, item);
     return item;
 }
 

@@ -120,7 +120,7 @@ static void pool_insert_by_name(pool *pp)
 
 void pool_init(pool *pp, std::size_t size, const pool_setup &setup)
 {
-    KASSERT_TEXT((setup.align & (setup.align - 1)) == 0, "(align & (align - 1)) == 0");
+    KASSERT((setup.align & (setup.align - 1)) == 0);
     pool_allocator *palloc = setup.allocator ? setup.allocator : &pool_allocator_kmem;
     use_allocator(palloc);
     unsigned flags = setup.flags;
@@ -136,9 +136,9 @@ void pool_init(pool *pp, std::size_t size, const pool_setup &setup)
     pp->pr_align = align;
     pp->pr_reqsize = size;
     std::size_t smallest = flags & PR_NOTOUCH ? 1 : sizeof(pool_item);
-    KASSERTMSG_TEXT(size <= palloc->pa_pagesz, "prsize <= palloc->pa_pagesz",
-                    "%s: [%s] pool item size (%zu) larger than page size (%u)", "pool_init",
-                    setup.name, size, palloc->pa_pagesz);
+    KASSERTMSG(size <= palloc->pa_pagesz,
+               "%s: [%s] pool item size (%zu) larger than page size (%u)", "pool_init", setup.name,
+               size, palloc->pa_pagesz);
     pp->pr_size = pool_round_up(size < smallest ? smallest : size, align);
     choose_redzone(pp);
     place_header(pp);

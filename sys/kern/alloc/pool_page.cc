@@ -77,11 +77,9 @@ static void fill_page(pool *pp, pool_item_header *ph)
 
 static void pool_add_page(pool *pp, pool_item_header *ph)
 {
-    KASSERTMSG_TEXT(
-        (pp->pr_roflags & PR_NOALIGN) ||
-            (reinterpret_cast<std::uintptr_t>(ph->ph_page) & (pp->pr_alloc->pa_pagesz - 1)) == 0,
-        "((uintptr_t)storage & (pa_pagesz - 1)) == 0", "%s: [%s] unaligned page: %p",
-        "pool_prime_page", pp->pr_wchan, ph->ph_page);
+    KASSERTMSG((pp->pr_roflags & PR_NOALIGN) || (reinterpret_cast<std::uintptr_t>(ph->ph_page) &
+                                                 (pp->pr_alloc->pa_pagesz - 1)) == 0,
+               "%s: [%s] unaligned page: %p", "pool_prime_page", pp->pr_wchan, ph->ph_page);
     ph->ph_nmissing = 0;
     ph->ph_time = time_uptime;
     if (pp->pr_phpool)

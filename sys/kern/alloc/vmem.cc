@@ -262,9 +262,8 @@ static int vmem_allocate(vmem *vm, const placement &want, unsigned flags, vmem_a
     if (error != 0)
         return ENOMEM;
 
-    KASSERTMSG_TEXT((start & vm->vm_quantum_mask) == 0, "(bt->bt_start & vm->vm_quantum_mask) == 0",
-                    "vmem %s mask=0x%jx addr=0x%jx", vm->vm_name,
-                    std::uintmax_t(vm->vm_quantum_mask), std::uintmax_t(start));
+    KASSERTMSG((start & vm->vm_quantum_mask) == 0, "vmem %s mask=0x%jx addr=0x%jx", vm->vm_name,
+               std::uintmax_t(vm->vm_quantum_mask), std::uintmax_t(start));
     if (address)
         *address = start;
     return 0;
@@ -277,8 +276,7 @@ vmem_size_t vmem_roundup_size(vmem *vm, vmem_size_t size)
 
 static void vmem_check_flags([[maybe_unused]] unsigned flags)
 {
-    KASSERT_TEXT(!(flags & VM_SLEEP) != !(flags & VM_NOSLEEP),
-                 "(flags & (VM_SLEEP|VM_NOSLEEP)) != 0");
+    KASSERT(!(flags & VM_SLEEP) != !(flags & VM_NOSLEEP));
     KASSERT_TEXT(!(flags & VM_BESTFIT) != !(flags & VM_INSTANTFIT),
                  "strat == VM_BESTFIT || strat == VM_INSTANTFIT");
 }

@@ -123,8 +123,7 @@ vmem *vmem_init(vmem *store, const vmem_setup &setup)
     const vmem_size_t quantum = setup.quantum;
     const unsigned flags = setup.flags;
 
-    KASSERT_TEXT(!(flags & VM_SLEEP) != !(flags & VM_NOSLEEP),
-                 "(flags & (VM_SLEEP|VM_NOSLEEP)) != 0");
+    KASSERT(!(flags & VM_SLEEP) != !(flags & VM_NOSLEEP));
     KASSERT(quantum > 0);
     KASSERT_TEXT(std::has_single_bit(quantum), "ORDER2SIZE(vm->vm_quantum_shift) == quantum");
     vmem_bootstrap_arena();

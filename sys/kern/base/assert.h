@@ -17,17 +17,15 @@ extern "C" void kern_assert(const char *format, ...) __attribute__((format(print
 
 #define KASSERT(condition) KASSERT_TEXT(condition, #condition)
 #define KASSERT_TEXT(condition, text)                                                              \
-    ((condition) ? (void)0                                                  \
-                                        : (void)ASSERTION_FAILED(text, __FILE__, __LINE__))
+    ((condition) ? (void)0 : (void)ASSERTION_FAILED(text, __FILE__, __LINE__))
 
 /* With a message of its own behind the standard text. */
 #define KASSERTMSG(condition, message, ...)                                                        \
     KASSERTMSG_TEXT(condition, #condition, message __VA_OPT__(, ) __VA_ARGS__)
 #define KASSERTMSG_TEXT(condition, text, message, ...)                                             \
-    ((condition)                                                            \
-         ? (void)0                                                                                 \
-         : kern_assert(KASSERT_FORMAT message, "diagnostic ", text, __FILE__,                      \
-                       __LINE__ __VA_OPT__(, ) __VA_ARGS__))
+    ((condition) ? (void)0                                                                         \
+                 : kern_assert(KASSERT_FORMAT message, "diagnostic ", text, __FILE__,              \
+                               __LINE__ __VA_OPT__(, ) __VA_ARGS__))
 
 extern "C" [[noreturn]] void panic(const char *format, ...)
     __attribute__((format(printf, 1, 2), cold));

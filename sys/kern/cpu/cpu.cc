@@ -164,7 +164,7 @@ int cpu_setstate(cpu_info *ci, bool online)
         return 0;
     if (online) {
         xc_wait(xc_unicast(0, cpu_xc_online, ci, nullptr, ci));
-        KASSERT_TEXT(in_service(ci), "(spc->spc_flags & SPCF_OFFLINE) == 0");
+        KASSERT(in_service(ci));
         ncpuonline++;
     } else {
         if (in_service_beside(ci) == 1)

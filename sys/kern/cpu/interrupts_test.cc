@@ -1,9 +1,9 @@
 /* A machine with three sources stands in for the one that cannot tell its own apart. */
-#include "kern/cpu/interrupts.h"
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/cpu/cpu.h"
 #include "kern/cpu/cpuset.h"
+#include "kern/cpu/interrupts.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/test/ktest.h"
 #include "kern/test/sysctl_path.h"
@@ -79,8 +79,8 @@ KTEST(sources_are_listed_with_their_counts)
     KCHECK_EQ(old_sysctl(path, 3, buffer, &size, nullptr, 0, nullptr), 0);
     const auto *list = reinterpret_cast<const intr_list *>(buffer);
     KCHECK_EQ(list->il_nintrs, SOURCES);
-    const auto *last = reinterpret_cast<const intr_line *>(
-        buffer + list->il_lineoffset + (SOURCES - 1) * list->il_linesize);
+    const auto *last = reinterpret_cast<const intr_line *>(buffer + list->il_lineoffset +
+                                                           (SOURCES - 1) * list->il_linesize);
     KCHECK(strcmp(last->ill_intrid, "irq 2") == 0 && strcmp(last->ill_xname, "dev2") == 0);
     KCHECK(last->ill_cpu[0].illc_assigned && last->ill_cpu[0].illc_count == 1000 + '2');
     KCHECK_EQ(interrupt_intrio_list(reinterpret_cast<intr_list *>(buffer), size - 1), EAGAIN);

@@ -44,8 +44,8 @@ static void cprng_init_cpu(void *copy, void *name, cpu_info *ci)
     static constexpr std::uint8_t zeroes[SEED_LENGTH] = {};
     auto *cc = static_cast<cprng_strong_cpu *>(copy);
     char personal[64];
-    const int length = snprintf(personal, sizeof(personal), "%s/%u", static_cast<const char *>(name),
-                                ci->ci_data.cpu_index);
+    const int length = snprintf(personal, sizeof(personal), "%s/%u",
+                                static_cast<const char *>(name), ci->ci_data.cpu_index);
     cc->drbg = kmem_new<nist_hash_drbg>();
     cc->reseed_evcnt = kmem_new<evcnt>();
     cc->seen_epoch = 0;
@@ -184,8 +184,14 @@ void cprng_init()
     user_cprng = cprng_strong_create("user", IPL_NONE, 0);
     enum : int { KERN_URND = 61, KERN_ARND = 81 };
     static constexpr sysctl_item items[] = {
-        {.number = KERN_URND, .name = "urandom", .type = CTLTYPE_INT, .handler = sysctl_kern_urandom},
-        {.number = KERN_ARND, .name = "arandom", .type = CTLTYPE_INT, .handler = sysctl_kern_arandom},
+        {.number = KERN_URND,
+         .name = "urandom",
+         .type = CTLTYPE_INT,
+         .handler = sysctl_kern_urandom},
+        {.number = KERN_ARND,
+         .name = "arandom",
+         .type = CTLTYPE_INT,
+         .handler = sysctl_kern_arandom},
     };
     sysctl_create_items(CTL_KERN, items);
 }

@@ -69,7 +69,10 @@ static int add_string(execve_data *data, std::int32_t *count, Copy copy)
     return 0;
 }
 
-/* Page by page of the room for it, which may itself have to be brought in. */
+/*
+ * Page by page of the room for it, which may itself have to be brought in. What was lost in swap
+ * counts as missing: then the copy begins anew, in a room without it.
+ */
 static int copy_string_now(user_ptr<const char> from, char *to, std::size_t left,
                            std::size_t *length)
 {
@@ -77,7 +80,8 @@ static int copy_string_now(user_ptr<const char> from, char *to, std::size_t left
         char *at = to + *length;
         const std::size_t rest = PAGE_SIZE - (vaddr_t(at) & PAGE_MASK);
         std::size_t done = 0;
-        *at = '\0';
+        if (kcopy("", at, 1) != 0)
+            return EFAULT;
         const int error = copyinstr_now(from + *length, at, min(left - *length, rest), &done);
         *length += done;
         if (error != ENAMETOOLONG || *length == left)
@@ -112,8 +116,10 @@ static int copy_prefix_args(execve_data *data)
             break;
         if (int error = add_string(data, &data->ed_arginfo.ps_nargvstr,
                                    [=](char *to, std::size_t left, std::size_t *length) {
-                                       *length = strlcpy(to, from, left) + 1;
-                                       return *length > left ? ENAMETOOLONG : 0;
+                                       *length = strlen(from) + 1;
+                                       if (*length > left)
+                                           return ENAMETOOLONG;
+                                       return kcopy(from, to, *length) == 0 ? 0 : EFAULT;
                                    }))
             return error;
     }

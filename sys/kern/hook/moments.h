@@ -1,7 +1,7 @@
 /*
  * Moments at which rooms above the core have something to do, mostly in the life of processes,
- * threads and CPUs. kern/start/upward.cc has the lists of what is called, in its order; the last one is null.
- * No lock is held.
+ * threads and CPUs. kern/start/upward.cc has the lists of what is called, in its order; the last
+ * one is null. No lock is held.
  */
 #pragma once
 

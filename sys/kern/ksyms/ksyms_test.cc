@@ -1,6 +1,6 @@
 #include "abi/errno.h"
-#include "kern/ksyms/ksyms.h"
 #include "kern/base/printf.h"
+#include "kern/ksyms/ksyms.h"
 #include "kern/ksyms/snapshot.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/string.h"

@@ -84,7 +84,7 @@ void sched_schedclock(lwp *l)
 {
     if (l->l_class != SCHED_OTHER)
         return;
-    KASSERT_TEXT(curcpu()->ci_data.cpu_onproc != curcpu()->ci_data.cpu_idlelwp, "!CURCPU_IDLE_P()");
+    KASSERT(curcpu()->ci_data.cpu_onproc != curcpu()->ci_data.cpu_idlelwp);
     lwp_lock(l);
     l->l_estcpu = cap_estcpu(l->l_estcpu + ESTCPU_TICK);
     resetpriority(l);

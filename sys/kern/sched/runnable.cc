@@ -34,14 +34,13 @@ static void runq_reprioritise(lwp *l, int priority) REQUIRES(l)
 
     KASSERT(lwp_locked(l, NULL));
     if (l->l_stat == LSRUN) {
-        KASSERT_TEXT(lwp_locked(l, spc->spc_mutex), "lwp_locked(l, ci->ci_schedstate.spc_mutex)");
+        KASSERT(lwp_locked(l, spc->spc_mutex));
         sched_dequeue(l);
         change(l, priority);
         sched_enqueue(l);
         sched_resched_lwp(l, false);
     } else if (l->l_stat == LSONPROC) {
-        KASSERT_TEXT(lwp_locked(l, spc->spc_lwplock),
-                     "lwp_locked(l, ci->ci_schedstate.spc_lwplock)");
+        KASSERT(lwp_locked(l, spc->spc_lwplock));
         change(l, priority);
         mutex_spin_enter(spc->spc_mutex);
         if (l == ci->ci_data.cpu_onproc)

@@ -149,7 +149,7 @@ void sched_enqueue(lwp *l)
 {
     schedstate_percpu *spc = &l->l_cpu->ci_schedstate;
 
-    KASSERT_TEXT(lwp_locked(l, spc->spc_mutex), "lwp_locked(l, l->l_cpu->ci_schedstate.spc_mutex)");
+    KASSERT(lwp_locked(l, spc->spc_mutex));
     runq_put(spc, l, lwp_eprio(l));
     sched_newts(l);
 }
@@ -160,7 +160,7 @@ void sched_dequeue(lwp *l)
     const int priority = lwp_eprio(l);
 
     KASSERT(lwp_locked(l, spc->spc_mutex));
-    KASSERT_TEXT(priority <= spc->spc_maxpriority, "eprio <= spc->spc_maxpriority");
+    KASSERT(priority <= spc->spc_maxpriority);
     KASSERT(spc->spc_count > 0);
 
     if (spc->spc_migrating == l)
@@ -217,8 +217,7 @@ void sched_resched_cpu(cpu_info *ci, int priority, bool unlock) UNCHECKED_LOCKS
 
 void sched_resched_lwp(lwp *l, bool unlock)
 {
-    KASSERT_TEXT(lwp_locked(l, l->l_cpu->ci_schedstate.spc_mutex),
-                 "lwp_locked(l, ci->ci_schedstate.spc_mutex)");
+    KASSERT(lwp_locked(l, l->l_cpu->ci_schedstate.spc_mutex));
     KASSERT(l->l_stat == LSRUN);
     sched_resched_cpu(l->l_cpu, lwp_eprio(l), unlock);
 }

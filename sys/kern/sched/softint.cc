@@ -259,7 +259,7 @@ static void softint_execute(lwp *l, int ipl)
 
     KASSERT(si->si_lwp == l);
     KASSERT(si->si_cpu == l->l_cpu);
-    KASSERT_TEXT(!l->l_wchan, "si->si_lwp->l_wchan == NULL");
+    KASSERT(!l->l_wchan);
     KASSERT(si->si_active);
 
     while (softhand *sh = si->si_q.pop_front()) {

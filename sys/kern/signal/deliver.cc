@@ -297,7 +297,7 @@ void trapsignal(lwp *l, ksiginfo *ksi)
     proc *p = l->l_proc;
     const int sig = ksi->ksi_info._signo;
 
-    KASSERT_TEXT((ksi->ksi_flags & KSI_TRAP) != 0, "KSI_TRAP_P(ksi)");
+    KASSERT((ksi->ksi_flags & KSI_TRAP) != 0);
     ksi->ksi_lid = l->l_lid;
     mutex_enter(&proc_lock);
     mutex_enter(p->p_lock);

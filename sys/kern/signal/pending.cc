@@ -124,7 +124,7 @@ int sigget(sigpend *sp, ksiginfo *info, int sig, const sigset_t *mask)
         if ((sig = firstsig(&wanted)) == 0)
             return 0;
     }
-    KASSERT_TEXT(sigismember(&sp->sp_set, sig), "sigismember(&sp->sp_set, signo)");
+    KASSERT(sigismember(&sp->sp_set, sig));
     if (!take_info(sp, info, sig))
         sigdelset(&sp->sp_set, sig);
     return sig;

@@ -213,7 +213,7 @@ int kpsignal2(proc *p, ksiginfo *ksi)
     KASSERT(mutex_owned(&proc_lock));
     KASSERT(mutex_owned(p->p_lock));
     KASSERT((ksi->ksi_flags & KSI_QUEUED) == 0);
-    KASSERT_TEXT(sig > 0 && sig < NSIG, "signo > 0 && signo < NSIG");
+    KASSERT(sig > 0 && sig < NSIG);
 
     if (p->p_stat != SACTIVE && p->p_stat != SSTOP)
         return 0;

@@ -10,8 +10,7 @@
 #include "netinet/ip/in_proto.h"
 
 constinit domain *const all_domains[] = {
-    &inetdomain,  &linkdomain, &unixdomain, &arpdomain,
-    &compat_50_routedomain,
+    &inetdomain,  &linkdomain, &unixdomain, &arpdomain, &compat_50_routedomain,
     &routedomain, /* last: it asks the others for their routing tables */
     nullptr,
 };

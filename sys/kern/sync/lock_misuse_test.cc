@@ -7,7 +7,8 @@
 static kmutex mutex;
 static krwlock rwlock;
 
-#define LOCK_ERROR(what) "called from  : quarix:.*owner[^:]*: 0.*panic: lock error: " what ": lock 0x8"
+#define LOCK_ERROR(what)                                                                           \
+    "called from  : quarix:.*owner[^:]*: 0.*panic: lock error: " what ": lock 0x8"
 
 KTEST_PANICS(taking_a_held_mutex,
              LOCK_ERROR("Mutex: mutex_vector_enter,[0-9]*: locking against myself"))

@@ -26,8 +26,7 @@ void _fini_once(once_t *, void (*finalise)());
 
 inline int RUN_ONCE(once_t *once, int (*initialise)())
 {
-    return (once->o_status == ONCE_DONE) ? once->o_error
-                                                            : _init_once(once, initialise);
+    return (once->o_status == ONCE_DONE) ? once->o_error : _init_once(once, initialise);
 }
 
 /* Undoes one RUN_ONCE that went through _init_once(); the last one runs the finaliser. */

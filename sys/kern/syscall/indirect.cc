@@ -44,8 +44,7 @@ void sys_syscall_biglockcheck(proc *p, int code)
 {
     kpreempt_disable();
     [[maybe_unused]] int held = curcpu()->ci_data.cpu_biglock_count;
-    KASSERTMSG_TEXT(held == 0, "curcpu()->ci_biglock_count == 0",
-                    "syscall %ld of emul %s leaked %d kernel locks", long(code), p->p_emul->e_name,
-                    held);
+    KASSERTMSG(held == 0, "syscall %ld of emul %s leaked %d kernel locks", long(code),
+               p->p_emul->e_name, held);
     kpreempt_enable();
 }

@@ -18,7 +18,6 @@ struct proc;
 /* 0 or an error number. The results were cleared before the call. */
 using sy_call_t = int(lwp *, const void *arguments, register_t *results);
 
-
 struct sysent {
     std::uint16_t sy_narg;    /* words of arguments, padding included */
     std::uint16_t sy_argsize; /* the same in bytes */

@@ -162,7 +162,7 @@ static int get_record(lwp *creator, proc *p, lwp **record, uid_t *counted_for)
         p->p_zomblwp = nullptr;
         lwp_free(p, l, true);
         KASSERT(l->l_inheritedprio == -1);
-        KASSERT_TEXT(!l->l_pi_lenders, "SLIST_EMPTY(&l2->l_pi_lenders)");
+        KASSERT(!l->l_pi_lenders);
         KASSERT(l->l_ts != NULL);
     } else {
         mutex_exit(p->p_lock);

@@ -74,7 +74,7 @@ int kthread_create(const kthread_setup &setup, lwp **created, const char *name, 
     if (ci)
         kthread_bind(l, ci);
     if (flags & KTHREAD_MUSTJOIN) {
-        KASSERT_TEXT(created, "lp != NULL");
+        KASSERT(created);
         l->l_pflag |= LP_MUSTJOIN;
     }
     if (flags & KTHREAD_INTR)
@@ -153,7 +153,7 @@ unsigned kthread_fpu_enter()
 
 void kthread_fpu_exit(unsigned before)
 {
-    KASSERT_TEXT(before == 0 || before == LW_SYSTEM_FPU, "s == (s & LW_SYSTEM_FPU)");
+    KASSERT(before == 0 || before == LW_SYSTEM_FPU);
     [[maybe_unused]] const unsigned now = set_fpu_use(before);
-    KASSERT_TEXT(now != 0, "l->l_flag & LW_SYSTEM_FPU");
+    KASSERT(now != 0);
 }

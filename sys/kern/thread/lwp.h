@@ -269,7 +269,7 @@ inline kmutex *lwp_setlock(lwp *l, kmutex *lock)
  */
 inline void lwp_lock_with(lwp *l, kmutex *held) RELEASES(held) ACQUIRES(l) UNCHECKED_LOCKS
 {
-    KASSERT_TEXT(l->l_mutex->mtx_lock == 0 && held->mtx_lock != 0, "mutex_owned(newmtx)");
+    KASSERT(l->l_mutex->mtx_lock == 0 && held->mtx_lock != 0);
     l->l_mutex = held;
 }
 

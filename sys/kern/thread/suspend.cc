@@ -17,8 +17,8 @@ static constexpr int PRI_MIGRATE = 128; /* beats every ordinary thread */
 
 int lwp_suspend(lwp *current, lwp *l)
 {
-    KASSERT_TEXT(mutex_owned(l->l_proc->p_lock), "mutex_owned(t->l_proc->p_lock)");
-    KASSERT_TEXT(lwp_locked(l, nullptr), "lwp_locked(t, NULL)");
+    KASSERT(mutex_owned(l->l_proc->p_lock));
+    KASSERT(lwp_locked(l, NULL));
 
     /* A thread that must go itself cannot wait for others to stop. */
     if (current->l_flag & (LW_WEXIT | LW_WCORE)) {

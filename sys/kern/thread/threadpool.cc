@@ -205,8 +205,8 @@ static void run_job(threadpool_thread *thread, threadpool_job *job)
     thread->tpt_lwp_savedname = std::exchange(curlwp->l_name, job->job_name);
     lwp_unlock(curlwp);
     job->job_func(job); /* which may free the job */
-    KASSERTMSG_TEXT(curlwp->l_name == thread->tpt_lwp_savedname, "curlwp->l_name == lwp_name",
-                    "someone forgot to call threadpool_job_done()!");
+    KASSERTMSG(curlwp->l_name == thread->tpt_lwp_savedname,
+               "someone forgot to call threadpool_job_done()!");
 }
 
 static void threadpool_thread_main(void *argument)

@@ -1,7 +1,7 @@
 /*
- * 64-bit division, shifts by a variable and bit counting for a processor that divides 32 bits by 32. The
- * compiler calls these by name; the tool chain's own versions use the register that holds
- * the current thread.
+ * 64-bit division, shifts by a variable and bit counting for a processor that divides 32 bits
+ * by 32. The compiler calls these by name; the tool chain's own versions use the register that
+ * holds the current thread.
  */
 #include <bit>
 #include <cstdint>
@@ -198,6 +198,7 @@ int64_t __ashrdi3(int64_t x, int by)
     const uint32_t low = uint32_t(x);
     if (by >= 32)
         return int64_t(joined(uint32_t(high >> 31), uint32_t(high >> (by - 32))));
-    return by == 0 ? x : int64_t(joined(uint32_t(high >> by), low >> by | uint32_t(high) << (32 - by)));
+    return by == 0 ? x
+                   : int64_t(joined(uint32_t(high >> by), low >> by | uint32_t(high) << (32 - by)));
 }
 }

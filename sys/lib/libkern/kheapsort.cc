@@ -42,9 +42,7 @@ struct heap {
 } // namespace
 
 #define LIBRARY_ASSERT(condition, text)                                                            \
-    ((condition)                                                            \
-         ? (void)0                                                                                 \
-         : kern_assert(KASSERT_FORMAT, "", text, __FILE__, __LINE__))
+    ((condition) ? (void)0 : kern_assert(KASSERT_FORMAT, "", text, __FILE__, __LINE__))
 
 int kheapsort(void *base, std::size_t count, std::size_t size,
               int (*compare)(const void *, const void *), void *scratch)

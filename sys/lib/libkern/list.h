@@ -22,7 +22,7 @@
 
 #define LIST_CHECK(good, format, ...)                                                              \
     do {                                                                                           \
-        if (!(good))                                                          \
+        if (!(good))                                                                               \
             panic(format " %s:%d", __VA_ARGS__, where.file_name(), int(where.line()));             \
     } while (0)
 

@@ -21,19 +21,21 @@ struct genfs_rename_ops {
     int (*gro_remove_check_possible)(mount *, vnode *directory, vnode *);
     int (*gro_remove_check_permitted)(mount *, kauth_cred *, vnode *directory, vnode *);
     /* `nlink`: links that are left to the file that was replaced or removed. */
-    int (*gro_rename)(mount *, kauth_cred *, vnode *fdvp, componentname *fcnp, void *fde, vnode *fvp,
-                      vnode *tdvp, componentname *tcnp, void *tde, vnode *tvp, int *nlink);
+    int (*gro_rename)(mount *, kauth_cred *, vnode *fdvp, componentname *fcnp, void *fde,
+                      vnode *fvp, vnode *tdvp, componentname *tcnp, void *tde, vnode *tvp,
+                      int *nlink);
     int (*gro_remove)(mount *, kauth_cred *, vnode *directory, componentname *, void *de, vnode *,
                       int *nlink);
     /* In a locked directory; the vnode comes referenced and unlocked. */
     int (*gro_lookup)(mount *, vnode *directory, componentname *, void *de, vnode **);
-    /* What lies directly below `fdvp` on the way to `tdvp`, with a reference; null: it is not above. */
+    /* What lies directly below `fdvp` on the way to `tdvp`, with a reference; null: it is not
+     * above. */
     int (*gro_genealogy)(mount *, kauth_cred *, vnode *fdvp, vnode *tdvp, vnode **intermediate);
     int (*gro_lock_directory)(mount *, vnode *); /* ENOENT: it has been removed */
 };
 
-using genfs_rename_function = int(vnode *fdvp, componentname *fcnp, vnode *tdvp, componentname *tcnp,
-                                  kauth_cred *, bool posix_strict);
+using genfs_rename_function = int(vnode *fdvp, componentname *fcnp, vnode *tdvp,
+                                  componentname *tcnp, kauth_cred *, bool posix_strict);
 
 extern "C" {
 /* VOP_RENAME(), by a function to which both directories come unlocked and stay referenced. */
@@ -48,8 +50,8 @@ int genfs_ufslike_rename_check_possible(unsigned fdflags, unsigned fflags, unsig
 int genfs_ufslike_rename_check_permitted(kauth_cred *, vnode *fdvp, mode_t fdmode, uid_t fduid,
                                          vnode *fvp, uid_t fuid, vnode *tdvp, mode_t tdmode,
                                          uid_t tduid, vnode *tvp, uid_t tuid);
-int genfs_ufslike_remove_check_possible(unsigned directory_flags, unsigned flags, unsigned immutable,
-                                        unsigned append);
+int genfs_ufslike_remove_check_possible(unsigned directory_flags, unsigned flags,
+                                        unsigned immutable, unsigned append);
 int genfs_ufslike_remove_check_permitted(kauth_cred *, vnode *directory, mode_t directory_mode,
                                          uid_t directory_owner, vnode *, uid_t owner);
 

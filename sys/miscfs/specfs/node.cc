@@ -46,7 +46,7 @@ void spec_init()
 static vnode *find(vtype type, dev_t dev, vnode *from)
 {
     for (vnode *vp = from; vp; vp = vp->v_specnode->sn_hashnext) {
-        KASSERT_TEXT(vp->v_specnode, "vp->v_specnode != NULL");
+        KASSERT(vp->v_specnode);
         if (vp->v_type == type && vp->v_specnode->sn_rdevno == dev)
             return vp;
     }
@@ -56,7 +56,7 @@ static vnode *find(vtype type, dev_t dev, vnode *from)
 void spec_node_init(vnode *vp, dev_t dev)
 {
     KASSERT(vp->v_type == VBLK || vp->v_type == VCHR);
-    KASSERT_TEXT(!vp->v_specnode, "vp->v_specnode == NULL");
+    KASSERT(!vp->v_specnode);
     auto *sn = kmem_new<specnode>();
     auto *spare = kmem_new<specdev>();
     {
@@ -223,7 +223,7 @@ int spec_io_enter(vnode *vp, specnode **snp, dev_t *dev)
 void spec_io_exit([[maybe_unused]] vnode *vp, specnode *sn)
 {
     specdev *sd = sn->sn_dev;
-    KASSERT_TEXT(vp->v_specnode == sn, "vp->v_specnode == sn");
+    KASSERT(vp->v_specnode == sn);
     KASSERT(sd->sd_iocnt > 0);
     curlwp->l_in_hand--;
     for (unsigned count = sd->sd_iocnt; count > 1;) {
@@ -260,7 +260,7 @@ void spec_node_revoke(vnode *vp)
     specnode *sn = vp->v_specnode;
     specdev *sd = sn->sn_dev;
     KASSERT(vp->v_type == VBLK || vp->v_type == VCHR);
-    KASSERT_TEXT(sn, "vp->v_specnode != NULL");
+    KASSERT(sn);
 
     lf_purge(&sd->sd_locklist, vp);
     mutex_guard guard(specfs_lock);
@@ -289,7 +289,7 @@ void spec_node_destroy(vnode *vp)
 {
     KASSERT(vp->v_type == VBLK || vp->v_type == VCHR);
     specnode *sn = vp->v_specnode;
-    KASSERT_TEXT(sn, "vp->v_specnode != NULL");
+    KASSERT(sn);
     KASSERT(sn->sn_opencnt == 0);
     specdev *sd = sn->sn_dev;
     bool last;
@@ -302,7 +302,7 @@ void spec_node_destroy(vnode *vp)
     if (last) {
         KASSERT(sd->sd_iocnt == 0);
         KASSERT(sd->sd_opencnt == 0);
-        KASSERT_TEXT(!sd->sd_bdevvp, "sd->sd_bdevvp == NULL");
+        KASSERT(!sd->sd_bdevvp);
         kmem_delete(sd);
     }
     vp->v_specnode = nullptr;

@@ -1,7 +1,7 @@
-#include "nfs/boot/krpc.h"
 #include "kern/test/ktest.h"
 #include "kern/test/nfs_server.h"
 #include "netinet/ip/in.h"
+#include "nfs/boot/krpc.h"
 
 struct answer_case {
     std::uint32_t words[6]; /* behind transaction and type */
@@ -9,16 +9,10 @@ struct answer_case {
 };
 
 static constexpr answer_case answers[] = {
-    {{0, 0, 0, 0, 4711}, 0},
-    {{0, 1, 4, 9, 0, 4711}, 0}, /* with a verifier */
-    {{0, 0, 0, 1}, EPROGUNAVAIL},
-    {{0, 0, 0, 2, 1, 1}, EPROGMISMATCH},
-    {{0, 0, 0, 3}, EPROCUNAVAIL},
-    {{0, 0, 0, 4}, EBADRPC},
-    {{1, 0, 2, 2}, ERPCMISMATCH},
-    {{1, 1, 5}, EAUTH},
-    {{0, 0, 401}, EBADRPC},
-    {{0, 0, 0xfffffffd, 0}, EBADRPC},
+    {{0, 0, 0, 0, 4711}, 0},      {{0, 1, 4, 9, 0, 4711}, 0}, /* with a verifier */
+    {{0, 0, 0, 1}, EPROGUNAVAIL}, {{0, 0, 0, 2, 1, 1}, EPROGMISMATCH}, {{0, 0, 0, 3}, EPROCUNAVAIL},
+    {{0, 0, 0, 4}, EBADRPC},      {{1, 0, 2, 2}, ERPCMISMATCH},        {{1, 1, 5}, EAUTH},
+    {{0, 0, 401}, EBADRPC},       {{0, 0, 0xfffffffd, 0}, EBADRPC},
 };
 
 /* First something that is no reply to the call. A denial ends after its reason. */

@@ -39,7 +39,8 @@ bool ffs_is_short_of_space(const fs *);
 
 /* The file's new blocks have old data in them, until ffs_write_fresh() has written its own. */
 void ffs_add_fresh(inode *, std::uint64_t bytes);
-void ffs_write_fresh(ufsmount *);
+/* An error: the disk has refused some of it twice. */
+int ffs_write_fresh(ufsmount *);
 /*
  * Outside of transactions, whoever writes much sees to it that a commit, for which all others wait,
  * finds little of it.

@@ -10,16 +10,21 @@
 /* Disks take as long for a short transfer as for the rest of one that is so much longer. */
 static constexpr std::uint64_t EACH = 32 * 1024;
 
-void ffs_add_fresh(inode *ip, std::uint64_t bytes)
+static void put_on(inode *ip, std::uint64_t bytes) REQUIRES(ip->i_ump->um_fresh_lock)
 {
     ufsmount *ump = ip->i_ump;
-    mutex_guard guard(ump->um_fresh_lock);
     if (!std::exchange(ip->i_is_fresh, true)) {
         ump->um_fresh.push_back(ip);
         bytes += EACH;
     }
     ump->um_fresh_bytes += bytes;
     ip->i_fresh_bytes += bytes;
+}
+
+void ffs_add_fresh(inode *ip, std::uint64_t bytes)
+{
+    mutex_guard guard(ip->i_ump->um_fresh_lock);
+    put_on(ip, bytes);
 }
 
 static void take_off(inode *ip) REQUIRES(ip->i_ump->um_fresh_lock)
@@ -29,12 +34,15 @@ static void take_off(inode *ip) REQUIRES(ip->i_ump->um_fresh_lock)
     ip->i_is_fresh = false;
 }
 
-/* The oldest first, until no more than so many bytes are left; 0: nothing, and nobody writes any.
+/*
+ * The oldest first, until no more than so many bytes are left; 0: nothing, and nobody writes any.
+ * A file of which the disk refuses something is still fresh.
  */
-static void write_down_to(ufsmount *ump, std::uint64_t most)
+static int write_down_to(ufsmount *ump, std::uint64_t most)
 {
+    int error = 0;
     mutex_enter(&ump->um_fresh_lock);
-    for (;;) {
+    while (error == 0) {
         if (ump->um_fresh_current) {
             cv_wait(&ump->um_fresh_done, &ump->um_fresh_lock);
             continue;
@@ -45,17 +53,20 @@ static void write_down_to(ufsmount *ump, std::uint64_t most)
         take_off(ip);
         ump->um_fresh_current = ip;
         mutex_exit(&ump->um_fresh_lock);
-        ffs_write_pages(ITOV(ip), 0, 0, PGO_SYNCIO | PGO_EVERYPAGE);
+        error = ffs_write_pages(ITOV(ip), 0, 0, PGO_SYNCIO | PGO_EVERYPAGE);
         mutex_enter(&ump->um_fresh_lock);
+        if (error)
+            put_on(ip, 0);
         ump->um_fresh_current = nullptr;
         cv_broadcast(&ump->um_fresh_done);
     }
     mutex_exit(&ump->um_fresh_lock);
+    return error;
 }
 
-void ffs_write_fresh(ufsmount *ump)
+int ffs_write_fresh(ufsmount *ump)
 {
-    write_down_to(ump, 0);
+    return write_down_to(ump, 0) == 0 ? 0 : write_down_to(ump, 0);
 }
 
 void ffs_limit_fresh(ufsmount *ump)
@@ -69,8 +80,8 @@ void ffs_forget_fresh(inode *ip)
 {
     ufsmount *ump = ip->i_ump;
     mutex_guard guard(ump->um_fresh_lock);
-    if (ip->i_is_fresh)
-        take_off(ip);
     while (ump->um_fresh_current == ip)
         cv_wait(&ump->um_fresh_done, &ump->um_fresh_lock);
+    if (ip->i_is_fresh)
+        take_off(ip);
 }

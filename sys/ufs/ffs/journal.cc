@@ -25,18 +25,20 @@
 
 /* --- What a commit adds. --- */
 
-static void ffs_wapbl_sync_metadata(mount *mp, const wapbl_dealloc *released)
+static int ffs_wapbl_sync_metadata(mount *mp, const wapbl_dealloc *released)
 {
     ufsmount *ump = VFSTOUFS(mp);
     fs *fs = ump->um_fs;
-    ffs_write_fresh(ump);
+    if (int error = ffs_write_fresh(ump))
+        return error;
     for (; released; released = released->wd_link.next)
         ffs_free_released(mp, released->wd_blkno, released->wd_len);
     if (!fs->fs_fmod)
-        return;
+        return 0;
     fs->fs_fmod = 0;
     fs->fs_time = time_second;
     ffs_cgupdate(ump, MNT_NOWAIT);
+    return 0;
 }
 
 /* --- Where it is. --- */

@@ -46,10 +46,12 @@ static bool is_old(const fs *fs)
     return fs->fs_magic == FS_UFS1_MAGIC && !(fs->fs_old_flags & FS_FLAGS_UPDATED);
 }
 
-/* With these in bounds, every address that is calculated from an inode or a group is on the volume. */
+/* With these in bounds, every address that is calculated from an inode or a group is on the volume.
+ */
 static bool has_sound_groups(const fs *fs)
 {
-    const std::int64_t size = is_old(fs) ? std::int64_t{fs->fs_old_size} : std::int64_t{fs->fs_size};
+    const std::int64_t size =
+        is_old(fs) ? std::int64_t{fs->fs_old_size} : std::int64_t{fs->fs_size};
     const std::int64_t fpg = fs->fs_fpg, groups = fs->fs_ncg;
     if (size <= 0 || size > std::int64_t{1} << 48 || fpg <= 0 || fpg % fs->fs_frag != 0 ||
         fpg > 8ll * fs->fs_bsize || groups <= 0 || groups > (size + fpg - 1) / fpg ||
@@ -75,10 +77,12 @@ bool ffs_superblock_validate(const fs *fs)
     const bool first = fs->fs_magic == FS_UFS1_MAGIC, old = is_old(fs);
     const std::int64_t size = old ? std::int64_t{fs->fs_old_size} : std::int64_t{fs->fs_size};
     const std::int64_t data = old ? std::int64_t{fs->fs_old_dsize} : std::int64_t{fs->fs_dsize};
-    const std::int64_t summary = old ? std::int64_t{fs->fs_old_csaddr} : std::int64_t{fs->fs_csaddr};
-    return fs->fs_contigsumsize <= fs->fs_bsize / 8 &&
-           fs->fs_maxsymlinklen >= 0 && fs->fs_maxsymlinklen <= int(first ? UFS1_MAXSYMLINKLEN : UFS2_MAXSYMLINKLEN) &&
-           data >= 0 && data <= size && summary > 0 && summary <= size - ffs_numfrags(fs, fs->fs_cssize) &&
+    const std::int64_t summary =
+        old ? std::int64_t{fs->fs_old_csaddr} : std::int64_t{fs->fs_csaddr};
+    return fs->fs_contigsumsize <= fs->fs_bsize / 8 && fs->fs_maxsymlinklen >= 0 &&
+           fs->fs_maxsymlinklen <= int(first ? UFS1_MAXSYMLINKLEN : UFS2_MAXSYMLINKLEN) &&
+           data >= 0 && data <= size && summary > 0 &&
+           summary <= size - ffs_numfrags(fs, fs->fs_cssize) &&
            (old || fs->fs_contigsumsize >= 0) &&
            ((old && fs->fs_old_inodefmt < FS_OLDINODEFMT) ||
             (fs->fs_qbmask == fs->fs_bsize - 1 && fs->fs_qfmask == fs->fs_fsize - 1));
@@ -118,8 +122,7 @@ void ffs_oldfscompat_read(fs *fs, ufsmount *ump, std::int64_t location)
         fs->fs_qbmask = fs->fs_bsize - 1;
         fs->fs_qfmask = fs->fs_fsize - 1;
     }
-    fs->fs_maxfilesize =
-        min(std::uint64_t{fs->fs_maxfilesize}, 0x80000000ull * fs->fs_bsize - 1);
+    fs->fs_maxfilesize = min(std::uint64_t{fs->fs_maxfilesize}, 0x80000000ull * fs->fs_bsize - 1);
 }
 
 static void convert_back(fs *copy, const ufsmount *ump)

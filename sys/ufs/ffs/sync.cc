@@ -77,7 +77,7 @@ int ffs_sync(mount *mp, int waitfor, kauth_cred *cred)
 {
     ufsmount *ump = VFSTOUFS(mp);
     fs *fs = ump->um_fs;
-    KASSERT_TEXT(!fs->fs_fmod || !fs->fs_ronly, "ffs_sync: rofs mod");
+    KASSERT(!fs->fs_fmod || !fs->fs_ronly);
     int error = 0;
     {
         vnode_walk walk(mp);

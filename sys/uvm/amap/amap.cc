@@ -155,7 +155,7 @@ static inline int slot_at(const vm_aref *aref, vsize_t offset)
     REQUIRES_SHARED(aref->ar_amap->am_lock)
 {
     int slot = aref->ar_pageoff + int(atop(offset));
-    KASSERT_TEXT(slot < aref->ar_amap->am_nslot, "slot < amap->am_nslot");
+    KASSERT(slot < aref->ar_amap->am_nslot);
     return slot;
 }
 
@@ -197,11 +197,11 @@ void amap_add(const vm_aref *aref, vsize_t offset, vm_anon *anon, bool replace)
 static vm_anon *empty_slot(vm_amap *amap, int slot) REQUIRES(amap->am_lock)
 {
     vm_anon *anon = amap->am_anon[slot];
-    KASSERT_TEXT(anon, "amap->am_anon[slot] != NULL");
+    KASSERT(anon);
     KASSERT(anon->an_lock == amap->am_lock);
 
     int position = amap->am_usedpos[slot];
-    KASSERT_TEXT(amap->am_usedlist[position] == slot, "amap->am_slots[ptr] == slot");
+    KASSERT(amap->am_usedlist[position] == slot);
     int last = amap->am_usedlist[--amap->am_nused];
     amap->am_usedlist[position] = last;
     amap->am_usedpos[last] = position;
@@ -332,7 +332,7 @@ void amap_share_protect(vm_map_entry *entry, vm_prot_t prot)
     };
 
     KASSERT(rw_write_held(amap->am_lock));
-    KASSERT_TEXT(first + nslots <= amap->am_nslot, "slots + aref->ar_pageoff <= amap->am_nslot");
+    KASSERT(first + nslots <= amap->am_nslot);
     if (nslots < amap->am_nused) {
         for (int slot = first; slot < first + nslots; slot++)
             protect(slot);

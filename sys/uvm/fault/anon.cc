@@ -154,9 +154,9 @@ int uvmfault_promote(fault_lookup *ufi, vm_anon *oanon, vm_page *uobjpage, vm_an
 
     KASSERT(amap != NULL);
     KASSERT(rw_write_held(amap->am_lock));
-    KASSERT_TEXT(!oanon || source, "opg != NULL");
+    KASSERT(!oanon || source);
     KASSERT(oanon == NULL || amap->am_lock == oanon->an_lock);
-    KASSERT_TEXT(!oanon || !uobj || source->loan_count > 0, "uobj == NULL || opg->loan_count > 0");
+    KASSERT(!oanon || !uobj || source->loan_count > 0);
     KASSERT(uobj == NULL || rw_lock_held(uobj->vmobjlock));
 
     vm_anon *anon = take_anon(spare);

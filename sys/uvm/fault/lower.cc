@@ -23,10 +23,8 @@ static bool clean_file(uvm_object *uobj)
 
 static void check_object_page(const fault_lookup *ufi, vm_page *pg)
 {
-    KASSERT_TEXT(pg->uobject->vmobjlock == ufi->object_lock,
-                 "uobjpage->uobject->vmobjlock == uobj->vmobjlock");
-    KASSERT_TEXT(!clean_file(pg->uobject) || (pg->flags & PG_CLEAN),
-                 "uvm_pagegetdirty(uobjpage) == UVM_PAGE_STATUS_CLEAN");
+    KASSERT(pg->uobject->vmobjlock == ufi->object_lock);
+    KASSERT(!clean_file(pg->uobject) || (pg->flags & PG_CLEAN));
 }
 
 static void map_object_page(const fault_lookup *ufi, const fault_ctx *flt, vaddr_t va, vm_page *pg)
@@ -135,12 +133,9 @@ static int read_object_page(fault_lookup *ufi, fault_ctx *flt, uvm_object *uobj,
 static int uvm_fault_lower_enter(fault_lookup *ufi, const fault_ctx *flt, vm_anon *anon,
                                  vm_page *pg)
 {
-    KASSERT_TEXT(!ufi->amap_lock || rw_lock_op(ufi->amap_lock) == flt->upper_lock_type,
-                 "amap == NULL || rw_lock_op(amap->am_lock) == flt->upper_lock_type");
-    KASSERT_TEXT(!ufi->object_lock || rw_lock_op(ufi->object_lock) == flt->lower_lock_type,
-                 "uobj == NULL || rw_lock_op(uobj->vmobjlock) == flt->lower_lock_type");
-    KASSERT_TEXT(!anon || anon->an_lock == ufi->amap_lock,
-                 "anon == NULL || anon->an_lock == amap->am_lock");
+    KASSERT(!ufi->amap_lock || rw_lock_op(ufi->amap_lock) == flt->upper_lock_type);
+    KASSERT(!ufi->object_lock || rw_lock_op(ufi->object_lock) == flt->lower_lock_type);
+    KASSERT(!anon || anon->an_lock == ufi->amap_lock);
     KASSERT((pg->flags & (PG_RELEASED | PG_BUSY)) == 0);
     return uvm_fault_enter(ufi, flt, anon, pg, "flt_pmfail2");
 }

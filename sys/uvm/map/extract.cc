@@ -50,7 +50,7 @@ static vm_map_entry *copy_entry(const extraction &ex, const vm_map_entry *entry)
     const vsize_t skipped = from - entry->start;
     vm_map_entry *copy = uvm_mapent_copy(entry);
 
-    KASSERT_TEXT(!(entry->entry_type & UVM_ET_SUBMAP), "!UVM_ET_ISSUBMAP(entry)");
+    KASSERT(!(entry->entry_type & UVM_ET_SUBMAP));
     copy->start = ex.dstaddr + (from - ex.start);
     copy->end = copy->start + (to - from);
     if (ex.flags & UVM_EXTRACT_QREF)

@@ -194,7 +194,7 @@ bool uvm_vslock_kenter(vmspace *vm, void *address, std::size_t length, vaddr_t k
     while (mine && (mine->locker != curlwp || mine->space != vm || mine->start != start ||
                     mine->npages != npages))
         mine = buffers.next(mine);
-    KASSERT_TEXT(mine != nullptr, "mine != NULL");
+    KASSERT(mine != NULL);
     for (unsigned i = 0; i < npages; i++)
         if (!mine->pages[i].page)
             return false;

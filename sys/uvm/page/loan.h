@@ -8,9 +8,9 @@
  *
  * A wired page has to stay what it is, so it is not lent, and a lent one is not wired.
  *
- * `loan_count` and `uanon` change with the page locked, and its owner too if it has one, which comes
- * first. Only an anon gives back what it has borrowed without its object's lock: who holds that may
- * find fewer loans than a moment ago, never more.
+ * `loan_count` and `uanon` change with the page locked, and its owner too if it has one, which
+ * comes first. Only an anon gives back what it has borrowed without its object's lock: who holds
+ * that may find fewer loans than a moment ago, never more.
  */
 #pragma once
 

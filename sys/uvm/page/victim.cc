@@ -2,6 +2,7 @@
 #include "kern/auth/kauth.h"
 #include "kern/base/printf.h"
 #include "kern/process/identity/uidinfo.h"
+#include "kern/process/life/fork.h"
 #include "kern/process/life/pidtable.h"
 #include "kern/process/proc.h"
 #include "kern/sched/priorities.h"
@@ -59,12 +60,16 @@ static std::size_t memory_of(vm_map *map) REQUIRES_SHARED(map->lock)
     return bytes;
 }
 
-/* In pages. Whoever changes a map may be waiting for memory, and what it holds is only guessed. */
-static unsigned pages_held(const proc &p)
+/*
+ * In pages. Whoever changes a map may be waiting for memory, and what it holds is only guessed. A
+ * child that is being made gets as many entries.
+ */
+static unsigned pages_held(const proc &p) REQUIRES(proc_lock)
 {
     vm_map *map = &p.p_vmspace->vm_map_;
+    const std::size_t entries = std::size_t(read_unlocked(map->nentries)) * sizeof(vm_map_entry);
     std::size_t bytes = ptoa(map->pmap->pm_uobject.uo_npages) + memory_of_descriptors(p.p_fd) +
-                        std::size_t(read_unlocked(map->nentries)) * sizeof(vm_map_entry);
+                        (has_unborn_child(&p) ? 2 * entries : entries);
 
     if (rw_tryenter(&map->lock, RW_READER)) {
         bytes += memory_of(map);
@@ -78,6 +83,12 @@ static unsigned pages_held(const proc &p)
 static bool is_program(const proc &p)
 {
     return !(p.p_flag & (PK_SYSTEM | PK_MARKER)) && &p != initproc && p.p_stat != SIDL;
+}
+
+/* All of its memory is that of its parent, which waits in vfork. */
+static bool has_lent_memory(const proc &p) REQUIRES(proc_lock)
+{
+    return (p.p_lflag & PL_PPWAIT) && p.p_vforklwp->l_proc->p_vmspace == p.p_vmspace;
 }
 
 /* The process still has all that it had. */
@@ -107,7 +118,7 @@ static void count_memory() REQUIRES(proc_lock)
             continue;
         mutex_guard guard(*p.p_lock); /* it keeps its memory and descriptors meanwhile */
         if (is_whole(p))
-            p.p_pages = pages_held(p);
+            p.p_pages = has_lent_memory(p) ? 0 : pages_held(p);
         owner_of(p)->ui_pages += p.p_pages;
     }
 }

@@ -230,9 +230,8 @@ vaddr_t ubc_alloc(uvm_object *uobj, voff_t offset, vsize_t *length, int advice, 
     if (umap->refcount++ == 0)
         ubc_object.inactive.remove(umap);
     if (flags & UBC_WRITE) {
-        KASSERTMSG_TEXT(umap->writeoff == 0 && umap->writelen == 0,
-                        "umap->writeoff == 0 && umap->writelen == 0",
-                        "ubc_alloc: concurrent writes to uobj %p", static_cast<void *>(uobj));
+        KASSERTMSG(umap->writeoff == 0 && umap->writelen == 0,
+                   "ubc_alloc: concurrent writes to uobj %p", static_cast<void *>(uobj));
         umap->writeoff = start;
         umap->writelen = *length;
     }
@@ -267,9 +266,8 @@ static void unlock_pages(ubc_map *umap, vm_page **pages, int npages)
     for (int i = 0; i < npages; i++) {
         vm_page *pg = pages[i];
         pg->flags &= ~PG_FAKE;
-        KASSERTMSG_TEXT(uvm_pagegetdirty(pg) == UVM_PAGE_STATUS_DIRTY,
-                        "uvm_pagegetdirty(pgs[i]) == UVM_PAGE_STATUS_DIRTY", "page %p not dirty",
-                        static_cast<void *>(pg));
+        KASSERTMSG(uvm_pagegetdirty(pg) == UVM_PAGE_STATUS_DIRTY, "page %p not dirty",
+                   static_cast<void *>(pg));
         KASSERT(pg->loan_count == 0);
         if (uvmpdpol_pageactivate_p(pg))
             with_page_locked(pg, uvm_pageactivate);
@@ -325,12 +323,10 @@ static int pages_wanted(const ubc_map *umap, vsize_t at)
     if (umap->writelen == 0)
         return int(atop(WINDOW - at));
     const vsize_t end = umap->writeoff + umap->writelen;
-    KASSERTMSG_TEXT(
-        at >= trunc_page(umap->writeoff), "slot_offset >= trunc_page((vaddr_t)umap->writeoff)",
-        "out of range write: slot=%#x off=%#jx", unsigned(at), std::uintmax_t(umap->writeoff));
-    KASSERTMSG_TEXT(at < end, "slot_offset < umap->writeoff + umap->writelen",
-                    "out of range write: slot=%#x off=%#jx len=%#x", unsigned(at),
-                    std::uintmax_t(umap->writeoff), unsigned(umap->writelen));
+    KASSERTMSG(at >= trunc_page(umap->writeoff), "out of range write: slot=%#x off=%#jx",
+               unsigned(at), std::uintmax_t(umap->writeoff));
+    KASSERTMSG(at < end, "out of range write: slot=%#x off=%#jx len=%#x", unsigned(at),
+               std::uintmax_t(umap->writeoff), unsigned(umap->writelen));
     return int(atop(round_page(end) - at));
 }
 

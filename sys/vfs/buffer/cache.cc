@@ -714,7 +714,7 @@ void brelsel(buf *bp, unsigned set)
     KASSERT(mutex_owned(&bufcache_lock));
     KASSERT((bp->b_cflags & BC_BUSY) != 0);
     KASSERT(!cv_has_waiters(&bp->b_done));
-    KASSERT_TEXT(!bp->b_iodone, "bp->b_iodone == NULL");
+    KASSERT(!bp->b_iodone);
     bp->b_cflags |= set;
     if (bp->b_freelistindex != -1 && !(bp->b_cflags & BC_VFLUSH))
         take_off_queue(bp);
@@ -786,7 +786,7 @@ void brelse(buf *bp, unsigned set)
         brelsel(bp, 0);
         return;
     }
-    KASSERT_TEXT(!bp->b_iodone, "bp->b_iodone == NULL");
+    KASSERT(!bp->b_iodone);
     if (!(bp->b_oflags & BO_DELWRI))
         bp->b_flags &= ~B_COWDONE;
     const bool keeps_place = bp->b_freelistindex == BQ_LRU;

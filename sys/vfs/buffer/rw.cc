@@ -117,7 +117,7 @@ int vn_bwrite(void *arguments)
 
 void bawrite(buf *bp)
 {
-    KASSERT_TEXT(bp->b_vp, "bp->b_vp != NULL");
+    KASSERT(bp->b_vp);
     bp->b_flags |= B_ASYNC;
     VOP_BWRITE(bp->b_vp, bp);
 }

@@ -139,7 +139,8 @@ static int dispatch(mount *mp, const quotactl_args &args)
         return fill<quotakcursor>(mp, args.qc_op, word[0]);
     case QUOTACTL_CURSORCLOSE:
     case QUOTACTL_CURSORREWIND:
-        return with_cursor(word[0], [&](std::uint32_t cursor) { return ask(mp, args.qc_op, cursor); });
+        return with_cursor(word[0],
+                           [&](std::uint32_t cursor) { return ask(mp, args.qc_op, cursor); });
     case QUOTACTL_CURSORSKIPIDTYPE:
         return with_cursor(
             word[0], [&](std::uint32_t cursor) { return ask(mp, args.qc_op, cursor, word[1]); });

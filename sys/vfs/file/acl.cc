@@ -146,8 +146,8 @@ int acl_nfs4_check(const acl *aclp, bool is_directory)
         const bool named = ae.ae_tag == ACL_USER || ae.ae_tag == ACL_GROUP;
         const bool known = named || ae.ae_tag == ACL_USER_OBJ || ae.ae_tag == ACL_GROUP_OBJ ||
                            ae.ae_tag == ACL_EVERYONE;
-        const std::uint16_t flags = is_directory ? INHERITANCE | ACL_ENTRY_INHERITED
-                                                 : int{ACL_ENTRY_INHERITED};
+        const std::uint16_t flags =
+            is_directory ? INHERITANCE | ACL_ENTRY_INHERITED : int{ACL_ENTRY_INHERITED};
         if (!known || named == (ae.ae_id == ACL_UNDEFINED_ID) || ae.ae_perm & ~permissions ||
             (ae.ae_entry_type != ACL_ENTRY_TYPE_ALLOW && ae.ae_entry_type != ACL_ENTRY_TYPE_DENY) ||
             ae.ae_flags & ~flags)
@@ -180,8 +180,8 @@ static bool inherit(acl_entry &ae, mode_t mode, bool is_directory)
     else if (!for_directories)
         ae.ae_flags |= ACL_ENTRY_INHERIT_ONLY;
     if (ae.ae_entry_type == ACL_ENTRY_TYPE_ALLOW && !(ae.ae_flags & ACL_ENTRY_INHERIT_ONLY)) {
-        ae.ae_perm &= ~(ACL_WRITE_ACL | ACL_WRITE_OWNER | ACL_WRITE_ATTRIBUTES |
-                        ACL_WRITE_NAMED_ATTRS);
+        ae.ae_perm &=
+            ~(ACL_WRITE_ACL | ACL_WRITE_OWNER | ACL_WRITE_ATTRIBUTES | ACL_WRITE_NAMED_ATTRS);
         ae.ae_perm &= ~((mode & 040 ? 0u : std::uint32_t{ACL_READ_DATA}) |
                         (mode & 020 ? 0u : ACL_WRITE_DATA | ACL_APPEND_DATA) |
                         (mode & 010 ? 0u : std::uint32_t{ACL_EXECUTE}));

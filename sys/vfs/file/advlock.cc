@@ -216,7 +216,7 @@ static int wait_for_others(lockf *request) REQUIRES(lockf_lock)
 static void split_behind(lockf *lock, const lockf &range, lockf **spare)
 {
     lockf *rest = std::exchange(*spare, nullptr);
-    KASSERT_TEXT(rest, "*sparelock != NULL");
+    KASSERT(rest);
     rest->lf_flags = lock->lf_flags;
     rest->lf_type = lock->lf_type;
     rest->lf_start = range.lf_end + 1;

@@ -39,6 +39,22 @@ static vaddr_t next_page(vaddr_t va)
     return trunc_page(va) + PAGE_SIZE;
 }
 
+bool vn_has_addresses(const uio *uio)
+{
+    if (uio->uio_resid <= MOST_BROUGHT || uio->uio_vmspace == &vmspace0)
+        return true;
+    vm_map *map = &uio->uio_vmspace->vm_map_;
+    map_read_guard guard(map);
+    for (int i = 0; i < uio->uio_iovcnt; i++) {
+        const vaddr_t start = uio->uio_iov[i].iov_base.address();
+        const vaddr_t end = start + uio->uio_iov[i].iov_len;
+        if (end != start &&
+            !uvm_map_checkprot(map, trunc_page(start), round_page(end), VM_PROT_READ))
+            return false;
+    }
+    return true;
+}
+
 static bool can_be_read(vaddr_t va)
 {
     char byte;
@@ -50,9 +66,10 @@ bool vn_has_pages(uio *uio)
     if (uio->uio_vmspace == &vmspace0)
         return true;
     std::size_t there = 0;
-    for (int i = 0; i < uio->uio_iovcnt; i++) {
+    for (int i = 0; i < uio->uio_iovcnt && there < MOST_BROUGHT; i++) {
         const iovec &iov = uio->uio_iov[i];
-        const vaddr_t start = iov.iov_base.address(), end = start + iov.iov_len;
+        const vaddr_t start = iov.iov_base.address();
+        const vaddr_t end = start + min(std::size_t{iov.iov_len}, MOST_BROUGHT - there);
         for (vaddr_t va = start; va < end; va = next_page(va))
             if (!can_be_read(va)) {
                 /* With that page: who names a bad address shall hear of it before all else. */

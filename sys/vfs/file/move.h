@@ -59,7 +59,12 @@ private:
 };
 
 extern "C" {
-/* Whether the program's pages are in memory now. If not, `uio_missing` says so. */
+/* Who names a bad address shall hear of it before a long request has been carried out in part. */
+bool vn_has_addresses(const uio *);
+/*
+ * Whether the program's pages are in memory now. If not, `uio_missing` says so. Of a long request
+ * that is about what comes first: the whole of it may never fit into memory.
+ */
 bool vn_has_pages(uio *);
 }
 

@@ -264,7 +264,8 @@ static int commit(wapbl *wl)
         mutex_guard guard(wl->wl_mtx);
         wl->wl_is_committing = true;
     }
-    wl->wl_user.flush(wl->wl_mount, wl->wl_dealloclist.first());
+    if (int error = wl->wl_user.flush(wl->wl_mount, wl->wl_dealloclist.first()))
+        return error;
     const std::size_t size = wapbl_transaction_len(wl);
     if (size > wapbl_capacity(wl))
         panic("wapbl_flush: current transaction too big to flush");

@@ -56,9 +56,9 @@ using wapbl_inodes = list<wapbl_ino, &wapbl_ino::wi_hash>;
 struct wapbl_user {
     /*
      * A commit begins, and nobody is in a transaction: the last changes, such as what follows from
-     * the space that was given up.
+     * the space that was given up. An error ends the journal.
      */
-    void (*flush)(mount *, const wapbl_dealloc *first);
+    int (*flush)(mount *, const wapbl_dealloc *first);
     /* Before the next transaction begins, what others gave up should be free. */
     bool (*is_short)(mount *);
     std::size_t each;   /* bytes of blocks that a transaction changes at most; */

@@ -111,7 +111,7 @@ volume::~volume()
 int volume::start()
 {
     static constexpr wapbl_user user = {
-        .flush = [](mount *, const wapbl_dealloc *) {},
+        .flush = [](mount *, const wapbl_dealloc *) { return 0; },
         .is_short = [](mount *) { return false; },
         .each = (MOST_CHANGES + 1) * BLOCK,
         .shared = 0,

@@ -214,8 +214,8 @@ void vfs_vnode_iterator_destroy(vnode_iterator_t marker)
  * for when it gets its reference.
  */
 static bool lock_next_wanted(mount *mp, vnode **vpp, vnode_filter_t *filter, void *context,
-                             int deadflags)
-    REQUIRES(mp->mnt_vnodelock) TRY_ACQUIRES(true, (*vpp)->v_interlock)
+                             int deadflags) REQUIRES(mp->mnt_vnodelock)
+    TRY_ACQUIRES(true, (*vpp)->v_interlock)
 {
     for (vnode *vp = *vpp; vp; vp = mp->mnt_vnodelist.next(vp)) {
         mutex_enter(vp->v_interlock);

@@ -103,7 +103,7 @@ static int ask_file_system(namei_state &state, search_directory &dir, vnode **fo
         KASSERTMSG(!*found, "leaf `%s' should be empty but is %p", cnp->cn_nameptr,
                    static_cast<void *>(*found));
         if (error == ENOLCK) {
-            KASSERT_TEXT(dir.lock == LK_SHARED, "VOP_ISLOCKED(searchdir) == LK_SHARED");
+            KASSERT(dir.lock == LK_SHARED);
             if (vn_lock(dir.vp, LK_UPGRADE | LK_NOWAIT) == 0) {
                 dir.lock = LK_EXCLUSIVE;
             } else {

@@ -726,7 +726,7 @@ void nchinit()
 {
     static constinit sysctllog *log = nullptr;
     cache_pool = pool_cache_init<namecache>({.name = "namecache", .align = COHERENCY_UNIT});
-    KASSERT_TEXT(cache_pool, "cache_pool != NULL");
+    KASSERT(cache_pool);
     mutex_init(&cache_lru_lock, MUTEX_DEFAULT, IPL_NONE);
     mutex_init(&cache_stat_lock, MUTEX_DEFAULT, IPL_NONE);
     callout_init(&cache_stat_callout, CALLOUT_MPSAFE);

@@ -52,7 +52,7 @@ static void init(namei_state &state, nameidata *ndp)
     state = {};
     state.ndp = ndp;
     state.cnp = &ndp->ni_cnd;
-    KASSERT_TEXT(state.cnp->cn_cred, "cnp->cn_cred != NULL");
+    KASSERT(state.cnp->cn_cred);
     KASSERTMSG((state.cnp->cn_nameiop & ~OPMASK) == 0,
                "namei: nameiop contaminated with flags: %08x", unsigned(state.cnp->cn_nameiop));
     KASSERTMSG((state.cnp->cn_flags & OPMASK) == 0, "name: flags contaminated with nameiops: %08x",

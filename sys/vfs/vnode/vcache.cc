@@ -543,7 +543,7 @@ int vcache_rekey_enter(mount *mp, vnode *vp, const void *old_key, std::size_t ol
     }
     vcache_hash_insert(placeholder, new_hash);
     vnode_impl *vip = vcache_hash_lookup(old_vkey, old_hash);
-    KASSERT_TEXT(vip && vip == vp, "vip != NULL");
+    KASSERT(vip && vip == vp);
     KASSERT(vip->vi_key.vk_key != old_key);
     vcache_set_key(vip, old_vkey);
     mutex_exit(&vcache_lock);
@@ -558,9 +558,9 @@ void vcache_rekey_exit(mount *mp, vnode *vp, const void *old_key, std::size_t ol
 
     mutex_enter(&vcache_lock);
     vnode_impl *vip = vcache_hash_lookup(old_vkey, old_hash);
-    KASSERT_TEXT(vip && vip == vp, "vip != NULL");
+    KASSERT(vip && vip == vp);
     vnode_impl *placeholder = vcache_hash_lookup(new_vkey, new_hash);
-    KASSERT_TEXT(placeholder, "new_vip != NULL");
+    KASSERT(placeholder);
     VSTATE_ASSERT_UNLOCKED(placeholder, VS_LOADING);
     vcache_hash_remove(placeholder);
     vcache_set_key(vip, new_vkey);

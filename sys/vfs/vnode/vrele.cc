@@ -296,7 +296,7 @@ void vcache_reclaim(vnode *vp, bool inactive)
     KASSERT(VOP_ISLOCKED(vp) == LK_EXCLUSIVE);
     if (VOP_RECLAIM(vp))
         panic("%s: cannot reclaim", __func__);
-    KASSERT_TEXT(!vp->v_data, "vp->v_data == NULL");
+    KASSERT(!vp->v_data);
     KASSERT((vp->v_iflag & VI_PAGES) == 0);
     if (vp->v_type == VREG && vp->v_ractx) {
         uvm_ra_freectx(vp->v_ractx);

@@ -176,15 +176,15 @@ static void wait_for_reserved_number()
     close(open("/tmp/fifo", O_WRONLY)); /* which lets the other one go */
 }
 
-/* Two processes of one user can have more files open than there are, but not the last ones. */
+/* Each user gets half of the files at most, and three together not the last ones. */
 static void take_all_files()
 {
-    const staying_children<2> takers([] {
+    const staying_children<3> takers([] {
         rlimit limit;
         getrlimit(RLIMIT_NOFILE, &limit);
         limit.rlim_cur = limit.rlim_max;
         setrlimit(RLIMIT_NOFILE, &limit);
-        CHECK(setuid(7) == 0);
+        CHECK(setuid(7 + getpid() % 3) == 0); /* their numbers follow each other */
         while (open("/dev/null", O_RDONLY) >= 0)
             continue;
         for (int i = 0; i < 20; i++)

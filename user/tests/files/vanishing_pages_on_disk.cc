@@ -28,6 +28,23 @@ static void take_pages_away(int)
     }
 }
 
+/* What is too long to stay together has no gaps either, and nothing twice. */
+static void append_much(int author)
+{
+    constexpr int pieces = 4, length = pieces * sizeof(record);
+    char name[] = "much0";
+    name[4] += author;
+    const int fd = open(name, O_WRONLY | O_CREAT | O_APPEND, 0600);
+    const std::uint32_t start = vaddr_t(memory), size = sizeof(record);
+    const std::uint32_t all[] = {start, size, start, size, start, size, start, size};
+    for (int i = 1; i <= 4; i++) {
+        CHECK(thread_call(SYS_writev, fd, all, pieces) == length);
+        CHECK(lseek(fd, 0, SEEK_END) == i * length);
+    }
+    close(fd);
+    unlink(name);
+}
+
 static void write_records(int author)
 {
     static thread taker;
@@ -50,6 +67,7 @@ static void write_records(int author)
         CHECK((i % 2 ? thread_call(SYS_writev, fd, pieces, 2) : write(fd, memory, length)) ==
               int(length));
     }
+    append_much(author);
     unlink(name);
 }
 

@@ -16,7 +16,7 @@
 #include <sys/resource.h>
 #include <sys/socket.h>
 
-static constexpr unsigned PAGE = 8192, MUCH = 1700u << 20, PAGES_OF_OTHER = (10 << 20) / PAGE;
+static constexpr unsigned PAGE = 8192, MUCH = 1700u << 20, PAGES_OF_OTHER = (20 << 20) / PAGE;
 static constexpr uid_t GREEDY = 1000, OTHER = 1001;
 
 static int now() /* in milliseconds */
@@ -244,7 +244,10 @@ static bool command_works()
     for (unsigned i = 0; i < PAGES_OF_OTHER; i++)
         memory[i * PAGE] = 1;
     write(ready, "", 1);
-    keep();
+    /* It waits for a child in the same memory, which is there but once. */
+    if (vfork() == 0)
+        keep();
+    _exit(1);
 }
 
 static void end_all_of(uid_t uid)

@@ -78,7 +78,8 @@ static void take_back()
         mmap(nullptr, size + page, PROT_READ | PROT_WRITE, MAP_ANON | MAP_PRIVATE, -1, 0));
     CHECK(munmap(more + size, page) == 0);
     fail_write(2); /* after the indirect block */
-    CHECK(pwrite(fd, more, size + 1, old_size) == -1 && errno == EFAULT);
+    /* So little is written without a look whether all of it is there. */
+    CHECK(pwrite(fd, more + size - page / 2, page / 2 + 1, size) == -1 && errno == EFAULT);
     CHECK(status(fd).st_size == old_size && status(fd).st_blocks == blocks);
     CHECK(munmap(more, size) == 0 && close(fd) == 0);
 }

@@ -5,6 +5,7 @@
 #include "children.h"
 #include "on_disk.h"
 #include <fcntl.h>
+#include <initializer_list>
 #include <stdio.h>
 #include <sys/mman.h>
 
@@ -25,6 +26,15 @@ static void make_and_remove()
     CHECK(close(open("closed", O_RDWR | O_CREAT, 0600)) == 0 && unlink("closed") == 0);
 }
 
+/* Another file's name takes one away, too. */
+static void replace_files()
+{
+    for (const char *name : {"first", "second"})
+        CHECK(close(open(name, O_RDWR | O_CREAT, 0600)) == 0);
+    CHECK(rename("first", "kept") == -1 && errno == ENOSPC && access("first", F_OK) == 0);
+    CHECK(rename("first", "second") == 0 && unlink("second") == 0);
+}
+
 static void keep_many()
 {
     CHECK(setuid(1000) == 0);
@@ -33,6 +43,7 @@ static void keep_many()
         count++;
     CHECK(count < MANY && errno == ENOSPC && access("kept", F_OK) == 0);
     make_and_remove();
+    replace_files();
 }
 
 static int work()

@@ -104,7 +104,7 @@ static void remove_rebalance(rb_tree *tree, rb_node *parent, unsigned which)
     for (;;) {
         unsigned other = which ^ RB_DIR_OTHER;
         rb_node *brother = parent->rb_nodes[other];
-        KASSERT_TEXT(brother, "!RB_SENTINEL_P(brother)");
+        KASSERT(brother);
         if (red(brother)) {
             rb_rotate(parent, other);
             brother = parent->rb_nodes[other];
@@ -179,7 +179,7 @@ rb_node *rb_unlink(rb_tree *tree, rb_node *self)
 
     parent->rb_nodes[where] = child;
     if (child) {
-        KASSERT_TEXT(!red(self) && red(child), "RB_BLACK_P(self) && RB_RED_P(child)");
+        KASSERT(!red(self) && red(child));
         child->rb_info = self->rb_info;
     } else if (!red(self) && tree->rbt_root) {
         remove_rebalance(tree, parent, where);

@@ -12,8 +12,8 @@
 struct db_bkpt;
 struct trapframe;
 
-void db_plant(db_bkpt *);    /* when the kernel goes on */
-void db_lift_breakpoints();  /* all of them */
+void db_plant(db_bkpt *);   /* when the kernel goes on */
+void db_lift_breakpoints(); /* all of them */
 
 /* Exceptions in the kernel. */
 extern "C" void kernel_trap(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, vaddr_t pc,

@@ -29,7 +29,7 @@ void cpu_lwp_fork(lwp *parent, lwp *child, const lwp_entry &entry)
     auto *child_pcb = uarea_pcb(child->l_addr);
     trapframe *tf = uarea_trapframe(child->l_addr);
 
-    KASSERT_TEXT(parent == curlwp || parent == &lwp0, "l1 == curlwp || l1 == &lwp0");
+    KASSERT(parent == curlwp || parent == &lwp0);
 
     *child_pcb = *uarea_pcb(parent->l_addr);
     *tf = *parent->l_md.md_utf;

@@ -196,8 +196,8 @@ static bool trap_from_debugger(unsigned code, vaddr_t vaddr, trapframe *tf)
 {
     if (code == T_BREAK || code == T_WATCH || code == T_TRAP)
         return trap_from_kernel(code, vaddr, tf);
-    return (code == T_TLB_MOD && emulate_dirty_bit(vaddr, true)) || recover_from_fault(tf, EFAULT) ||
-           kdb_trap(code, tf) != 0;
+    return (code == T_TLB_MOD && emulate_dirty_bit(vaddr, true)) ||
+           recover_from_fault(tf, EFAULT) || kdb_trap(code, tf) != 0;
 }
 
 void trap(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, vaddr_t pc, trapframe *tf)

@@ -24,7 +24,7 @@ static constinit task_queue usb_taskq[USB_NUM_TASKQS] = {};
 
 void usb_add_task(usb_task *task, unsigned queue)
 {
-    KASSERT_TEXT(queue < USB_NUM_TASKQS, "0 <= queue && queue < USB_NUM_TASKQS");
+    KASSERT(queue < USB_NUM_TASKQS);
     auto &taskq = usb_taskq[queue];
 
     mutex_guard guard(taskq.lock);
@@ -58,14 +58,14 @@ bool usb_rem_task(usb_task *task)
 
 void usb_rem_task_wait(usb_task *task, unsigned queue)
 {
-    KASSERT_TEXT(queue < USB_NUM_TASKQS, "0 <= queue && queue < USB_NUM_TASKQS");
+    KASSERT(queue < USB_NUM_TASKQS);
     auto &taskq = usb_taskq[queue];
     const mutex_guard guard(taskq.lock);
 
     const unsigned on = task->queue;
     if (on != USB_NUM_TASKQS) {
-        KASSERTMSG_TEXT(on == queue, "queue1 == queue", "task %p on q%d expected on q%d",
-                        static_cast<void *>(task), int(on), int(queue));
+        KASSERTMSG(on == queue, "task %p on q%d expected on q%d", static_cast<void *>(task),
+                   int(on), int(queue));
         take_off(taskq, task);
     }
     while (taskq.current_task == task)
@@ -88,8 +88,8 @@ static void usb_task_thread(void *argument)
         task->fun(task->arg);
 
         mutex_enter(&taskq.lock);
-        KASSERTMSG_TEXT(taskq.current_task == task, "taskq->current_task == task",
-                        "somebody scribbled on usb taskq %p", static_cast<void *>(&taskq));
+        KASSERTMSG(taskq.current_task == task, "somebody scribbled on usb taskq %p",
+                   static_cast<void *>(&taskq));
         taskq.current_task = nullptr;
         cv_broadcast(&taskq.cv);
     }

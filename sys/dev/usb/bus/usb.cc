@@ -340,7 +340,7 @@ static int usb_activate(device *self, devact action)
 static void usb_childdet(device *self, device *child)
 {
     usbd_device *roothub = static_cast<usb_softc *>(device_private(self))->sc_port.up_dev;
-    KASSERT_TEXT(roothub && roothub->ud_subdevlen == 1, "dev->ud_subdevlen == 1");
+    KASSERT(roothub && roothub->ud_subdevlen == 1);
     if (roothub->ud_subdevs[0] == child)
         roothub->ud_subdevs[0] = nullptr;
 }

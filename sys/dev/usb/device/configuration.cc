@@ -12,8 +12,8 @@ static constexpr unsigned ATTEMPT_DELAY = 200;
 void usbd_free_iface_data(usbd_device *dev, int index)
 {
     usbd_interface *iface = &dev->ud_ifaces[index];
-    KASSERT_TEXT(iface->ui_idesc != nullptr, "ifc->ui_idesc != NULL");
-    KASSERT_TEXT(usbd_iface_locked(iface), "usbd_iface_locked(ifc)");
+    KASSERT(iface->ui_idesc != NULL);
+    KASSERT(usbd_iface_locked(iface));
     if (iface->ui_endpoints)
         kmem_free_array(iface->ui_endpoints, iface->ui_idesc->bNumEndpoints);
     iface->ui_idesc = nullptr;
@@ -25,9 +25,9 @@ void usbd_free_iface_data(usbd_device *dev, int index)
 void usbd_iface_fini(usbd_device *dev, int index)
 {
     [[maybe_unused]] const usbd_interface *iface = &dev->ud_ifaces[index];
-    KASSERT_TEXT(!iface->ui_idesc && !iface->ui_endpoints, "ifc->ui_endpoints == NULL");
-    KASSERT_TEXT(iface->ui_index == 0 && iface->ui_altindex == 0, "ifc->ui_altindex == 0");
-    KASSERT_TEXT(iface->ui_busy == 0, "ifc->ui_busy == 0");
+    KASSERT(!iface->ui_idesc && !iface->ui_endpoints);
+    KASSERT(iface->ui_index == 0 && iface->ui_altindex == 0);
+    KASSERT(iface->ui_busy == 0);
 }
 
 /* The next endpoint of an interface, from `at` on, which moves behind it. Null: malformed. */
@@ -81,8 +81,8 @@ static void correct_packet_size(usb_endpoint_descriptor *edesc)
 usbd_status usbd_fill_iface_data(usbd_device *dev, int index, int altindex)
 {
     usbd_interface *iface = &dev->ud_ifaces[index];
-    KASSERT_TEXT(iface->ui_dev == dev, "ifc->ui_dev == dev");
-    KASSERT_TEXT(usbd_iface_locked(iface), "usbd_iface_locked(ifc)");
+    KASSERT(iface->ui_dev == dev);
+    KASSERT(usbd_iface_locked(iface));
 
     usb_interface_descriptor *idesc = usbd_find_idesc(dev->ud_cdesc, index, altindex);
     if (!idesc)

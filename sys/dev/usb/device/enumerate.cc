@@ -269,7 +269,7 @@ int usb_disconnect_port(usbd_port *up, device *hub, int flags)
             printf(" port %d", up->up_portno);
         printf(" (addr %d) disconnected\n", dev->ud_addr);
     }
-    KASSERT_TEXT(dev->ud_nifaces_claimed == 0, "!dev->ud_nifaces_claimed");
+    KASSERT(dev->ud_nifaces_claimed == 0);
 
     leave_bus(dev, up);
     usbd_add_dev_event(USBEV_DEVICE_DETACH, dev);

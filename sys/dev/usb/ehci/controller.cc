@@ -21,8 +21,7 @@ static usbd_xfer *ehci_allocx(usbd_bus *bus, unsigned)
 static void ehci_freex(usbd_bus *bus, usbd_xfer *xfer)
 {
     auto *ex = static_cast<ehci_xfer *>(xfer);
-    KASSERT_TEXT(ex->ex_isdone || xfer->ux_status == USBD_NOT_STARTED,
-                 "ex->ex_isdone || xfer->ux_status == USBD_NOT_STARTED");
+    KASSERT(ex->ex_isdone || xfer->ux_status == USBD_NOT_STARTED);
     usb_give_back_xfer(ehci_of(bus)->sc_xferpool, ex);
 }
 
@@ -145,7 +144,7 @@ static void report_companions(ehci_softc *sc, unsigned said)
     }
     if (sc->sc_ncomp == 0)
         return;
-    KASSERT_TEXT(!(sc->sc_flags & EHCIF_ETTF), "!(sc->sc_flags & EHCIF_ETTF)");
+    KASSERT(!(sc->sc_flags & EHCIF_ETTF));
     aprint_normal_dev(self, "%d companion controller%s, %d port%s%s", int(sc->sc_ncomp),
                       sc->sc_ncomp != 1 ? "s" : "", int(sc->sc_npcomp),
                       sc->sc_npcomp != 1 ? "s" : "", sc->sc_ncomp != 1 ? " each" : "");

@@ -34,8 +34,7 @@ static void free_chain(ehci_softc *sc, ehci_xfer *ex)
 static int alloc_chain(ehci_softc *sc, ehci_xfer *ex, std::size_t length, bool isread)
 {
     const bool may_end_empty = !isread && (ex->ux_flags & USBD_FORCE_SHORT_XFER);
-    KASSERT_TEXT(length != 0 || may_end_empty,
-                 "alen != 0 || (!rd && (flags & USBD_FORCE_SHORT_XFER))");
+    KASSERT(length != 0 || may_end_empty);
 
     ex->ex_nsqtd = (length + EHCI_PAGE_SIZE - 1) / EHCI_PAGE_SIZE + may_end_empty;
     ex->ex_sqtds = kmem_zalloc_array<ehci_soft_qtd *>(ex->ex_nsqtd);
@@ -134,7 +133,7 @@ static ehci_soft_qtd *fill_chain(ehci_xfer *ex, bool isread, bool toggle, std::u
     ehci_soft_qtd *last = nullptr;
 
     while (left > 0 || ends_empty) {
-        KASSERT_TEXT(used < ex->ex_nsqtd, "j < ex->ex_nsqtd");
+        KASSERT(used < ex->ex_nsqtd);
         ehci_soft_qtd *sqtd = ex->ex_sqtds[used++];
         std::size_t size = left;
         if (left > 0) {
@@ -192,7 +191,7 @@ static usbd_status ehci_device_data_start(usbd_xfer *xfer)
     auto *ex = static_cast<ehci_xfer *>(xfer);
     ehci_softc *sc = ehci_of(xfer->ux_bus);
     KASSERT(ehci_is_locked(sc));
-    KASSERT_TEXT(!(xfer->ux_rqflags & URQ_REQUEST), "!(xfer->ux_rqflags & URQ_REQUEST)");
+    KASSERT(!(xfer->ux_rqflags & URQ_REQUEST));
     KASSERT(xfer->ux_length <= xfer->ux_bufsize);
     if (sc->sc_dying || sc->sc_halted)
         return USBD_IOERROR;
@@ -210,7 +209,7 @@ static usbd_status ehci_device_ctrl_start(usbd_xfer *xfer)
     ehci_softc *sc = ehci_of(xfer->ux_bus);
     const usb_dma &reqdma = ehci_pipe_of(ex)->reqdma;
     KASSERT(ehci_is_locked(sc));
-    KASSERT_TEXT(xfer->ux_rqflags & URQ_REQUEST, "xfer->ux_rqflags & URQ_REQUEST");
+    KASSERT(xfer->ux_rqflags & URQ_REQUEST);
     if (sc->sc_dying || sc->sc_halted)
         return USBD_IOERROR;
 

@@ -184,7 +184,7 @@ int usb_makelangtbl(void *buffer, int size)
 static int ask_controller(usbd_xfer *xfer, void *data, int length) REQUIRES(usb_lock)
 {
     usbd_bus *bus = xfer->ux_bus;
-    KASSERT_TEXT(bus->ub_rhxfer == nullptr, "bus->ub_rhxfer == NULL");
+    KASSERT(bus->ub_rhxfer == NULL);
 
     bus->ub_rhxfer = xfer;
     {
@@ -199,7 +199,7 @@ static int ask_controller(usbd_xfer *xfer, void *data, int length) REQUIRES(usb_
 static usbd_status roothub_ctrl_start(usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     const usb_device_request &request = xfer->ux_request;
-    KASSERT_TEXT(xfer->ux_rqflags & URQ_REQUEST, "xfer->ux_rqflags & URQ_REQUEST");
+    KASSERT(xfer->ux_rqflags & URQ_REQUEST);
 
     xfer->ux_status = USBD_IN_PROGRESS;
     void *data = request.wLength > 0 ? usbd_get_buffer(xfer) : nullptr;

@@ -515,7 +515,7 @@ static usbd_status uhub_explore(usbd_device *dev)
     usbd_hub *hub = dev->ud_hub;
     uhub_softc *sc = hub->uh_hubsoftc;
     const int ports = hub->uh_hubdesc.bNbrPorts;
-    KASSERT_TEXT(usb_in_event_thread(sc->sc_dev), "usb_in_event_thread(sc->sc_dev)");
+    KASSERT(usb_in_event_thread(sc->sc_dev));
 
     if (!sc->sc_running)
         return USBD_NOT_STARTED;

@@ -187,8 +187,7 @@ bus_addr_t usb_dmaaddr(const usb_dma *dma, std::size_t offset)
 {
     const usb_dma_block *block = dma->udma_block;
     offset += dma->udma_offs;
-    KASSERTMSG_TEXT(offset < block->size, "offset < dma->udma_block->size", "offset %d vs %zu",
-                    int(offset), block->size);
+    KASSERTMSG(offset < block->size, "offset %d vs %zu", int(offset), block->size);
     const bus_dma_segment *segment = block->segs;
     for (int left = block->nsegs; offset >= segment->ds_len; segment++) {
         KASSERT(--left > 0);

@@ -104,8 +104,7 @@ usbd_status usbd_setup_pipe_flags(usbd_device *dev, usbd_interface *iface, usbd_
         usbd_endpoint_release(dev, endpoint);
         return err;
     }
-    KASSERT_TEXT(pipe->up_methods->upm_start || !pipe->up_serialise,
-                 "p->up_methods->upm_start || p->up_serialise == false");
+    KASSERT(pipe->up_methods->upm_start || !pipe->up_serialise);
     usb_init_task(&pipe->up_async_task, clear_stall, pipe);
     *result = pipe;
     return USBD_NORMAL_COMPLETION;
@@ -196,9 +195,9 @@ static void drop_queued(usbd_pipe *pipe, usbd_xfer *xfer) REQUIRES(usb_lock)
 static void abort_all(usbd_pipe *pipe) REQUIRES(usb_lock)
 {
     kmutex *lock = lock_of(pipe->up_dev->ud_bus);
-    KASSERT_TEXT(mutex_owned(lock), "mutex_owned(pipe->up_dev->ud_bus->ub_lock)");
-    KASSERTMSG_TEXT(pipe->up_abortlwp == nullptr, "pipe->up_abortlwp == NULL",
-                    "pipe->up_abortlwp=%p", static_cast<void *>(pipe->up_abortlwp));
+    KASSERT(mutex_owned(lock));
+    KASSERTMSG(pipe->up_abortlwp == NULL, "pipe->up_abortlwp=%p",
+               static_cast<void *>(pipe->up_abortlwp));
     pipe->up_abortlwp = curlwp;
     pipe->up_repeat = false;
     pipe->up_running = false;
@@ -221,7 +220,7 @@ static void abort_all(usbd_pipe *pipe) REQUIRES(usb_lock)
     while (pipe->up_callingxfer)
         cv_wait(&pipe->up_callingcv, lock);
 
-    KASSERT_TEXT(pipe->up_abortlwp == curlwp, "pipe->up_abortlwp == curlwp");
+    KASSERT(pipe->up_abortlwp == curlwp);
     pipe->up_abortlwp = nullptr;
 }
 
@@ -234,7 +233,7 @@ void usbd_suspend_pipe(usbd_pipe *pipe)
 void usbd_resume_pipe(usbd_pipe *pipe)
 {
     mutex_guard guard(*lock_of(pipe->up_dev->ud_bus));
-    KASSERT_TEXT(pipe->up_queue.empty(), "SIMPLEQ_EMPTY(&pipe->up_queue)");
+    KASSERT(pipe->up_queue.empty());
     pipe->up_aborting = false;
 }
 
@@ -276,7 +275,7 @@ void usbd_close_pipe(usbd_pipe *pipe)
         printf("WARNING: pipe closed with active xfers on addr %d\n", dev->ud_addr);
         abort_all(pipe);
     }
-    KASSERT_TEXT(pipe->up_queue.empty(), "SIMPLEQ_EMPTY(&pipe->up_queue)");
+    KASSERT(pipe->up_queue.empty());
     while (pipe->up_sleepers > 0)
         cv_wait(&pipe->up_callingcv, lock_of(bus));
     pipe->up_methods->upm_close(pipe);

@@ -117,7 +117,7 @@ void usbd_xfer_abort(usbd_xfer *xfer)
 {
     usbd_bus *bus = xfer->ux_bus;
     usbd_pipe *pipe = xfer->ux_pipe;
-    KASSERT_TEXT(mutex_owned(lock_of(bus)), "mutex_owned(bus->ub_lock)");
+    KASSERT(mutex_owned(lock_of(bus)));
     while (xfer->ux_status == USBD_IN_PROGRESS && !is_next(xfer))
         cv_wait(&pipe->up_callingcv, lock_of(bus));
     if (xfer->ux_status != USBD_IN_PROGRESS)

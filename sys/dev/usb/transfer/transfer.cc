@@ -22,7 +22,7 @@ static usbd_xfer *create_empty(usbd_pipe *pipe, unsigned frames)
 static int allocate_buffer(usbd_xfer *xfer, std::size_t length)
 {
     const usbd_bus *bus = xfer->ux_bus;
-    KASSERT_TEXT(xfer->ux_buf == nullptr, "xfer->ux_buf == NULL");
+    KASSERT(xfer->ux_buf == NULL);
     KASSERT_TEXT(length != 0, "size != 0");
 
     if (bus->ub_usedma) {
@@ -159,8 +159,8 @@ static bool has_foreign_buffer(const usbd_xfer *xfer)
 /* Serialised pipes: hand the next transfer to the controller. */
 static void start_next(usbd_pipe *pipe) REQUIRES(usb_lock)
 {
-    KASSERT_TEXT(pipe->up_methods != nullptr, "pipe->up_methods != NULL");
-    KASSERT_TEXT(pipe->up_methods->upm_start != nullptr, "pipe->up_methods->upm_start != NULL");
+    KASSERT(pipe->up_methods != NULL);
+    KASSERT(pipe->up_methods->upm_start != NULL);
     KASSERT(pipe->up_serialise == true);
 
     while (usbd_xfer *xfer = pipe->up_queue.first()) {
@@ -289,7 +289,7 @@ static void call_back(usbd_pipe *pipe, usbd_xfer *xfer, bool polling) REQUIRES(u
         xfer->ux_callback(xfer, xfer->ux_priv, xfer->ux_status);
         return;
     }
-    KASSERT_TEXT(pipe->up_callingxfer == nullptr, "pipe->up_callingxfer == NULL");
+    KASSERT(pipe->up_callingxfer == NULL);
     pipe->up_callingxfer = xfer;
     {
         const bus_unlocked guard(xfer->ux_bus);
@@ -320,19 +320,17 @@ void usb_transfer_complete(usbd_xfer *xfer)
     usbd_bus *bus = xfer->ux_bus;
     const bool polling = bus->ub_usepolling;
     const bool repeat = pipe->up_repeat;
-    KASSERT_TEXT(polling || mutex_owned(lock_of(bus)), "polling || mutex_owned(bus->ub_lock)");
+    KASSERT(polling || mutex_owned(lock_of(bus)));
     KASSERTMSG(xfer->ux_state == XFER_ONQU, "xfer %p state is %x", static_cast<void *>(xfer),
                xfer->ux_state);
 
     settle_status(xfer);
     const bool erred = xfer->ux_status == USBD_CANCELLED || xfer->ux_status == USBD_TIMEOUT;
     if (!repeat) {
-        KASSERTMSG_TEXT(!pipe->up_queue.empty(), "!SIMPLEQ_EMPTY(&pipe->up_queue)",
-                        "pipe %p is empty, but xfer %p wants to complete",
-                        static_cast<void *>(pipe), static_cast<void *>(xfer));
-        KASSERTMSG_TEXT(xfer == pipe->up_queue.first(), "xfer == SIMPLEQ_FIRST(&pipe->up_queue)",
-                        "xfer %p is not start of queue (%p is at start)", static_cast<void *>(xfer),
-                        static_cast<void *>(pipe->up_queue.first()));
+        KASSERTMSG(!pipe->up_queue.empty(), "pipe %p is empty, but xfer %p wants to complete",
+                   static_cast<void *>(pipe), static_cast<void *>(xfer));
+        KASSERTMSG(xfer == pipe->up_queue.first(), "xfer %p is not start of queue (%p is at start)",
+                   static_cast<void *>(xfer), static_cast<void *>(pipe->up_queue.first()));
         take_off_queue(pipe, xfer);
     }
     bus->ub_stats[pipe->up_endpoint->ue_edesc->bmAttributes & UE_XFERTYPE]++;

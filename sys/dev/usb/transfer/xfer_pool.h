@@ -22,9 +22,8 @@ Xfer *usb_take_xfer(pool_cache_of<Xfer> *pool) HAS_IT_ALONE
 template <class Xfer>
 void usb_give_back_xfer(pool_cache_of<Xfer> *pool, Xfer *xfer) HAS_IT_ALONE
 {
-    KASSERTMSG_TEXT(xfer->ux_state == XFER_BUSY || xfer->ux_status == USBD_NOT_STARTED,
-                    "xfer->ux_state == XFER_BUSY || xfer->ux_status == USBD_NOT_STARTED",
-                    "xfer %p state %d\n", static_cast<void *>(xfer), xfer->ux_state);
+    KASSERTMSG(xfer->ux_state == XFER_BUSY || xfer->ux_status == USBD_NOT_STARTED,
+               "xfer %p state %d\n", static_cast<void *>(xfer), xfer->ux_state);
     xfer->ux_state = XFER_FREE;
     pool_cache_put(pool, xfer);
 }

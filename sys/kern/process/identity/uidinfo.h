@@ -30,7 +30,7 @@ struct uidinfo {
 extern "C" {
 void uid_init();
 
-uidinfo *uid_find(uid_t); /* makes the record if there is none, and may sleep */
+uidinfo *uid_find(uid_t);   /* makes the record if there is none, and may sleep */
 uidinfo *uid_lookup(uid_t); /* null: there is none */
 
 /* Return the new count, of a user who has a record. */

@@ -90,6 +90,14 @@ public:
         }
     }
 
+    static bool is_under_way(const proc *parent) REQUIRES(proc_lock)
+    {
+        for (const unfinished_fork &fork : all)
+            if (fork.parent_ == parent)
+                return true;
+        return false;
+    }
+
 private:
     list_link<unfinished_fork> link_;
     const proc *parent_;
@@ -105,6 +113,11 @@ constinit list<unfinished_fork, &unfinished_fork::link_> unfinished_fork::all;
 void signal_unborn_children(const proc *parent, int sig)
 {
     unfinished_fork::signal(parent, sig);
+}
+
+bool has_unborn_child(const proc *parent)
+{
+    return unfinished_fork::is_under_way(parent);
 }
 
 /* Count the process that is to be. Nobody gets more than the table or the user's limit holds. */

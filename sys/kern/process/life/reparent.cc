@@ -84,7 +84,7 @@ void proc_changeparent(proc *child, proc *debugger)
     proc *parent = child->p_pptr;
 
     KASSERT(mutex_owned(&proc_lock));
-    KASSERT_TEXT(mutex_owned(child->p_lock), "mutex_owned(t->p_lock)");
+    KASSERT(mutex_owned(child->p_lock));
     child->p_slflag |= PSL_TRACED;
     child->p_opptr = parent;
     if (parent == debugger)

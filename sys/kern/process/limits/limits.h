@@ -26,7 +26,7 @@ inline constexpr std::uint64_t maxdmap = 0x20000000;
 inline constexpr std::uint64_t maxsmap = 0x2000000;
 
 extern "C" {
-extern unsigned maxfiles; /* of all processes */
+extern unsigned maxfiles;      /* of all processes */
 extern char defcorename[1024]; /* a template, like `pl_corename` */
 extern plimit limit0;
 

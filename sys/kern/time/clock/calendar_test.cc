@@ -19,9 +19,10 @@ KTEST(known_dates)
     for (const auto &[seconds, date] : cases) {
         clock_ymdhms got;
         KCHECK_EQ(clock_secs_to_ymdhms(seconds, &got), 0);
-        KCHECK(got.dt_year == date.dt_year && got.dt_mon == date.dt_mon && got.dt_day == date.dt_day &&
-               got.dt_wday == date.dt_wday && got.dt_hour == date.dt_hour &&
-               got.dt_min == date.dt_min && got.dt_sec == date.dt_sec);
+        KCHECK(got.dt_year == date.dt_year && got.dt_mon == date.dt_mon &&
+               got.dt_day == date.dt_day && got.dt_wday == date.dt_wday &&
+               got.dt_hour == date.dt_hour && got.dt_min == date.dt_min &&
+               got.dt_sec == date.dt_sec);
         KCHECK_EQ(clock_ymdhms_to_secs(&date), seconds);
     }
     clock_ymdhms date = {1969, 12, 31, 0, 0, 0, 0};

@@ -30,7 +30,6 @@ struct callout {
     unsigned c_magic;
 };
 
-
 inline constexpr unsigned CALLOUT_MPSAFE = 0x0100; /* the handler needs no big kernel lock */
 inline constexpr unsigned CALLOUT_FLAGMASK = 0xff00;
 
@@ -44,8 +43,8 @@ void callout_reset(callout *, int ticks, void (*)(void *), void *argument);
 void callout_schedule(callout *, int ticks);
 
 /*
- * For what programs repeat though nobody has taken notice of the last time: later, when there are so
- * many of these that they would take the whole processor.
+ * For what programs repeat though nobody has taken notice of the last time: later, when there are
+ * so many of these that they would take the whole processor.
  */
 void callout_schedule_unheeded(callout *, int ticks);
 
