@@ -3,25 +3,19 @@
  * that waits for it.
  */
 #include "children.h"
+#include "random.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
 #include <poll.h>
 #include <signal.h>
 #include <string.h>
+#include <sys/mman.h>
 #include <sys/socket.h>
 #include <sys/time.h>
 #include <sys/un.h>
 #include <time.h>
 #include <unistd.h>
-
-static unsigned seed = 1;
-
-static unsigned random_below(unsigned limit)
-{
-    seed = seed * 1103515245 + 12345;
-    return (seed >> 16) % limit;
-}
 
 static void show(const char *what, std::initializer_list<long long> results)
 {
@@ -57,7 +51,10 @@ static int answer(int result)
 
 /* The ends that random calls use. What was sent and is unread fits everywhere. */
 constexpr int PAIRS = 4, FIRST = 10, ENDS = 2 * PAIRS, FEW = 5000, LONGEST = 400;
-static int unread;
+static int *unread; /* which children count, too */
+
+/* Calls in a round, and rounds until there are new pairs. */
+constexpr int CALLS = 12, ROUNDS = 10;
 
 static int type_of(int fd)
 {
@@ -78,14 +75,15 @@ static void make_pairs()
             close(fds[i]);
         }
     }
-    unread = 0;
+    *unread = 0;
 }
 
+/* An empty message looks like the end, but others may follow: at most one for each call. */
 static void drain(int fd)
 {
     char bytes[LONGEST];
-    while (recv(fd, bytes, sizeof(bytes), MSG_DONTWAIT) > 0)
-        continue;
+    for (int i = 0; i < CALLS * ROUNDS; i++)
+        recv(fd, bytes, sizeof(bytes), MSG_DONTWAIT);
 }
 
 static int send_some(int fd)
@@ -106,11 +104,11 @@ static int send_some(int fd)
         piece.iov_len = size;
         length += size;
     }
-    if (unread + length > FEW)
+    if (*unread + length > FEW)
         return 0;
     const int sent = sendmsg(fd, &message, random_below(2) ? MSG_NOSIGNAL : 0);
     if (sent > 0)
-        unread += sent;
+        *unread += sent;
     return answer(sent);
 }
 
@@ -134,7 +132,7 @@ static int receive_some(int fd)
     if (received < 0)
         return answer(received);
     if (way != MSG_PEEK)
-        unread -= received;
+        *unread -= received;
     return sum % 10000 * 1000 + received + (message.msg_flags & MSG_TRUNC ? 10000000 : 0);
 }
 
@@ -193,7 +191,7 @@ static void some_calls(const char *who)
     output_line line;
 
     line.add(who);
-    for (int i = 0; i < 12; i++) {
+    for (int i = 0; i < CALLS; i++) {
         line.add(" ");
         line.add(one_call());
     }
@@ -201,10 +199,13 @@ static void some_calls(const char *who)
 }
 
 /* Now and then a child goes on with the same sockets, and the parent after it. */
-static void random_calls()
+static void random_calls(unsigned seed)
 {
+    random_state = seed;
+    unread = static_cast<int *>(
+        mmap(nullptr, sizeof(int), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANON, -1, 0));
     for (int round = 0; round < 150; round++) {
-        if (round % 10 == 0)
+        if (round % ROUNDS == 0)
             make_pairs();
         if (random_below(3) != 0) {
             some_calls("parent:");
@@ -212,11 +213,11 @@ static void random_calls()
         }
         const pid_t pid = in_child([] { some_calls("child:"); });
         expect_success(pid);
-        unread += 1000;
-        seed += round;
+        random_state += round;
     }
     for (int fd = FIRST; fd < FIRST + ENDS; fd++)
         close(fd);
+    munmap(unread, sizeof(int));
 }
 
 /* A name in the current directory. */
@@ -567,7 +568,8 @@ static void datagrams()
 int main()
 {
     signal(SIGPIPE, SIG_IGN);
-    random_calls();
+    for (const unsigned seed : {1, 2, 3})
+        random_calls(seed);
     names();
     connections();
     half_closed();
