@@ -440,31 +440,16 @@ int ffs_unmount(mount *mp, int flags) REQUIRES(mp->mnt_updating)
     return 0;
 }
 
-/* The block device that a path names; on an update it has to be the one that is mounted. */
-static int find_device(mount *mp, const ufs_mount_args *args, bool update, vnode **devvp)
+static int find_device(const ufs_mount_args *args, vnode **devvp)
 {
-    const ufsmount *ump = VFSTOUFS(mp);
-    if (!args->fspec) {
-        if (!update)
-            return EINVAL;
-        vref(*devvp = ump->um_devvp);
-        return 0;
-    }
-    vnode *vp;
-    if (int error = namei_simple_user(args->fspec, NSM_FOLLOW_NOEMULROOT, &vp))
+    if (int error = namei_simple_user(args->fspec, NSM_FOLLOW_NOEMULROOT, devvp))
         return error;
-    int error = vp->v_type != VBLK                           ? ENOTBLK
-                : !bdevsw_lookup(spec_node_dev(vp))          ? ENXIO
-                : update && spec_node_dev(vp) != ump->um_dev ? EINVAL
-                                                             : 0;
-    if (error || update) {
-        vrele(vp);
-        if (error)
-            return error;
-        vref(vp = ump->um_devvp);
-    }
-    *devvp = vp;
-    return 0;
+    const int error = (*devvp)->v_type != VBLK                ? ENOTBLK
+                      : !bdevsw_lookup(spec_node_dev(*devvp)) ? ENXIO
+                                                              : 0;
+    if (error)
+        vrele(*devvp);
+    return error;
 }
 
 static int may_use(mount *mp, vnode *devvp)
@@ -690,16 +675,23 @@ static int name_device(mount *mp, user_ptr<const char> path, const ufs_mount_arg
                             mp->mnt_op->vfs_name, mp, curlwp);
 }
 
-/* Which device it is cannot change, so that nobody needs its name any more. */
+/* The device has to be the one that is mounted, so that nobody needs its name any more. */
 static int ffs_read_update(mount *mp, user_ptr<const char> path, void *data, std::size_t length)
 {
     auto *args = static_cast<ufs_mount_args *>(data);
-    if (!args || length < sizeof(*args) || !args->fspec || !VFSTOUFS(mp))
+    if (!args || length < sizeof(*args) || !args->fspec)
         return 0;
     vnode *devvp;
-    if (int error = find_device(mp, args, true, &devvp))
+    if (int error = find_device(args, &devvp))
         return error;
+    const dev_t dev = spec_node_dev(devvp);
     vrele(devvp);
+    if (int error = vfs_busy(mp))
+        return error;
+    const bool same = VFSTOUFS(mp)->um_dev == dev;
+    vfs_unbusy(mp);
+    if (!same)
+        return EINVAL;
     const int error = name_device(mp, path, args);
     args->fspec = nullptr;
     return error;
@@ -722,17 +714,22 @@ static int ffs_mount(mount *mp, user_ptr<const char> path, void *data, std::size
                                                    : !(mp->mnt_iflag & IMNT_WANTRDONLY);
     if (!changes)
         mp->mnt_flag &= ~MNT_LOG;
+    const bool update = mp->mnt_flag & MNT_UPDATE;
+    if (!update && !args->fspec)
+        return EINVAL;
     vnode *devvp;
-    if (int error = find_device(mp, args, mp->mnt_flag & MNT_UPDATE, &devvp))
+    if (update)
+        vref(devvp = VFSTOUFS(mp)->um_devvp);
+    else if (int error = find_device(args, &devvp))
         return error;
     int error = may_use(mp, devvp);
-    if (error == 0)
-        error = args->fspec ? name_device(mp, path, args) : 0;
+    if (error == 0 && !update)
+        error = name_device(mp, path, args);
     if (error) {
         vrele(devvp);
         return error;
     }
-    if (mp->mnt_flag & MNT_UPDATE) {
+    if (update) {
         const bool was_read_only = VFSTOUFS(mp)->um_fs->fs_ronly;
         vrele(devvp);
         if ((error = update_mount(mp)))

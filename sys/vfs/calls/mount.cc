@@ -178,17 +178,6 @@ static int update_suspended(mount *mp, const sys___mount50_args *uap, void *data
     return error;
 }
 
-static int read_update(mount *mp, user_ptr<const char> path, void *data, std::size_t length)
-{
-    if (!mp->mnt_op->vfs_read_update)
-        return 0;
-    if (int error = vfs_busy(mp))
-        return error;
-    const int error = mp->mnt_op->vfs_read_update(mp, path, data, length);
-    vfs_unbusy(mp);
-    return error;
-}
-
 static int mount_update(lwp *l, vnode *vp, const sys___mount50_args *uap, void *data,
                         std::size_t *length)
 {
@@ -205,8 +194,9 @@ static int mount_update(lwp *l, vnode *vp, const sys___mount50_args *uap, void *
             kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_MOUNT, KAUTH_REQ_SYSTEM_MOUNT_UPDATE,
                                    mp, KAUTH_ARG(flags), data))
         return error;
-    if (int error = read_update(mp, uap->path, data, *length))
-        return error;
+    if (auto *read_update = mp->mnt_op->vfs_read_update)
+        if (int error = read_update(mp, uap->path, data, *length))
+            return error;
     if (int error = vfs_suspend(mp, 0))
         return error;
     const bool had_extattr = mp->mnt_flag & MNT_EXTATTR;
