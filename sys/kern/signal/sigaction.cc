@@ -6,6 +6,7 @@
 #include "kern/signal/signal_impl.h"
 #include "kern/signal/syscalls.h"
 #include "kern/thread/lwp.h"
+#include "lib/libkern/minmax.h"
 #include "machine/copy.h"
 
 static constexpr std::uint32_t MINSIGSTKSZ = 8192;
@@ -73,6 +74,7 @@ static void install_sigaction(proc *p, int sig, const struct sigaction *wanted, 
     mutex_spin_guard guard(p->p_sigacts->sa_mutex);
 
     slot = {*wanted, trampoline, version};
+    p->p_sigacts->sa_changed = max(p->p_sigacts->sa_changed, sig + 1);
     struct sigaction &action = slot.sd_sigact;
     sigminusset(&sigcantmask, &action.sa_mask);
     if (prop & SIGP_NORESET)

@@ -18,6 +18,7 @@ struct sigact_sigdesc {
 
 struct sigacts {
     sigact_sigdesc sa_sigdesc[NSIG];
+    int sa_changed; /* from this signal on, nobody has changed an action: they need no copying */
     volatile unsigned sa_refcnt;
     kmutex sa_mutex;
 };

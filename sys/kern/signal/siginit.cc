@@ -8,6 +8,7 @@
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/timer/callout.h"
+#include "lib/libkern/minmax.h"
 #include "machine/atomic.h"
 
 constinit sigset_t contsigmask = {};
@@ -19,9 +20,16 @@ constinit sigacts sigacts0 = {};
 static constinit pool_cache_of<sigacts> *sigacts_cache = nullptr;
 static constexpr stack_t NO_STACK = {0, 0, SS_DISABLE};
 
+static void set_first_actions(sigacts *ps)
+{
+    *ps = {};
+    for (sigact_sigdesc &slot : ps->sa_sigdesc)
+        slot.sd_sigact.sa_flags = SA_RESTART;
+}
+
 static int sigacts_ctor(void *, void *object, unsigned)
 {
-    memset(object, 0, sizeof(sigacts));
+    set_first_actions(static_cast<sigacts *>(object));
     return 0;
 }
 
@@ -67,14 +75,12 @@ void siginit(proc *p) HAS_IT_ALONE
 {
     sigacts *ps = p->p_sigacts = &sigacts0;
 
+    set_first_actions(ps);
     mutex_init(&ps->sa_mutex, MUTEX_DEFAULT, IPL_SCHED);
     build_masks();
-    for (int sig = 1; sig < NSIG; sig++) {
+    for (int sig = 1; sig < NSIG; sig++)
         if ((sigprop[sig] & SIGP_IGNORE) && sig != SIGCONT)
             sigaddset(&p->p_sigctx.ps_sigignore, sig);
-        sigemptyset(&ps->sa_sigdesc[sig].sd_sigact.sa_mask);
-        ps->sa_sigdesc[sig].sd_sigact.sa_flags = SA_RESTART;
-    }
     sigemptyset(&p->p_sigctx.ps_sigcatch);
     p->p_sflag &= ~PS_NOCLDSTOP;
     p->p_sigpend.sp_info_first = nullptr;
@@ -97,7 +103,9 @@ static sigacts *copy_actions(sigacts *from)
     mutex_init(&ps->sa_mutex, MUTEX_DEFAULT, IPL_SCHED);
     ps->sa_refcnt = 1;
     mutex_spin_guard guard(from->sa_mutex);
-    memcpy(ps->sa_sigdesc, from->sa_sigdesc, sizeof(ps->sa_sigdesc));
+    const int count = max(ps->sa_changed, from->sa_changed); /* also what the last owner had */
+    memcpy(ps->sa_sigdesc, from->sa_sigdesc, count * sizeof(sigact_sigdesc));
+    ps->sa_changed = from->sa_changed;
     return ps;
 }
 
@@ -139,9 +147,9 @@ void execsigs(proc *p) HAS_IT_ALONE
 
     sigactsunshare(p);
     sigacts *ps = p->p_sigacts;
-    for (sigact_sigdesc &slot : ps->sa_sigdesc) {
-        sigemptyset(&slot.sd_sigact.sa_mask);
-        slot.sd_sigact.sa_flags = SA_RESTART;
+    for (int sig = 1; sig < ps->sa_changed; sig++) {
+        sigemptyset(&ps->sa_sigdesc[sig].sd_sigact.sa_mask);
+        ps->sa_sigdesc[sig].sd_sigact.sa_flags = SA_RESTART;
     }
     sigset_t caught = p->p_sigctx.ps_sigcatch;
     while (int sig = firstsig(&caught)) {

@@ -179,11 +179,10 @@ void uvm_unmap_detach(vm_map_entry *dead, int)
             KASSERT_TEXT(dead->object.uvm_obj->pgops->pgo_detach,
                          "uobj->pgops->pgo_detach != NULL");
             dead->object.uvm_obj->pgops->pgo_detach(dead->object.uvm_obj);
+            preempt_point();
         }
         uvm_mapent_free(dead);
         dead = next;
-        if (dead)
-            preempt_point();
     }
 }
 
