@@ -181,7 +181,7 @@ static int count_remaining_names(vnode *vp)
 
 static int remove_file(vnode *dvp, vnode *vp, const componentname *cnp)
 {
-    const bool in_use = vrefcnt(vp) > 1;
+    const bool in_use = namei_others_use(cnp, vp);
     vattr va;
 
     if (vp->v_type == VDIR)
@@ -269,7 +269,7 @@ static void purge_name(vnode *dvp, vnode *vp, const componentname *cnp)
 static int rename_over(vnode *fdvp, const componentname *fcnp, vnode *tdvp, vnode *tvp,
                        const componentname *tcnp)
 {
-    const bool in_use = tvp && tvp->v_type != VDIR && vrefcnt(tvp) > 1;
+    const bool in_use = tvp && tvp->v_type != VDIR && namei_others_use(tcnp, tvp);
     const bool hidden =
         in_use && !VTONFS(tvp)->n_sillyrename && nfs_sillyrename(tdvp, tvp, tcnp, true) == 0;
 

@@ -40,13 +40,13 @@ void ufs_makedirentry(const inode *ip, const componentname *cnp, direct *entry)
     memcpy(entry->name, cnp->cn_nameptr, length);
 }
 
-int ufs_check_unnamed(const vnode *vp, kauth_cred *cred)
+int ufs_check_unnamed(const vnode *vp, const componentname *cnp)
 {
     const mount *mp = vp->v_mount;
     const auto has_room = mp->mnt_wapbl_op->wo_wapbl_has_room_for_inode;
     const bool keeps_others = VTOI(vp)->i_din.nlink > (vp->v_type == VDIR ? 2 : 1);
-    return keeps_others || has_room(mp->mnt_wapbl, false) ||
-                   (ffs_may_use_reserve(cred) && has_room(mp->mnt_wapbl, true))
+    return keeps_others || !namei_others_use(cnp, vp) || has_room(mp->mnt_wapbl, false) ||
+                   (ffs_may_use_reserve(cnp->cn_cred) && has_room(mp->mnt_wapbl, true))
                ? 0
                : ENOSPC;
 }

@@ -82,13 +82,13 @@ int ufs_each_entry(inode *dp, off_t from, Visit visit)
 }
 
 /*
- * With a journal, ENOSPC if the last name of a file would go that others use than the caller, who
- * has so many references: there is a limit to files without a name.
+ * With a journal, ENOSPC if the last name of a file would go that is in use: there is a limit to
+ * files without a name.
  */
-int ufs_check_unnamed(const vnode *, kauth_cred *);
-inline int ufs_may_lose_name(const vnode *vp, kauth_cred *cred, unsigned references = 1)
+int ufs_check_unnamed(const vnode *, const componentname *);
+inline int ufs_may_lose_name(const vnode *vp, const componentname *cnp)
 {
-    return vp->v_mount->mnt_wapbl && vrefcnt(vp) > references ? ufs_check_unnamed(vp, cred) : 0;
+    return vp->v_mount->mnt_wapbl && vrefcnt(vp) > 1 ? ufs_check_unnamed(vp, cnp) : 0;
 }
 /* A file gets or loses names. The record is written before an entry can name it. */
 int ufs_change_links(inode *, int by, int update_flags);

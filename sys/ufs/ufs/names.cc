@@ -168,8 +168,7 @@ int ufs_remove(vop_remove_args *ap)
     if (vp->v_type == VDIR || (ip->i_din.flags & (IMMUTABLE | APPEND)) ||
         VTOI(dvp)->i_din.flags & APPEND) {
         error = EPERM;
-    } else if ((error = ufs_may_lose_name(vp, ap->a_cnp->cn_cred, takes_long_to_go(vp) ? 2 : 1)) ==
-               0) {
+    } else if ((error = ufs_may_lose_name(vp, ap->a_cnp)) == 0) {
         journal_transaction transaction(dvp->v_mount);
         error = transaction.error();
         if (error == 0)
@@ -192,7 +191,7 @@ int ufs_rmdir(vop_rmdir_args *ap)
     else if (dp->i_din.flags & APPEND || ip->i_din.flags & (IMMUTABLE | APPEND))
         error = EPERM;
     else
-        error = ufs_may_lose_name(vp, ap->a_cnp->cn_cred);
+        error = ufs_may_lose_name(vp, ap->a_cnp);
     if (error == 0) {
         journal_transaction transaction(dvp->v_mount);
         error = transaction.error();

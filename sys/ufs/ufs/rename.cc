@@ -288,7 +288,7 @@ static int ufs_gro_rename(mount *mp, kauth_cred *cred, vnode *fdvp, componentnam
                           int *nlink)
 {
     if (tvp)
-        if (int error = ufs_may_lose_name(tvp, cred))
+        if (int error = ufs_may_lose_name(tvp, tcnp))
             return error;
     const int error = rename_in_transaction(mp, {fdvp, fvp, tdvp, tvp, fcnp, tcnp,
                                                  static_cast<ufs_lookup_results *>(fde),

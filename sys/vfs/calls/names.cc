@@ -277,11 +277,22 @@ static void forget_if_nameless(vnode *vp)
     vrele(vp);
 }
 
-/* What the file has goes when others can use the folder again. */
-[[gnu::noinline]] static int remove_slowly(name_change &name)
+/* What such a file has goes when others can use the folders again, and can rename. */
+static bool goes_later(const vnode *vp)
+{
+    return fileassoc_files != 0 || vp->v_size > 1 << 20;
+}
+
+static void keep_leaf(vnode *vp, componentname *cnp)
+{
+    vref(vp);
+    cnp->cn_flags |= KEEPSLEAF;
+}
+
+[[gnu::noinline]] static int remove_and_keep(name_change &name)
 {
     vnode *vp = name.found();
-    vref(vp);
+    keep_leaf(vp, name.component());
     const int error = name.finish(VOP_REMOVE(name.directory(), vp, name.component()));
     forget_if_nameless(vp);
     return error;
@@ -299,8 +310,8 @@ static int do_sys_unlinkat(lwp *l, int fdat, user_ptr<const char> path, int flag
         return name.finish(VOP_RMDIR(name.directory(), vp, name.component()));
     if (int error = veriexec_removechk(l, vp, name.path()->pb_path))
         return error;
-    if (fileassoc_files != 0 || takes_long_to_go(vp))
-        return remove_slowly(name);
+    if (goes_later(vp))
+        return remove_and_keep(name);
     return name.finish(VOP_REMOVE(name.directory(), vp, name.component()));
 }
 
@@ -361,7 +372,7 @@ namespace
 struct renamed {
     nameidata nd;
     bool held = false;
-    vnode *replaced = nullptr; /* with a reference, if it may have associations */
+    vnode *replaced = nullptr; /* with a reference, if it goes later */
 
     /* After a lookup with the directory locked. */
     void unlock()
@@ -460,8 +471,8 @@ static int rename_locked(lwp *l, renamed &from, renamed &to, bool retain)
         return error;
     }
     from.held = to.held = false;
-    if (fileassoc_files != 0 && tvp) {
-        vref(tvp);
+    if (tvp && goes_later(tvp)) {
+        keep_leaf(tvp, &to.nd.ni_cnd);
         to.replaced = tvp;
     }
     return VOP_RENAME(from.nd.ni_dvp, from.nd.ni_vp, &from.nd.ni_cnd, tdvp, tvp, &to.nd.ni_cnd);

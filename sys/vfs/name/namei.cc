@@ -19,6 +19,11 @@
 
 static constexpr std::uint32_t OPMASK = 3;
 
+bool namei_others_use(const componentname *cnp, const vnode *vp)
+{
+    return vrefcnt(vp) > (cnp->cn_flags & KEEPSLEAF ? 2u : 1u);
+}
+
 std::uint32_t namei_hash(const char *name, const char **end)
 {
     std::uint32_t hash = 5381;

@@ -47,6 +47,7 @@ enum : std::uint32_t {
     DOWHITEOUT = 0x40000,
     REQUIREDIR = 0x80000, /* slashes follow */
     CREATEDIR = 0x200000,
+    KEEPSLEAF = 0x400000, /* whoever removes or replaces the file has one more reference to it */
     NOCHROOT = 0x1000000,
     NONEXCLCREATE = 0x2000000,
 
@@ -148,6 +149,9 @@ void pathbuf_stringcopy_put(pathbuf *, const char *);
 
 void pathbuf_rewrite(pathbuf *); /* comes before every change, and may move the text */
 void pathbuf_restore(pathbuf *); /* as it was given, if it is kept: for another lookup */
+
+/* In the file system, while the file loses this name: is there anybody who goes on to use it? */
+bool namei_others_use(const componentname *, const vnode *);
 
 std::uint32_t namei_hash(const char *name, const char **end);
 

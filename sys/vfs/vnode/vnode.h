@@ -193,12 +193,6 @@ inline bool has_blocks(const vnode *vp) UNCHECKED_LOCKS
     return has_dirty_blocks(vp) || !vp->v_cleanblkhd.empty();
 }
 
-/* Whoever removes such a file has a reference until the folder is free again. */
-inline bool takes_long_to_go(const vnode *vp)
-{
-    return vp->v_size > 1 << 20;
-}
-
 extern "C" {
 extern int desiredvnodes; /* that may be in memory */
 

@@ -3,8 +3,10 @@
  * they are devices and FIFOs of this machine, and others change them.
  */
 #include "abi/acct.h"
+#include "abi/nfs.h"
 #include "children.h"
 #include "on_server.h"
+#include "settings.h"
 #include <dirent.h>
 #include <fcntl.h>
 #include <stdio.h>
@@ -77,6 +79,30 @@ static void remove_open_files()
     close(replaced);
     close(again);
     CHECK(unlink("open") == 0);
+    wait_until_nothing_is_left();
+}
+
+static unsigned names_changed()
+{
+    constexpr int NFSPROC_RENAME = 14;
+    std::size_t size = 0;
+    auto *statistics = static_cast<nfs_statistics *>(read_setting("vfs.nfs.nfsstats", &size));
+    CHECK(statistics && size == sizeof(*statistics));
+    const unsigned calls = statistics->calls[NFSPROC_RENAME];
+    free(statistics);
+    return calls;
+}
+
+/* Nobody has them open, so they go at once, however long they are. */
+static void remove_long_files()
+{
+    for (const char *name : {"long", "replaced", "next"}) {
+        fill(name, "");
+        CHECK(truncate(name, 4 << 20) == 0);
+    }
+    const unsigned before = names_changed();
+    CHECK(unlink("long") == 0 && rename("next", "replaced") == 0);
+    CHECK(names_changed() == before + 1 && unlink("replaced") == 0);
     wait_until_nothing_is_left();
 }
 
@@ -294,6 +320,7 @@ static int use_files()
 {
     refuse_wrong_arguments();
     remove_open_files();
+    remove_long_files();
     remove_one_of_two_names();
     use_special_files();
     set_attributes();

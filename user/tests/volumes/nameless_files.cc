@@ -2,11 +2,14 @@
  * An ordinary user has as many files without a name as he may, which the volume's journal has to
  * list in each commit. Others go on as before, and so does he when he has let go of them.
  */
+#include "abi/veriexec.h"
 #include "children.h"
 #include "on_disk.h"
 #include <fcntl.h>
 #include <initializer_list>
 #include <stdio.h>
+#include <string.h>
+#include <sys/ioctl.h>
 #include <sys/mman.h>
 
 static constexpr int MANY = 20000;
@@ -35,6 +38,20 @@ static void replace_files()
     CHECK(rename("first", "second") == 0 && unlink("second") == 0);
 }
 
+/* From now on the kernel looks whether a file that goes is one that it knows. */
+static void load_fingerprint()
+{
+    static char text[] = "<plist version=\"1.0\"><dict><key>file</key><string>/mnt/known</string>"
+                         "<key>fp-type</key><string>sha256</string><key>fp</key>"
+                         "<data>AAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA=</data></dict></plist>";
+    prop_xml_ref ref = {unsigned(reinterpret_cast<std::uintptr_t>(text)), sizeof(text) - 1};
+    CHECK(mknod("/dev/veriexec", S_IFCHR | 0600, 170 << 8) == 0);
+    const int fd = open("/dev/veriexec", O_RDWR);
+
+    CHECK(close(open("known", O_RDWR | O_CREAT, 0600)) == 0);
+    CHECK(fd >= 0 && ioctl(fd, VERIEXEC_LOAD, &ref) == 0 && close(fd) == 0);
+}
+
 static void keep_many()
 {
     CHECK(setuid(1000) == 0);
@@ -49,6 +66,7 @@ static void keep_many()
 static int work()
 {
     CHECK(chmod(".", 0777) == 0);
+    load_fingerprint();
     {
         const staying_children<1> user(keep_many);
         make_and_remove();
