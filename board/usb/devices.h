@@ -21,8 +21,10 @@ public:
     /* Devices without a port of their own share a hub in the last one. */
     void plug_into(usb_controller &);
 
-    /* While it runs: `unplug N`, `plug N` with a disk or `echo`, or `fault` and `power-cut` with
-     * values as above. */
+    /*
+     * While it runs: `unplug N`, `plug N` with a disk or `echo`, or `fault` and `power-cut` with
+     * values as above.
+     */
     void obey(std::string_view order);
 
     /* The run is over, and the board is switched off. Returns what that means for the disks. */

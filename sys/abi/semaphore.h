@@ -1,4 +1,5 @@
-/* POSIX semaphores. A program's identifier of one is a descriptor, or a number for all processes.
+/*
+ * POSIX semaphores. A program's identifier of one is a descriptor, or a number for all processes.
  */
 #pragma once
 

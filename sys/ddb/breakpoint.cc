@@ -143,8 +143,10 @@ void db_listbreak_cmd(std::uint32_t, bool, std::uint32_t, const char *)
  * read-only, so each takes a watch register while the kernel runs.
  */
 
-/* The address bits that differ within the range, down to the 8 bytes that the processor tells
- * apart. */
+/*
+ * The address bits that differ within the range, down to the 8 bytes that the processor tells
+ * apart.
+ */
 static std::uint32_t bits_within(std::uint32_t start, std::uint32_t end)
 {
     std::uint32_t bits = (start ^ (end - 1)) | 7;

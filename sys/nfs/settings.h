@@ -3,7 +3,8 @@
 
 #include "nfs/nfsmount.h"
 
-/* For a new mount, and for one that changes. Where that takes another socket, the next call has it.
+/*
+ * For a new mount, and for one that changes. Where that takes another socket, the next call has it.
  */
 void nfs_decode_args(nfsmnt *, const nfs_args &);
 

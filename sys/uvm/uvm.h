@@ -4,6 +4,7 @@
 #include "abi/uvmexp.h"
 #include "kern/base/vm_param.h"
 #include "kern/entropy/rndsource.h"
+#include "machine/atomic.h"
 #include "uvm/page/physseg.h"
 
 struct cpu_info;
@@ -35,6 +36,12 @@ struct uvm_cpu {
     unsigned pdqcount;
     unsigned pdqtime; /* tick when it was last seen empty */
 };
+
+/* For numbers in `uvmexp` that several threads may change at once. */
+inline void uvmexp_add(int *counter, int delta)
+{
+    atomic_add_int(reinterpret_cast<volatile unsigned *>(counter), delta);
+}
 
 extern "C" {
 extern struct uvmexp uvmexp;

@@ -1,5 +1,7 @@
-/* Reads property lists, each with a NUL behind it, and writes them again: an empty text for
- * what the library refuses. */
+/*
+ * Reads property lists, each with a NUL behind it, and writes them again: an empty text for what
+ * the library refuses.
+ */
 #include "host_kernel.h"
 #include "kern/alloc/kern_malloc.h"
 #include "libprop/prop.h"

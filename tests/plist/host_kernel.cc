@@ -76,8 +76,10 @@ void mutex_exit(kmutex *mutex)
     __atomic_store_n(&mutex->mtx_owner, 0, __ATOMIC_RELEASE);
 }
 
-/* Only one thread uses a container at a time here, so these only see to it that each lock that
- * is taken is given back. */
+/*
+ * Only one thread uses a container at a time here, so these only see to it that each lock that is
+ * taken is given back.
+ */
 void rw_init(krwlock *lock)
 {
     lock->rw_owner = 0;

@@ -1,5 +1,7 @@
-/* What the kernel's own tests cannot bring about: threads that really run at once, and
- * allocations that fail. */
+/*
+ * What the kernel's own tests cannot bring about: threads that really run at once, and allocations
+ * that fail.
+ */
 #include "host_kernel.h"
 #include "kern/alloc/kern_malloc.h"
 #include "libprop/prop.h"

@@ -11,7 +11,8 @@
 namespace volume
 {
 
-/* Files that are in use without a name, with their modes. The kernel removes them when it mounts.
+/*
+ * Files that are in use without a name, with their modes. The kernel removes them when it mounts.
  */
 using unnamed_files = std::map<std::uint32_t, std::uint32_t>;
 

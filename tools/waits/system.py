@@ -225,9 +225,9 @@ class System:
     def flow(self, f):
         """The states before all blocks, and at the end."""
         states, end = {min(f.blocks): NOTHING} if f.blocks else {}, NOTHING
-        todo = list(states)
-        while todo:
-            block = todo.pop()
+        ahead = list(states)
+        while ahead:
+            block = ahead.pop()
             state = states[block]
             for call in f.blocks[block]:
                 state = self.step(f, call, state)
@@ -239,7 +239,7 @@ class System:
                     new = either(states[to], new)
                 if states.get(to) != new:
                     states[to] = new
-                    todo.append(to)
+                    ahead.append(to)
         return states, end
 
     def find_effects(self):
@@ -250,16 +250,16 @@ class System:
             for call in sum(f.blocks.values(), []):
                 for to in self.targets(f, call):
                     callers[to][key] = None
-        todo = dict.fromkeys(self.functions)
+        ahead = dict.fromkeys(self.functions)
         for _ in range(6):
             changed = {}
-            for key in todo:
+            for key in ahead:
                 self.states[key], end = self.flow(self.functions[key])
                 effect = {h.lock for h in end.held if not h.result and not h.again}, end.given
                 if effect != self.effects.get(key, (set(), set())):
                     self.effects[key] = effect
                     changed.update(callers[key])
-            todo = changed
+            ahead = changed
 
     # Waiting.
 
@@ -297,7 +297,7 @@ class System:
     def find_pairs(self):
         """Locks, and what is waited for with them: {(lock, what, title of the holder): path}."""
         callers, known = collections.defaultdict(list), collections.defaultdict(list)
-        todo, pairs = collections.deque(), {}
+        ahead, pairs = collections.deque(), {}
 
         def note(key, call, state, what, given, path):
             f = self.functions[key]
@@ -309,7 +309,7 @@ class System:
             given = (given - {h.lock for h in state.held if not h.again}) | state.given
             if not any(before <= given for before in known[key, what]):
                 known[key, what].append(given)
-                todo.append((key, what, given, path))
+                ahead.append((key, what, given, path))
 
         for key, f in self.functions.items():
             for call, state in self.calls(key):
@@ -320,8 +320,8 @@ class System:
                 elif title not in TAKES:
                     for to in self.goes_on(f, call):
                         callers[to].append((key, call, state))
-        while todo:
-            key, what, given, path = todo.popleft()
+        while ahead:
+            key, what, given, path = ahead.popleft()
             for caller, call, state in callers[key]:
                 asked = what if isinstance(what, str) else self.asked(
                     self.functions[caller], call, *what)
@@ -356,17 +356,17 @@ class System:
 
     def needed(self):
         """Locks that those wait for without whom no memory comes free: {lock: path}."""
-        todo = {key: None for title in NEEDED for key in self.by_title[title]}
+        ahead = {key: None for title in NEEDED for key in self.by_title[title]}
         for key, f in self.functions.items():
             for call in sum(f.blocks.values(), []):
                 if self.title(f, call) in NEEDED_LATER:
                     for a in call.arguments:
                         if to := self.named(f, a.lstrip("&")):
-                            todo.setdefault(to, None)
-        todo, found = collections.deque((key, None) for key in todo), {}
-        seen = {key for key, _ in todo}
-        while todo:
-            key, path = todo.popleft()
+                            ahead.setdefault(to, None)
+        ahead, found = collections.deque((key, None) for key in ahead), {}
+        seen = {key for key, _ in ahead}
+        while ahead:
+            key, path = ahead.popleft()
             f = self.functions[key]
             calls = [(self.title(f, call), call) for call in sum(f.blocks.values(), [])]
             last = max((line_of(call) for title, call in calls if title == NEEDED.get(f.title)),
@@ -384,5 +384,5 @@ class System:
                     if not self.is_allowed(f"{f.title} >> {self.functions[to].title}") \
                             and to not in seen:
                         seen.add(to)
-                        todo.append((to, here))
+                        ahead.append((to, here))
         return found

@@ -9,8 +9,10 @@ class lines
 public:
     explicit lines(int fd) : fd_(fd) {}
 
-    /* Null after the last one, or when no more can be read. What is longer than the buffer comes
-     * in pieces. */
+    /*
+     * Null after the last one, or when no more can be read. What is longer than the buffer comes in
+     * pieces.
+     */
     char *next()
     {
         for (;;) {

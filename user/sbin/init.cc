@@ -121,7 +121,8 @@ static void stay_in_memory()
     lock_pages(reinterpret_cast<std::uintptr_t>(&on_stack) - ROOM);
 }
 
-/* To the root's disk, if it has room for that. What the disk is called is in machdep.root_device.
+/*
+ * To the root's disk, if it has room for that. What the disk is called is in machdep.root_device.
  */
 static void add_swap()
 {

@@ -46,8 +46,10 @@ public:
         make(0);
         make(1);
         wait_for_addresses();
-        /* The last run's end made the kernel free all memory that it can do without. It does so
-           soon, and datagrams that come in pieces are lost until then. */
+        /*
+         * The last run's end made the kernel free all memory that it can do without. It does so
+         * soon, and datagrams that come in pieces are lost until then.
+         */
         poll(nullptr, 0, 300);
     }
     ~both_wires()

@@ -21,8 +21,10 @@ struct prop_container : prop_object {
     std::uint32_t pc_capacity; /* never shrinks */
     std::uint32_t pc_count;
     prop_entry *pc_entries; /* null without capacity */
-    /* Used by one thread that nobody else can disturb: while a text is read, the container
-     * around this one; after the last reference is gone, the next one to free. */
+    /*
+     * Used by one thread that nobody else can disturb: while a text is read, the container around
+     * this one; after the last reference is gone, the next one to free.
+     */
     prop_container *pc_next;
 };
 
@@ -56,8 +58,10 @@ std::uint32_t prop_container_capacity(prop_container *);
 bool prop_container_ensure_capacity(prop_container *, std::uint32_t capacity);
 prop_object_iterator *prop_container_iterator(prop_container *);
 
-/* With the lock held for writing. The container takes references of its own; those of the
- * entry that is removed go to the caller. */
+/*
+ * With the lock held for writing. The container takes references of its own; those of the entry
+ * that is removed go to the caller.
+ */
 bool prop_container_insert(prop_container *, std::uint32_t index, prop_entry);
 prop_entry prop_container_remove(prop_container *, std::uint32_t index);
 

@@ -29,8 +29,10 @@ prop_array *prop_dictionary_all_keys(prop_object *dictionary); /* the key symbol
 
 prop_object *prop_dictionary_get(prop_object *dictionary, const char *key);
 prop_object *prop_dictionary_get_keysym(prop_object *dictionary, prop_object *keysym);
-/* False when the dictionary is immutable, the key too long, or there is no memory; then the
- * dictionary is unchanged. */
+/*
+ * False when the dictionary is immutable, the key too long, or there is no memory; then the
+ * dictionary is unchanged.
+ */
 bool prop_dictionary_set(prop_object *dictionary, const char *key, prop_object *value);
 bool prop_dictionary_set_keysym(prop_object *dictionary, prop_object *keysym, prop_object *value);
 void prop_dictionary_remove(prop_object *dictionary, const char *key);

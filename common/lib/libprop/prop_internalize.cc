@@ -132,8 +132,10 @@ static bool read_key(context_t *context, char (&key)[PDK_MAXKEY + 1])
            _prop_object_internalize_find_tag(context, nullptr, PROP_TAG_START);
 }
 
-/* One value of a container, whose first tag has been found. The container gets it at once,
- * even when it is a container that is still to be filled: so everything hangs on the root. */
+/*
+ * One value of a container, whose first tag has been found. The container gets it at once, even
+ * when it is a container that is still to be filled: so everything hangs on the root.
+ */
 static prop_object *read_member(context_t *context, prop_container *container)
 {
     char key[PDK_MAXKEY + 1];

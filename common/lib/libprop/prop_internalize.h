@@ -37,8 +37,10 @@ constexpr bool prop_is_space(char c)
 /* Goes to the first tag: past the declarations and comments before it. */
 bool _prop_object_internalize_prolog(prop_object_internalize_context *, const char *text);
 
-/* False unless the next thing but white space and comments is a tag of that sort and, if one
- * is given, of that name. */
+/*
+ * False unless the next thing but white space and comments is a tag of that sort and, if one is
+ * given, of that name.
+ */
 bool _prop_object_internalize_find_tag(prop_object_internalize_context *, const char *name,
                                        prop_tag_type);
 

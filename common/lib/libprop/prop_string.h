@@ -20,8 +20,10 @@ extern "C" {
 prop_string *prop_string_create();
 prop_string *prop_string_create_cstring(const char *text);
 
-/* Immutable. All have a text of their own: one that was only borrowed from the first who
- * asks for a string could be gone while others still hold the string. */
+/*
+ * Immutable. All have a text of their own: one that was only borrowed from the first who asks for a
+ * string could be gone while others still hold the string.
+ */
 prop_string *prop_string_create_copy(const char *text);
 prop_string *prop_string_create_nocopy(const char *text);
 prop_string *prop_string_create_cstring_nocopy(const char *text);

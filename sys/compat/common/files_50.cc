@@ -1,5 +1,7 @@
-/* What is told of files, with times of 32 bits, as up to release 5.0; of file systems, as up
- * to 9.0. */
+/*
+ * What is told of files, with times of 32 bits, as up to release 5.0; of file systems, as up to
+ * 9.0.
+ */
 #include "abi/fcntl.h"
 #include "compat/common/modules.h"
 #include "compat/common/records.h"

@@ -1,5 +1,7 @@
-/* The list of modules, as up to release 8.0: each record has a text of its own for what it
- * requires. */
+/*
+ * The list of modules, as up to release 8.0: each record has a text of its own for what it
+ * requires.
+ */
 #include "abi/module.h"
 #include "compat/common/hooks.h"
 #include "compat/common/records.h"

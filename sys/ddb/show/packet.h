@@ -1,4 +1,5 @@
-/* Packets for the debugger: what an mbuf is, and what the packet says. Damaged ones are shown, too.
+/*
+ * Packets for the debugger: what an mbuf is, and what the packet says. Damaged ones are shown, too.
  */
 #pragma once
 

@@ -63,7 +63,8 @@ extern "C" {
 extern bool pci_mapreg_map_enable_decode; /* a driver that maps a window has it switched on */
 
 std::uint32_t pci_mapreg_type(const pci_chipset_tag *, pci_tag, int reg);
-/* The bits of an address register that can be written. `decoding` (of the command) rests so long.
+/*
+ * The bits of an address register that can be written. `decoding` (of the command) rests so long.
  */
 std::uint32_t pci_mapreg_mask(const pci_chipset_tag *, pci_tag, int reg, std::uint32_t decoding);
 /* Whether there is anything behind an address register. The type may be null. */

@@ -45,8 +45,8 @@ static_assert(sizeof(mq_msg) <= MQ_HEADER);
  * gone.
  */
 struct mqueue_process {
-    proc *volatile process; /* null: gone. Changes under proc_lock, but a process is sure of itself
-                             */
+    /* Null: gone. Changes under proc_lock, but a process is sure of itself. */
+    proc *volatile process;
     volatile unsigned references; /* of the process, files that it opened, its registrations */
 };
 

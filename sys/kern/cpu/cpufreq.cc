@@ -59,7 +59,8 @@ static std::uint32_t cpufreq_get_min()
     return cf_backend->cf_state[cf_backend->cf_state_count - 1].cfs_freq;
 }
 
-/* Keep the states that have a sensible frequency, each lower than all that the driver names first.
+/*
+ * Keep the states that have a sensible frequency, each lower than all that the driver names first.
  */
 static void copy_states(const cpufreq *from)
 {

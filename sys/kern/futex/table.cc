@@ -48,7 +48,8 @@ int futex_key::find(futex_word word, bool shared)
         return EINVAL;
     if (shared && !uvm_is_private(&vm->vm_map_, word.address()))
         return uvm_voaddr_acquire(&vm->vm_map_, word.address(), &place_) ? 0 : EFAULT;
-    /* Words are aligned, so an odd offset is free for those that are private by their memory only.
+    /*
+     * Words are aligned, so an odd offset is free for those that are private by their memory only.
      */
     place_ = {reinterpret_cast<std::uintptr_t>(vm), voff_t(word.address() | shared)};
     return 0;

@@ -151,7 +151,8 @@ static void ktr_psig(int sig, vaddr_t action, const sigset_t *mask, const ksigin
     }
 }
 
-/* Falling asleep, a thread has locks that leave no time for a record: it is made when it is back.
+/*
+ * Falling asleep, a thread has locks that leave no time for a record: it is made when it is back.
  */
 static void ktr_csw(bool out, bool user, const syncobj *so)
 {

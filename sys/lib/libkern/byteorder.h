@@ -21,7 +21,8 @@ constexpr std::uint64_t bswap64(std::uint64_t x)
     return __builtin_bswap64(x);
 }
 
-/* Between the machine's byte order and another, either way: for numbers that move as whole words.
+/*
+ * Between the machine's byte order and another, either way: for numbers that move as whole words.
  */
 template <std::endian Order, class Number>
 constexpr Number reordered(Number x)

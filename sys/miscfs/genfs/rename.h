@@ -28,8 +28,10 @@ struct genfs_rename_ops {
                       int *nlink);
     /* In a locked directory; the vnode comes referenced and unlocked. */
     int (*gro_lookup)(mount *, vnode *directory, componentname *, void *de, vnode **);
-    /* What lies directly below `fdvp` on the way to `tdvp`, with a reference; null: it is not
-     * above. */
+    /*
+     * What lies directly below `fdvp` on the way to `tdvp`, with a reference; null: it is not
+     * above.
+     */
     int (*gro_genealogy)(mount *, kauth_cred *, vnode *fdvp, vnode *tdvp, vnode **intermediate);
     int (*gro_lock_directory)(mount *, vnode *); /* ENOENT: it has been removed */
 };

@@ -70,8 +70,10 @@ KTEST(programs_that_could_go_wrong_are_refused)
         KCHECK_EQ(i * 2 + bpf_validate(cases[i].program, cases[i].count), i * 2 + cases[i].valid);
 }
 
-/* Programs of the shapes that pass most checks: whatever they do, they end and read only the
- * packet. */
+/*
+ * Programs of the shapes that pass most checks: whatever they do, they end and read only the
+ * packet.
+ */
 KTEST(random_programs_are_refused_or_end)
 {
     static constexpr std::uint8_t common[] = {

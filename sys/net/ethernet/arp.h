@@ -57,7 +57,8 @@ extern int arp_debug;
 
 void arp_stat_add(unsigned counter, std::uint64_t amount);
 
-/* An address was given to an Ethernet interface, and the address layer shall know how to test it.
+/*
+ * An address was given to an Ethernet interface, and the address layer shall know how to test it.
  */
 void arp_ifinit(ifnet *, ifaddr *);
 /* For `ifa_rtrequest`: of addresses on an Ethernet. */

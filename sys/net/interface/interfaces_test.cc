@@ -382,8 +382,10 @@ KTEST(flags_and_promiscuity)
               IFF_BROADCAST | IFF_MULTICAST | IFF_UP | IFF_LINK1);
     KCHECK_EQ(set(0), IFF_BROADCAST | IFF_MULTICAST);
 
-    /* Only the first one and the last one change anything, and of an interface that is down the
-     * driver need not hear. */
+    /*
+     * Only the first one and the last one change anything, and of an interface that is down the
+     * driver need not hear.
+     */
     last_command = 0;
     KCHECK_EQ(ifpromisc(ifp, 1), 0);
     KCHECK_EQ(ifpromisc(ifp, 1), 0);

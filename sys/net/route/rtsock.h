@@ -16,7 +16,8 @@ struct rt_addrinfo;
 struct rtentry;
 struct sockaddr;
 
-/* Of modules, whose programs know older messages. They are called before, or after, the new ones.
+/*
+ * Of modules, whose programs know older messages. They are called before, or after, the new ones.
  */
 extern module_hook<int(int type, ifaddr *)> rtsock_newaddr_70_hook;
 extern module_hook<int(ifnet *)> rtsock_oifmsg_50_hook;

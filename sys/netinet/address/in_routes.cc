@@ -45,7 +45,8 @@ in_target in_network_target(const in_ifaddr &ia)
         .wanted = true, .net = ia.ia_local.sin_addr & ia.ia_subnet_mask, .mask = ia.ia_subnet_mask};
 }
 
-/* An interface may go, or be one whose addresses get no routes. Those that it has it can give up.
+/*
+ * An interface may go, or be one whose addresses get no routes. Those that it has it can give up.
  */
 static bool takes_routes(const ifnet *ifp)
 {

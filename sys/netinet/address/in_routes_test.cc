@@ -1,5 +1,7 @@
-/* Addresses and links change at random; the routes always are those of the addresses that there
- * are. */
+/*
+ * Addresses and links change at random; the routes always are those of the addresses that there
+ * are.
+ */
 #include "io/socket/domain.h"
 #include "kern/test/ktest.h"
 #include "net/route/route.h"

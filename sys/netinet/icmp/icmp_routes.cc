@@ -70,7 +70,8 @@ static void delete_route(const rtentry *rt)
     rt_free(deleted);
 }
 
-/* ENOBUFS: there is no memory for a timer. A route that was made for this, and would stay, is gone.
+/*
+ * ENOBUFS: there is no memory for a timer. A route that was made for this, and would stay, is gone.
  */
 static int limit_life(rtentry *rt, void (*function)(rtentry *, rttimer *), rttimer_queue *queue)
 {

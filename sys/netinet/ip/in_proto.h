@@ -16,6 +16,7 @@ extern std::uint8_t ip_protox[256];
 void ip_protox_init();
 }
 
-/* The settings net.inet.NAME, in their order. The number is mostly the protocol's; or CTL_CREATE.
+/*
+ * The settings net.inet.NAME, in their order. The number is mostly the protocol's; or CTL_CREATE.
  */
 void in_create_settings(int number, const char *name, std::span<const sysctl_item>);

@@ -69,7 +69,8 @@ int sysctl_inpcblist(const sysctl_request *request, const sysctlnode *node)
         const std::size_t place = count++ * sizeof(pcbinfo);
         if (count > room)
             return;
-        /* The program's memory may have to be brought in, and the network does not wait for that.
+        /*
+         * The program's memory may have to be brought in, and the network does not wait for that.
          */
         describe(inp, expose, info);
         mutex_exit(softnet_lock);

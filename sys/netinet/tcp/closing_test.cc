@@ -152,7 +152,8 @@ KTEST(closed_connections_with_a_slow_peer)
     peer.say({.flags = TH_RST});
 }
 
-/* The last connection is remembered here, but what comes later, by number or by time, is a new one.
+/*
+ * The last connection is remembered here, but what comes later, by number or by time, is a new one.
  */
 KTEST(peer_connects_again)
 {

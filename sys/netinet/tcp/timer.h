@@ -16,8 +16,10 @@ inline constexpr int TCPTV_REXMTMAX = 128;
 inline constexpr int TCPTV_SYN = 2;      /* before anything was measured, RFC 6298 */
 inline constexpr int TCPTV_SYN_LOST = 6; /* where that was too short for the handshake */
 
-/* How long a connection without a program lasts while nothing gets through: longer than segments
-   are sent again. */
+/*
+ * How long a connection without a program lasts while nothing gets through: longer than segments
+ * are sent again.
+ */
 inline constexpr unsigned TCPTV_CLOSED = 15 * 60 * 2;
 static_assert(TCPTV_CLOSED > (TCP_MAXRXTSHIFT + 1) * TCPTV_REXMTMAX);
 

@@ -64,7 +64,8 @@ static int read_buffer(buf *bp, uio *uio)
     case VREG:
         nfsstats.read_transfers++;
         error = nfs_readrpc(vp, uio);
-        /* Writes behind that have not reached the server yet, or the file was never written here.
+        /*
+         * Writes behind that have not reached the server yet, or the file was never written here.
          */
         if (!error && uio->uio_resid > 0) {
             memset(uio->uio_iov->iov_base.pointer(), 0, uio->uio_resid);

@@ -40,7 +40,9 @@ void nfs_gop_putrange(vnode *, off_t, off_t *low, off_t *high);
 
 /* The server restarted: whatever it had not committed is to be written again. */
 void nfs_clearcommit(mount *);
-/* Has it done so since the file was written? Then forget the ranges, and what its pages are marked
- * with. With `nm_verflock`. */
+/*
+ * Has it done so since the file was written? Then forget the ranges, and what its pages are marked
+ * with. With `nm_verflock`.
+ */
 void nfs_check_restarts(vnode *vp) EXCLUDES(VTONFS(vp)->n_commitlock);
 }

@@ -37,7 +37,8 @@ int nfs_timeout_of(const nfsmnt *nmp, nfs_procedure procedure)
     const int rtt_class = nfs_proct[procedure];
     int timeout = nmp->nm_timeout;
 
-    /* On a connection nothing gets lost, so a server that is slow for once is no reason to hurry.
+    /*
+     * On a connection nothing gets lost, so a server that is slow for once is no reason to hurry.
      */
     if (nmp->nm_socktype == SOCK_DGRAM && !(nmp->nm_flag & NFSMNT_FIXEDRTO) && rtt_class > 0) {
         const int average = nmp->nm_rttavg[rtt_class - 1];

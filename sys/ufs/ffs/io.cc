@@ -223,7 +223,8 @@ static bool ffs_gop_is_shown(vnode *vp, off_t from, off_t length)
     return false;
 }
 
-/* Whether all of a part of a file is on the disk already, without holes, and may be written over.
+/*
+ * Whether all of a part of a file is on the disk already, without holes, and may be written over.
  */
 static bool has_storage(vnode *vp, off_t from, off_t to)
 {

@@ -46,7 +46,8 @@ static bool is_old(const fs *fs)
     return fs->fs_magic == FS_UFS1_MAGIC && !(fs->fs_old_flags & FS_FLAGS_UPDATED);
 }
 
-/* With these in bounds, every address that is calculated from an inode or a group is on the volume.
+/*
+ * With these in bounds, every address that is calculated from an inode or a group is on the volume.
  */
 static bool has_sound_groups(const fs *fs)
 {

@@ -37,7 +37,8 @@ void directory_index::enter(const direct *entry, std::int32_t offset)
     dirhash_enter(names, entry->name, entry->namlen, offset, 0, true);
 }
 
-/* A disk may have other entries than when it was read for the index, which then is worth nothing.
+/*
+ * A disk may have other entries than when it was read for the index, which then is worth nothing.
  */
 void directory_index::remove(const direct *entry, std::int32_t offset)
 {

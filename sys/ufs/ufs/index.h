@@ -37,7 +37,8 @@ struct directory_index {
     void enter(const direct *, std::int32_t offset);
     void remove(const direct *, std::int32_t offset);
     void count_room(std::int32_t offset, const char *chunk); /* of the chunk at an offset */
-    /* Of directories that end at `end`: a chunk with so much room, or -1; where the last name ends.
+    /*
+     * Of directories that end at `end`: a chunk with so much room, or -1; where the last name ends.
      */
     std::int32_t find_room(std::int32_t end, int size);
     std::int32_t useful_end(std::int32_t end) const;

@@ -6,7 +6,6 @@
 #include "kern/cpu/count.h"
 #include "kern/cpu/cpu.h"
 #include "kern/sched/switch.h"
-#include "machine/atomic.h"
 #include "uvm/amap/impl.h"
 #include "uvm/fault/fault.h"
 #include "uvm/page/page.h"
@@ -114,7 +113,7 @@ void uvm_anfree(vm_anon *anon)
             return;
     } else if (anon->an_swslot > 0) {
         KASSERT(uvmexp.swpgonly > 0);
-        atomic_dec_uint(reinterpret_cast<volatile unsigned *>(&uvmexp.swpgonly));
+        uvmexp_add(&uvmexp.swpgonly, -1);
     }
     uvm_anon_dropswap(anon);
     if (anon->an_holds != 0)

@@ -1,7 +1,6 @@
 /* The pages behind kernel memory: for pools and kmem, and taking them back from any range. */
 #include "abi/errno.h"
 #include "kern/base/assert.h"
-#include "machine/atomic.h"
 #include "machine/pmap_md.h"
 #include "uvm/map/km.h"
 #include "uvm/object/aobj.h"
@@ -16,7 +15,7 @@ static void drop_from_swap(uvm_object *object, voff_t at, const vm_page *pg)
 {
     if (!pg && uao_find_swslot(object, at >> PAGE_SHIFT) > 0) {
         KASSERT(uvmexp.swpgonly > 0);
-        atomic_dec_uint(reinterpret_cast<volatile unsigned *>(&uvmexp.swpgonly));
+        uvmexp_add(&uvmexp.swpgonly, -1);
     }
     uao_dropswap(object, at >> PAGE_SHIFT);
 }

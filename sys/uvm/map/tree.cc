@@ -128,8 +128,10 @@ void uvm_map_entry_unlink(vm_map *map, vm_map_entry *entry)
     fix_up(map, rb_unlink(&map->tree, &entry->rb_node_));
 }
 
-/* The first entry of a subtree, seen from the side we come from, with a gap that is known to be
- * there. */
+/*
+ * The first entry of a subtree, seen from the side we come from, with a gap that is known to be
+ * there.
+ */
 static vm_map_entry *nearest_gap(rb_node *node, unsigned direction, vsize_t length)
 {
     for (;;) {

@@ -69,7 +69,8 @@ KTEST(a_buffer_is_locked_while_the_map_changes)
     }
 }
 
-/* A file is cut while devices write to a mapping of it: nobody else gets the page until they end.
+/*
+ * A file is cut while devices write to a mapping of it: nobody else gets the page until they end.
  */
 KTEST(a_page_without_an_owner_is_held_for_devices)
 {

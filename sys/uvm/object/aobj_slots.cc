@@ -3,7 +3,6 @@
 #include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
 #include "lib/container/hash_table.h"
-#include "machine/atomic.h"
 #include "uvm/object/aobj_impl.h"
 #include "uvm/page/page.h"
 #include "uvm/pager/swap.h"
@@ -186,7 +185,7 @@ void uao_dropswap_range(uvm_object *uobj, std::uint64_t start, std::uint64_t end
     if (freed > 0) {
         /* The freed slots held pages that were nowhere but in swap. */
         KASSERT_TEXT(unsigned(uvmexp.swpgonly) >= freed, "uvmexp.swpgonly >= swpgonlydelta");
-        atomic_add_int(reinterpret_cast<volatile unsigned *>(&uvmexp.swpgonly), -int(freed));
+        uvmexp_add(&uvmexp.swpgonly, -int(freed));
     }
 }
 

@@ -3,7 +3,6 @@
 #include "kern/base/debugger.h"
 #include "kern/cpu/count.h"
 #include "kern/sched/switch.h"
-#include "machine/atomic.h"
 #include "uvm/amap/anon.h"
 #include "uvm/object/aobj.h"
 #include "uvm/page/page.h"
@@ -155,7 +154,7 @@ void uvm_page_unbusy(vm_page **pgs, int npgs)
             pg->flags &= ~PG_PAGEOUT;
             pg->flags |= PG_RELEASED;
             pageouts++;
-            atomic_inc_uint(reinterpret_cast<volatile unsigned *>(&uvmexp.freed));
+            uvmexp_add(&uvmexp.freed, 1);
         }
         if (pg->flags & PG_RELEASED) {
             KASSERT(pg->uobject != NULL || (pg->uanon != NULL && pg->uanon->an_ref > 0));
@@ -282,7 +281,7 @@ void uvm_pagewire(vm_page *pg)
     KASSERT(mutex_owned(&pg->interlock));
     if (pg->wire_count == 0) {
         uvm_pagedequeue(pg);
-        atomic_inc_uint(reinterpret_cast<volatile unsigned *>(&uvmexp.wired));
+        uvmexp_add(&uvmexp.wired, 1);
     }
     pg->wire_count++;
     KASSERT(pg->wire_count > 0);
@@ -297,7 +296,7 @@ void uvm_pageunwire(vm_page *pg)
     if (--pg->wire_count == 0) {
         uvm_pageactivate(pg);
         KASSERT(uvmexp.wired != 0);
-        atomic_dec_uint(reinterpret_cast<volatile unsigned *>(&uvmexp.wired));
+        uvmexp_add(&uvmexp.wired, -1);
     }
 }
 

@@ -4,7 +4,6 @@
 #include "kern/cpu/cpu.h"
 #include "kern/signal/in_sleep.h"
 #include "kern/thread/lwp.h"
-#include "machine/atomic.h"
 #include "machine/cache_line.h"
 #include "uvm/amap/anon.h"
 #include "uvm/map/map.h"
@@ -209,7 +208,7 @@ static void release_owned(vm_page *pg)
         leave_anon(pg);
     if (pg->wire_count > 0) {
         pg->wire_count = 0;
-        atomic_dec_uint(reinterpret_cast<volatile unsigned *>(&uvmexp.wired));
+        uvmexp_add(&uvmexp.wired, -1);
     }
     uvm_pagewakeup(pg);
     uvm_pagedequeue(pg);

@@ -6,7 +6,6 @@
 #pragma once
 
 #include "kern/sync/rwlock.h"
-#include "machine/atomic.h"
 
 struct vm_page;
 
@@ -50,9 +49,3 @@ struct pool_drains {
     int pages;
 };
 extern pool_drains uvmpd_pool_drains;
-
-/* The daemon's threads, and others, count in `uvmexp` at once. */
-inline void uvmexp_add(int *counter, int delta)
-{
-    atomic_add_int(reinterpret_cast<volatile unsigned *>(counter), delta);
-}

@@ -113,8 +113,10 @@ extern kmutex buffer_lock; /* the `b_objlock` of buffers without a vnode */
 int bread(vnode *, daddr_t block, int size, int flags, buf **);
 int breadn(vnode *, daddr_t block, int size, const daddr_t *ahead, const int *ahead_sizes,
            int count, int flags, buf **);
-/* To be overwritten, so that it is not B_SOUND any more. Null: the wait for it was ended (with
- * PCATCH), or took too long. */
+/*
+ * To be overwritten, so that it is not B_SOUND any more. Null: the wait for it was ended (with
+ * PCATCH), or took too long.
+ */
 buf *getblk(vnode *, daddr_t block, int size, int slpflag, int slptimeo);
 buf *geteblk(int size); /* memory without a block */
 int bwrite(buf *);      /* and wait, unless B_ASYNC */

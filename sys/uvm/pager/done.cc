@@ -1,7 +1,6 @@
 /* What happens to the pages when an asynchronous transfer has ended. */
 #include "abi/errno.h"
 #include "kern/base/assert.h"
-#include "machine/atomic.h"
 #include "uvm/amap/anon.h"
 #include "uvm/object/aobj.h"
 #include "uvm/page/page.h"
@@ -147,19 +146,19 @@ static void finish_swap_pages(vm_page **pgs, int npages, int error)
      * uvm_swap_markbad() with those that could not be written.
      */
     if (error != ENOMEM)
-        atomic_add_int(reinterpret_cast<volatile unsigned *>(&uvmexp.swpgonly), npages);
+        uvmexp_add(&uvmexp.swpgonly, npages);
     for (int i = 0; i < npages; i++)
         kept += finish_swap_page(pgs[i], first_slot + i, error);
     if (kept > 0)
         uvm_pageout_done(kept);
 
     if (error)
-        atomic_add_int(reinterpret_cast<volatile unsigned *>(&uvmexp.pgswapout), -npages);
+        uvmexp_add(&uvmexp.pgswapout, -npages);
     if (error == ENOMEM)
         uvm_swap_free(first_slot, npages);
     else if (error)
         uvm_swap_markbad(first_slot, npages);
-    atomic_add_int(reinterpret_cast<volatile unsigned *>(&uvmexp.pending), -npages);
+    uvmexp_add(&uvmexp.pending, -npages);
 }
 
 int uvm_aio_aiodone_pages(vm_page **pgs, int npages, bool write, int error)

@@ -20,7 +20,8 @@ extern "C" {
 bool uvm_page_is_usable(vm_page *, bool write);
 }
 
-/* Code that was run is written through a mapping: that is how the instruction cache gets to know.
+/*
+ * Code that was run is written through a mapping: that is how the instruction cache gets to know.
  */
 template <bool Write>
 inline bool is_page_ready(vm_page *pg)

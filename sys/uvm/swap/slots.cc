@@ -2,7 +2,6 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "lib/container/blist.h"
-#include "machine/atomic.h"
 #include "uvm/amap/anon.h"
 #include "uvm/pager/swap.h"
 #include "uvm/swap/device.h"
@@ -166,7 +165,7 @@ void uvm_swap_markbad(int startslot, int nslots)
     swapdev *device = swapdrum_getsdp(startslot);
     KASSERT(device != NULL);
     KASSERT(uvmexp.swpgonly >= nslots);
-    atomic_add_int(reinterpret_cast<volatile unsigned *>(&uvmexp.swpgonly), -nslots);
+    uvmexp_add(&uvmexp.swpgonly, -nslots);
     device->swd_npgbad += nslots;
     /* Was it pulled out, or is it broken? Each try takes as long as a page that gets there. */
     if (vn_is_revoked(device->swd_vp) || device->swd_npgbad > MOST_BAD)

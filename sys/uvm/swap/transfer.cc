@@ -208,7 +208,7 @@ int uvm_swap_put(int startslot, vm_page **pps, int npages, int flags)
 
 int uvm_swap_get(vm_page *pg, int slot, int flags)
 {
-    atomic_inc_uint(reinterpret_cast<volatile unsigned *>(&uvmexp.nswget));
+    uvmexp_add(&uvmexp.nswget, 1);
     KASSERT(flags & PGO_SYNCIO);
     if (slot == SWSLOT_BAD)
         return EIO;
@@ -216,7 +216,7 @@ int uvm_swap_get(vm_page *pg, int slot, int flags)
     if (error)
         return EIO; /* whatever the disk says, the page is lost */
     KASSERT(uvmexp.swpgonly > 0);
-    atomic_dec_uint(reinterpret_cast<volatile unsigned *>(&uvmexp.swpgonly));
+    uvmexp_add(&uvmexp.swpgonly, -1);
     return 0;
 }
 

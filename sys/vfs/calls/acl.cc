@@ -1,4 +1,5 @@
-/* Calls that get, set and check a file's access-control list, in today's layout and an older one.
+/*
+ * Calls that get, set and check a file's access-control list, in today's layout and an older one.
  */
 #include "vfs/file/acl.h"
 #include "abi/errno.h"

@@ -30,7 +30,8 @@ private:
     int error_;
 };
 
-/* Null for AT_FDCWD, where the process is, and for a path that needs none, by its first character.
+/*
+ * Null for AT_FDCWD, where the process is, and for a path that needs none, by its first character.
  */
 class start_directory
 {

@@ -19,7 +19,8 @@ struct vnode;
 /* In `vi_due`: it is noted already that the file was read. */
 inline constexpr std::uint32_t VNODE_ACCESSED = 0x1;
 
-/* A file system that allows this for a vnode sets `vi_resident` and `vi_due`. The vnode is locked.
+/*
+ * A file system that allows this for a vnode sets `vi_resident` and `vi_due`. The vnode is locked.
  */
 struct vnode_resident_ops {
     void (*vro_accessed)(vnode *); /* unless that is noted */

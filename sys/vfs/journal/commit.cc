@@ -347,8 +347,10 @@ int wapbl_settle(wapbl *wl)
     unsigned commits;
     bool changed;
     {
-        /* The disk's cache was emptied by a commit that began later; this one may have been
-         * earlier. */
+        /*
+         * The disk's cache was emptied by a commit that began later; this one may have been
+         * earlier.
+         */
         mutex_guard guard(wl->wl_mtx);
         commits = wl->wl_commits + wl->wl_is_committing;
         changed = wl->wl_bufcount > 0;

@@ -21,8 +21,10 @@ struct wapbl_ops {
     void (*wo_wapbl_biodone)(buf *);
     /* With `wait`, all that changed is also where it belongs. Not within a transaction. */
     int (*wo_wapbl_flush)(wapbl *, bool wait);
-    /* What changed until now outlives a power cut, and so does what the disk was given past the
-     * journal. */
+    /*
+     * What changed until now outlives a power cut, and so does what the disk was given past the
+     * journal.
+     */
     int (*wo_wapbl_settle)(wapbl *);
     /*
      * Space of the volume that the transaction gives up, in a device's blocks and in bytes. Until

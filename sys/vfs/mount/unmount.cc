@@ -107,7 +107,8 @@ static int suspend_and_unmount(mount *mp, int flags, lwp *l, bool also_covered)
     return 0;
 }
 
-/* Where somebody waits for a server or a disk, that can end if the file system is to go by force.
+/*
+ * Where somebody waits for a server or a disk, that can end if the file system is to go by force.
  */
 static int unmount(mount *mp, int flags, lwp *l, bool also_covered)
 {

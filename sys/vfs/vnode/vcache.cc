@@ -535,13 +535,13 @@ int vcache_rekey_enter(mount *mp, vnode *vp, const void *old_key, std::size_t ol
     const std::uint32_t old_hash = vcache_hash(old_vkey), new_hash = vcache_hash(new_vkey);
 
     /* Whoever looks for the new key waits for this one. */
-    vnode_impl *placeholder = vcache_alloc(new_vkey);
+    vnode_impl *reserved = vcache_alloc(new_vkey);
     mutex_enter(&vcache_lock);
     if (vcache_hash_lookup(new_vkey, new_hash)) {
-        vcache_dealloc(placeholder);
+        vcache_dealloc(reserved);
         return EEXIST;
     }
-    vcache_hash_insert(placeholder, new_hash);
+    vcache_hash_insert(reserved, new_hash);
     vnode_impl *vip = vcache_hash_lookup(old_vkey, old_hash);
     KASSERT(vip && vip == vp);
     KASSERT(vip->vi_key.vk_key != old_key);
@@ -559,16 +559,16 @@ void vcache_rekey_exit(mount *mp, vnode *vp, const void *old_key, std::size_t ol
     mutex_enter(&vcache_lock);
     vnode_impl *vip = vcache_hash_lookup(old_vkey, old_hash);
     KASSERT(vip && vip == vp);
-    vnode_impl *placeholder = vcache_hash_lookup(new_vkey, new_hash);
-    KASSERT(placeholder);
-    VSTATE_ASSERT_UNLOCKED(placeholder, VS_LOADING);
-    vcache_hash_remove(placeholder);
+    vnode_impl *reserved = vcache_hash_lookup(new_vkey, new_hash);
+    KASSERT(reserved);
+    VSTATE_ASSERT_UNLOCKED(reserved, VS_LOADING);
+    vcache_hash_remove(reserved);
     vcache_set_key(vip, new_vkey);
     if (old_hash != new_hash) {
         vcache_hash_remove(vip);
         vcache_hash_insert(vip, new_hash);
     }
-    vcache_dealloc(placeholder);
+    vcache_dealloc(reserved);
 }
 
 void vref(vnode *vp)

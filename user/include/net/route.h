@@ -1,4 +1,5 @@
-/* Messages about routes, interfaces and addresses: of routing sockets, and of the kernel's lists.
+/*
+ * Messages about routes, interfaces and addresses: of routing sockets, and of the kernel's lists.
  */
 #pragma once
 

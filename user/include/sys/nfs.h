@@ -5,8 +5,7 @@
 #include "abi/nfs.h"
 
 struct nfs_source {
-    nfs_args
-        args; /* may be changed before they are used. They point to the rest, and to the name */
+    nfs_args args; /* may be changed before use. They point to the rest, and to the name */
     sockaddr_in server;
     std::uint8_t handle[NFS_MAX_HANDLE];
 };

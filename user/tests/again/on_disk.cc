@@ -1,4 +1,5 @@
-/* All of another test once more, on a disk's volume. The build says which, and how it is mounted.
+/*
+ * All of another test once more, on a disk's volume. The build says which, and how it is mounted.
  */
 #define main whole_test
 #include TEST_SOURCE

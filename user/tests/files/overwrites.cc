@@ -1,4 +1,5 @@
-/* Files that are all open at once are written to at random, and hardly ever synced before the end.
+/*
+ * Files that are all open at once are written to at random, and hardly ever synced before the end.
  */
 #include "check.h"
 #include "random.h"

@@ -128,7 +128,8 @@ static void find_the_end()
     CHECK(status().st_size == size + 20 && close(appending) == 0);
 }
 
-/* In one call. If that cannot be finished, it has not happened, however far behind the end it was.
+/*
+ * In one call. If that cannot be finished, it has not happened, however far behind the end it was.
  */
 static void write_much()
 {

@@ -1,4 +1,5 @@
-/* Programs capture packets on the loopback interface, choose among them, and send some themselves.
+/*
+ * Programs capture packets on the loopback interface, choose among them, and send some themselves.
  */
 #include "abi/bpf.h"
 #include "abi/ioctl.h"

@@ -1,5 +1,7 @@
-/* What `exec` does with files of its own, on a disk's volume; and volumes whose programs count
- * less. */
+/*
+ * What `exec` does with files of its own, on a disk's volume; and volumes whose programs count
+ * less.
+ */
 #define main exec
 #include "exec.cc"
 #undef main

@@ -90,8 +90,10 @@ private:
     pid_t pid_;
 };
 
-/* A child that asks to be traced and stops, before it does the deed and ends with what that
- * returns. */
+/*
+ * A child that asks to be traced and stops, before it does the deed and ends with what that
+ * returns.
+ */
 template <class Deed>
 static traced start_traced(Deed deed)
 {

@@ -10,8 +10,10 @@
 alignas(8192) static char buffer[65536 + 1];
 static constexpr int LONG = 65536;
 
-/* What programs with threads pay: while this one sleeps, the descriptors are not the caller's
- * alone. */
+/*
+ * What programs with threads pay: while this one sleeps, the descriptors are not the caller's
+ * alone.
+ */
 static void measure_with_second_thread(int fd)
 {
     static thread partner;

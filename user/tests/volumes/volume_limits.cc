@@ -261,7 +261,8 @@ static void try_updates()
     CHECK(close(fd) == 0);
     CHECK(update(0) == 0);
 
-    /* A folder that has lost its name goes when nobody has it any more and the volume can change.
+    /*
+     * A folder that has lost its name goes when nobody has it any more and the volume can change.
      */
     CHECK(update(MNT_LOG) == 0 && unlink("kept") == 0 && mkdir("folder", 0755) == 0);
     fd = open("folder", O_RDONLY);

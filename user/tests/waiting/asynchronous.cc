@@ -1,4 +1,5 @@
-/* Asynchronous I/O on files: many requests at once, lists of them, and the signals for their end.
+/*
+ * Asynchronous I/O on files: many requests at once, lists of them, and the signals for their end.
  */
 #include "children.h"
 #include <aio.h>

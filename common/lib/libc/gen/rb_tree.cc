@@ -217,8 +217,10 @@ static rb_node *node_of(const rb_tree *tree, const void *element)
     return reinterpret_cast<rb_node *>(address);
 }
 
-/* How a node's element stands to a key or to another element. What the calls need is read
- * once, not again for every node. */
+/*
+ * How a node's element stands to a key or to another element. What the calls need is read once, not
+ * again for every node.
+ */
 static auto with(const rb_tree *tree, int (*compare)(void *, const void *, const void *),
                  const void *other)
 {

@@ -65,8 +65,10 @@ void *rb_tree_find_node_leq(const rb_tree *, const void *key);
 void *rb_tree_insert_node(rb_tree *, void *element);
 void rb_tree_remove_node(rb_tree *, void *element);
 
-/* The neighbour on that side, or null at the end. From null: the smallest for
- * RB_DIR_LEFT, the largest for RB_DIR_RIGHT. */
+/*
+ * The neighbour on that side, or null at the end. From null: the smallest for RB_DIR_LEFT, the
+ * largest for RB_DIR_RIGHT.
+ */
 void *rb_tree_iterate(const rb_tree *, const void *element, unsigned direction);
 }
 

@@ -1,5 +1,7 @@
-/* The PCI host block of the chips: a bridge to a bus of several devices, or to one PCI Express
- * lane. */
+/*
+ * The PCI host block of the chips: a bridge to a bus of several devices, or to one PCI Express
+ * lane.
+ */
 #pragma once
 
 #include "dev/pci/pci.h"

@@ -11,7 +11,8 @@ static std::uint32_t watchdog_left()
     return soc_register(0x1806000c);
 }
 
-/* 2.4 hours, in which the processor's counter wraps two hundred times, show a tick lost in a day.
+/*
+ * 2.4 hours, in which the processor's counter wraps two hundred times, show a tick lost in a day.
  */
 KTEST(clock_keeps_time_for_hours)
 {

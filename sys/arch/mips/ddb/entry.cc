@@ -64,7 +64,8 @@ static void leave_debugger(const interrupted_state &before, trapframe *tf)
 int kdb_trap(unsigned type, trapframe *tf)
 {
     db_lift_breakpoints();
-    /* The level is the thread's only before the first message: a lock leaves it higher for others.
+    /*
+     * The level is the thread's only before the first message: a lock leaves it higher for others.
      */
     spl_guard closed(IPL_HIGH);
     db_active++; /* from here on, messages wait for no lock */

@@ -120,7 +120,8 @@ int do_sys_recvmsg(int fd, msghdr *, held_mbufs *from, mbuf **control, register_
 int do_sys_recvmsg_so(const held_socket &, msghdr *, held_mbufs *from, mbuf **control,
                       register_t *received);
 
-/* Both free the chain. Descriptors from `uncopied` on, which the program will not hear of, close.
+/*
+ * Both free the chain. Descriptors from `uncopied` on, which the program will not hear of, close.
  */
 int copyout_msg_control(msghdr *, mbuf *control);
 void free_control_mbuf(mbuf *control, mbuf *uncopied);

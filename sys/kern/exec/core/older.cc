@@ -1,4 +1,5 @@
-/* Core files in the older form, with a header before each piece. No program format asks for them.
+/*
+ * Core files in the older form, with a header before each piece. No program format asks for them.
  */
 #include "abi/errno.h"
 #include "kern/exec/core/core.h"

@@ -18,8 +18,8 @@ extern const modinfo ptrace_common_modinfo, ptrace_modinfo;
 struct ptrace_request {
     lwp *l; /* the debugger's */
     proc *target;
-    lwp *thread; /* of the target, with a reference: the one that a word of the request can replace
-                  */
+    /* Of the target, with a reference: the one that a word of the request can replace. */
+    lwp *thread;
     int number;
     vaddr_t address;
     int data;

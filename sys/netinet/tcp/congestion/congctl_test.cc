@@ -121,7 +121,8 @@ KTEST(timeouts_follow_the_way_there_and_back)
     KCHECK(tp->t_rexmt_cur >= 22 && tp->t_rexmt_cur <= 24);
 }
 
-/* Half of what was on its way when something got lost, however long the silence lasts after that.
+/*
+ * Half of what was on its way when something got lost, however long the silence lasts after that.
  */
 KTEST(several_timeouts_in_a_row)
 {

@@ -1,4 +1,5 @@
-/* Reno, and NewReno, RFC 6582, which ends a recovery only when all losses of an episode are mended.
+/*
+ * Reno, and NewReno, RFC 6582, which ends a recovery only when all losses of an episode are mended.
  */
 #include "lib/libkern/minmax.h"
 #include "netinet/tcp/congestion/congctl_impl.h"
