@@ -183,3 +183,22 @@ int VFS_EXTATTRCTL(mount *, int command, vnode *, int attrnamespace, const char 
 int vfs_stdextattrctl(mount *, int, vnode *, int, const char *);
 int VFS_SUSPENDCTL(mount *, int command);
 }
+
+/* The record of a vnode's mount, for a scope: somebody may unmount it by force meanwhile. */
+class mount_record
+{
+public:
+    explicit mount_record(vnode *vp) : mp_(vfs_busy_mount_of(vp))
+    {
+        vfs_ref(mp_);
+        vfs_unbusy(mp_);
+    }
+    ~mount_record() { vfs_rele(mp_); }
+    mount_record(const mount_record &) = delete;
+    mount_record &operator=(const mount_record &) = delete;
+
+    operator mount *() const { return mp_; }
+
+private:
+    mount *mp_;
+};
