@@ -156,6 +156,12 @@ KTEST(what_is_written_is_flushed)
         KCHECK(sd->flags & SDF_DIRTY);
     }
 
+    /* A dump that fails keeps nobody from the last flush. */
+    t->fail(medium_error, WRITE_10);
+    const dk_softc &disk = sd->sc_dksc;
+    KCHECK_EQ(disk.sc_dkdev.dk_driver->d_dumpblocks(disk.sc_dev, data, 0, 1), EIO);
+    check_idle(t, sd);
+
     /* Something is written while the flush runs. */
     t->hook = [](scsi_target *target, std::uint8_t code) {
         if (code == SYNCHRONIZE_CACHE)

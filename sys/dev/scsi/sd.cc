@@ -400,7 +400,12 @@ static int sd_dumpblocks(device *dev, void *address, daddr_t block, int count) S
     sd->sc_periph->periph_sent++;
     openings_of(chan)--;
     scsipi_adapter_request(chan, ADAPTER_REQ_RUN_XFER, &dump);
-    return (dump.xs_status & XS_STS_DONE) && dump.error == XS_NOERROR ? 0 : EIO;
+    if (!(dump.xs_status & XS_STS_DONE))
+        return EIO;
+    if (dump.error == XS_NOERROR)
+        return 0;
+    scsipi_periph_thaw(sd->sc_periph, 1); /* the last flush is still to come */
+    return EIO;
 }
 
 static int sddump(dev_t dev, daddr_t block, void *address, std::size_t size)
