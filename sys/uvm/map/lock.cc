@@ -1,4 +1,4 @@
-/* Locks of maps and of their entries; see uvm_map.h. */
+/* Locks of maps and of their entries. */
 #include "kern/base/assert.h"
 #include "machine/atomic.h"
 #include "uvm/amap/amap.h"
