@@ -209,7 +209,7 @@ int vn_lock(vnode *vp, int flags) UNCHECKED_LOCKS
 int VOP_UNLOCK(vnode *vp) UNCHECKED_LOCKS
 {
     mount *mp = vp->v_mount;
-    if (!has_own_lock(vp) || !rw_exit_alone(&VNODE_TO_VIMPL(vp)->vi_lock, RW_WRITER))
+    if (!has_own_lock(vp) || !rw_exit_alone(&VNODE_TO_VIMPL(vp)->vi_lock))
         return unlock_in_full(vp);
     return fstrans_try_leave(mp) ? 0 : finish_transaction(mp);
 }
