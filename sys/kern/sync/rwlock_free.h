@@ -20,11 +20,12 @@
 [[gnu::always_inline]] inline bool rw_exit_alone(krwlock *rw) RELEASES_ANY(*rw)
     TRY_ACQUIRES(false, *rw)
 {
-    auto is_alone = [](unsigned word) {
-        return word == rw_held_alone(RW_WRITER) || word == rw_held_alone(RW_READER);
-    };
-    return is_alone(
-        atomic_change(&rw->rw_owner, [=](unsigned old) { return is_alone(old) ? 0 : old; }));
+    bool alone;
+    atomic_change(&rw->rw_owner, [&alone](unsigned old) {
+        alone = old == rw_held_alone(RW_WRITER) || old == rw_held_alone(RW_READER);
+        return alone ? 0 : old;
+    });
+    return alone;
 }
 
 /* rw_guard, for a lock that is nearly always free. */

@@ -104,7 +104,7 @@ static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int fla
     else if (fp->f_flag & FDSYNC)
         ioflag |= IO_DSYNC;
 
-    if (vp->v_type == VREG && !vn_has_addresses(uio))
+    if (uio->uio_resid > VN_MOST_BROUGHT && vp->v_type == VREG && !vn_has_addresses(uio))
         return EFAULT;
     std::size_t moved = 0;
     return vn_move(uio, in_parts::yes, [=, &moved](::uio *part) {

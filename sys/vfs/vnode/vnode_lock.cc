@@ -172,6 +172,10 @@ static inline bool is_in_place(const vnode *vp, const mount *mp)
 [[gnu::noinline]] static int wait_for_lock(vnode *vp, mount *mp, int flags)
 {
     check_journal(vp);
+    if (flags & LK_NOWAIT) {
+        fstrans_done(mp);
+        return EBUSY;
+    }
     rw_enter(&VNODE_TO_VIMPL(vp)->vi_lock, flags & LK_SHARED ? RW_READER : RW_WRITER);
     return is_in_place(vp, mp) ? 0 : lock_again(vp, mp, flags);
 }
@@ -182,7 +186,7 @@ int vn_lock(vnode *vp, int flags) UNCHECKED_LOCKS
     KASSERT(vrefcnt(vp) > 0);
     KASSERT(vp->v_interlock->mtx_owner == 0 || flags & LK_NOWAIT || !mutex_owned(vp->v_interlock));
     mount *mp = vp->v_mount;
-    const int how = flags & ~LK_RETRY;
+    const int how = flags & ~(LK_RETRY | LK_NOWAIT);
     if ((how != LK_EXCLUSIVE && how != LK_SHARED) || !has_own_lock(vp) || !fstrans_try_enter(mp))
         return vn_lock_in_full(vp, flags);
     if (!rw_enter_free(&VNODE_TO_VIMPL(vp)->vi_lock, how == LK_SHARED ? RW_READER : RW_WRITER))
