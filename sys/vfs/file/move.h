@@ -62,8 +62,8 @@ private:
 
 extern "C" {
 /*
- * Who names a bad address in a request above VN_MOST_BROUGHT shall hear of it before a part has been
- * carried out.
+ * Who names a bad address in a request above VN_MOST_BROUGHT shall hear of it before a part has
+ * been carried out.
  */
 bool vn_has_addresses(const uio *);
 /*

@@ -27,8 +27,7 @@ static char *find_bytes(const uio *uio, std::size_t *length)
     vm_map *map = &uio->uio_vmspace->vm_map_;
     uvm_paddr_t pa;
     /* Page tables know nothing of addresses that no program can have. */
-    if (uio->uio_vmspace == &vmspace0 || va >= vm_map_max(map) ||
-        !pmap_extract(map->pmap, va, &pa))
+    if (uio->uio_vmspace == &vmspace0 || va >= vm_map_max(map) || !pmap_extract(map->pmap, va, &pa))
         return nullptr;
     *length = bytes_in_page(uio);
     const vm_page *pg = uvm_phys_to_vm_page(pa);
