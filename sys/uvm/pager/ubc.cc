@@ -573,7 +573,7 @@ static bool fill_new_page(uvm_object *uobj, voff_t offset, user_ptr<void> buffer
     int npages = 1;
     rw_enter(uobj->vmobjlock, RW_WRITER);
     if (uvm_pagelookup(uobj, offset)) {
-        rw_exit(uobj->vmobjlock); /* there already, but on loan, or busy */
+        rw_exit(uobj->vmobjlock); /* it is there, but on loan or busy */
         return false;
     }
     if (uvm_obj_get(uobj, offset, &pg, &npages, 0, VM_PROT_READ | VM_PROT_WRITE, advice,

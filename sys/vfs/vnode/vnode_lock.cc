@@ -168,15 +168,14 @@ static inline bool is_in_place(const vnode *vp, const mount *mp)
     return (state == VS_LOADED || state == VS_BLOCKED) && vp->v_mount == mp;
 }
 
-/* With its transaction begun. */
+/* With its transaction begun. EBUSY: it may not wait. */
 [[gnu::noinline]] static int wait_for_lock(vnode *vp, mount *mp, int flags)
 {
     check_journal(vp);
-    if (flags & LK_NOWAIT) {
+    if (int error = take_lock_by_flags(&VNODE_TO_VIMPL(vp)->vi_lock, flags)) {
         fstrans_done(mp);
-        return EBUSY;
+        return error;
     }
-    rw_enter(&VNODE_TO_VIMPL(vp)->vi_lock, flags & LK_SHARED ? RW_READER : RW_WRITER);
     return is_in_place(vp, mp) ? 0 : lock_again(vp, mp, flags);
 }
 
