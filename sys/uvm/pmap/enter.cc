@@ -100,7 +100,7 @@ static void prepare_execution(vm_page *pg, vm_prot_t prot, pt_entry_t pte)
     }
 }
 
-/* The entry for a page, which notes what it tells. */
+/* The page notes what can happen to it through the entry. */
 static pt_entry_t enter_managed(vm_page_md *md, uvm_paddr_t pa, vm_prot_t prot, unsigned flags)
 {
     unsigned attributes = md->mdpg_attrs;

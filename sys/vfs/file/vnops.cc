@@ -300,7 +300,7 @@ static int vn_seek(file *fp, off_t delta, int whence, off_t *newoffset, int flag
     if (vp->v_type == VFIFO)
         return ESPIPE;
     if (whence == SEEK_SET && delta >= 0 && !newoffset)
-        return 0; /* whoever reads or writes there without moving the offset asks no more */
+        return 0; /* one transfer may begin there, and the file's offset stays */
     vnode_lock_guard guard(vp, flags & FOF_UPDATE_OFFSET ? LK_EXCLUSIVE : LK_SHARED);
     const off_t old = offset_of(fp, &fp->f_offset, flags);
     off_t offset;
