@@ -92,7 +92,7 @@ int nfs_nget1(mount *mp, const void *handle, int size, nfsnode **npp, int lkflag
 }
 
 /* Until then the directory, and so the mount, is in use. */
-static void remove_hidden(errand *removal)
+static void nfs_sillyworker(errand *removal)
 {
     auto *moved = record_of<nfssillyrec, &nfssillyrec::sr_removal>(removal);
     vnode *dvp = moved->sr_dvp;
@@ -124,7 +124,7 @@ int nfs_inactive(vop_inactive_args *ap)
         nfs_invaldircache(vp, NFS_INVALDIRCACHE_FORCE | NFS_INVALDIRCACHE_KEEPEOF);
     /* The directory cannot be locked here: it comes before what is in it. */
     if (moved)
-        errand_queue(vp->v_mount, &moved->sr_removal, remove_hidden);
+        errand_queue(vp->v_mount, &moved->sr_removal, nfs_sillyworker);
     return 0;
 }
 

@@ -12,11 +12,11 @@ static void run_errands(threadpool_job *job)
 {
     mount *mp = record_of<mount, &mount::mnt_errands>(record_of<errands, &errands::job>(job));
     {
-        mutex_guard guard(errands_lock);
+        mutex_guard guard(*job->job_lock);
         while (errand *next = mp->mnt_errands.due.pop_front()) {
-            mutex_exit(&errands_lock);
+            mutex_exit(job->job_lock);
             next->er_function(next);
-            mutex_enter(&errands_lock);
+            mutex_enter(job->job_lock);
             cv_broadcast(&job->job_cv);
         }
         threadpool_job_done(job);
@@ -27,21 +27,23 @@ static void run_errands(threadpool_job *job)
 
 void errand_queue(mount *mp, errand *e, void (*function)(errand *))
 {
+    threadpool_job *job = &mp->mnt_errands.job;
+
     e->er_function = function;
-    mutex_guard guard(errands_lock);
+    mutex_guard guard(*job->job_lock);
     mp->mnt_errands.due.push_back(e);
-    if (!mp->mnt_errands.job.job_thread)
+    if (!job->job_thread)
         vfs_ref(mp);
-    threadpool_schedule_job(errand_threads, &mp->mnt_errands.job);
+    threadpool_schedule_job(errand_threads, job);
 }
 
 void errands_await(mount *mp, int ticks)
 {
-    threadpool_job &job = mp->mnt_errands.job;
-    mutex_guard guard(errands_lock);
+    threadpool_job *job = &mp->mnt_errands.job;
+    mutex_guard guard(*job->job_lock);
 
-    while (job.job_thread)
-        if (cv_timedwait_sig(&job.job_cv, &errands_lock, ticks))
+    while (job->job_thread)
+        if (cv_timedwait_sig(&job->job_cv, job->job_lock, ticks))
             return;
 }
 
