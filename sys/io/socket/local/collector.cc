@@ -232,7 +232,10 @@ static void close_file(errand *closing)
     kmem_delete(discarded);
 }
 
-/* Nothing may keep this thread for long: a server may be silent, and a device slow. */
+/*
+ * Nothing may keep this thread for long: a server may be silent, and a device slow. Devices have
+ * one queue together, that of no file system.
+ */
 static void hand_on(file *fp)
 {
     auto *discarded = kmem_new<discarded_file>();
