@@ -85,11 +85,6 @@ void vm_map_unbusy(vm_map *map)
     cv_broadcast(&map->wait_cv);
 }
 
-bool vm_map_locked_p(vm_map *map)
-{
-    return rw_write_held(&map->lock);
-}
-
 void uvm_map_lock_entry(vm_map_entry *entry, krw_t op)
 {
     if (entry->aref.ar_amap)
