@@ -50,7 +50,7 @@ static void bad_wires()
     poll(nullptr, 0, 300);
     command("reorder 3");
     for (int i = 0; i < 30; i++)
-        good += echo(fd, 5000);
+        good += comes_back(fd, 5000);
     CHECK(good == 30);
     command("reorder 0");
 
