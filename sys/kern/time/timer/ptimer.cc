@@ -48,7 +48,7 @@ static constinit const itimer_ops ptimer_itimer_ops = {
 };
 
 /* With the lock held, which it releases meanwhile. */
-static void ptimer_signal(ptimer *pt) REQUIRES(itimer_mutex)
+static void ptimer_signal(ptimer *pt) REQUIRES(proc_lock, itimer_mutex)
 {
     proc *p = pt->pt_proc;
     itimer &it = pt->pt_itimer;
