@@ -20,6 +20,7 @@
 #pragma once
 
 #include "abi/types.h"
+#include "kern/base/annotations.h"
 
 struct acl;
 struct buf;
