@@ -24,7 +24,7 @@ static cpu_info *cpuctl_find(unsigned index)
     return index < maxcpus ? cpu_lookup(index) : nullptr;
 }
 
-static int set_state(lwp *l, cpustate *state)
+static int set_state(lwp *l, cpustate *state) REQUIRES(cpu_lock)
 {
     if (int error = kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_CPU,
                                            KAUTH_REQ_SYSTEM_CPU_SETSTATE, state))

@@ -5,6 +5,7 @@
  */
 #pragma once
 
+#include "kern/base/annotations.h"
 #include "machine/md.h"
 
 struct cpu_info;
@@ -64,7 +65,7 @@ void softint_trigger(std::uintptr_t machdep);
 
 /* With preemption off. */
 void cpu_need_resched(cpu_info *, lwp *, unsigned flags);
-void cpu_signotify(lwp *);
+void cpu_signotify(lwp *l) REQUIRES(l);
 void cpu_need_proftick(lwp *);
 
 void cpu_idle(); /* returns when something is to run */

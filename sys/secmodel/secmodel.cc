@@ -33,7 +33,7 @@ unsigned secmodel_nsecmodels()
     return kauth_nsecmodels;
 }
 
-static secmodel *secmodel_lookup(const char *identifier)
+static secmodel *secmodel_lookup(const char *identifier) REQUIRES_SHARED(secmodels_lock)
 {
     KASSERT(rw_lock_held(&secmodels_lock));
     for (secmodel &sm : secmodels) {
@@ -43,7 +43,7 @@ static secmodel *secmodel_lookup(const char *identifier)
     return nullptr;
 }
 
-static bool copies_cred_on_fork(const secmodel *sm)
+static bool copies_cred_on_fork(const secmodel *sm) REQUIRES(secmodels_lock)
 {
     KASSERT(rw_write_held(&secmodels_lock));
     bool value = false;

@@ -127,7 +127,7 @@ void uvm_fill_uvmexp_sysctl(uvmexp_sysctl *u)
     u->poolpages = pool_totalpages();
 }
 
-void uvmexp_print(void (*print)(const char *, ...))
+void uvmexp_print(void (*print)(const char *, ...)) SYSTEM_STANDS_STILL
 {
     const int free = uvm_availmem(false);
     const uvm_page_kinds kinds = uvm_count_kinds();

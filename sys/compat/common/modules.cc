@@ -21,14 +21,15 @@ struct compat_hook {
 };
 
 template <auto &hook, auto function>
-constexpr compat_hook hook_for = {[] { hook.set(function); }, [] { hook.unset(); }};
+constexpr compat_hook hook_for = {[]() REQUIRES(kernconfig) { hook.set(function); },
+                                  []() REQUIRES(kernconfig) { hook.unset(); }};
 
 struct compat_release {
     std::span<const syscall_patch *const> packages;
     std::span<const compat_hook> hooks;
 };
 
-static int add_calls(const compat_release &release, std::size_t from)
+static int add_calls(const compat_release &release, std::size_t from) REQUIRES(kernconfig)
 {
     for (std::size_t i = from; i < release.packages.size(); i++)
         if (int error = syscall_establish(nullptr, release.packages[i])) {
@@ -39,7 +40,7 @@ static int add_calls(const compat_release &release, std::size_t from)
     return 0;
 }
 
-static int begin(const compat_release &release)
+static int begin(const compat_release &release) REQUIRES(kernconfig)
 {
     if (int error = add_calls(release, 0))
         return error;
@@ -49,7 +50,7 @@ static int begin(const compat_release &release)
 }
 
 /* While a program is in one of the calls, the module stays as it was. */
-static int end(const compat_release &release)
+static int end(const compat_release &release) REQUIRES(kernconfig)
 {
     for (std::size_t i = release.packages.size(); i-- > 0;)
         if (int error = syscall_disestablish(nullptr, release.packages[i])) {
@@ -62,7 +63,7 @@ static int end(const compat_release &release)
     return 0;
 }
 
-static int change(const compat_release &release, modcmd_t command)
+static int change(const compat_release &release, modcmd_t command) REQUIRES(kernconfig)
 {
     switch (command) {
     case MODULE_CMD_INIT:
@@ -120,35 +121,35 @@ static constexpr compat_hook hooks_80[] = {
     hook_for<ifmedia_80_post_hook, compat_ifmediareq_post>,
 };
 
-static int compat_util_modcmd(modcmd_t command, void *)
+static int compat_util_modcmd(modcmd_t command, void *) REQUIRES(kernconfig)
 {
     return change({}, command);
 }
-static int compat_sysctl_09_43_modcmd(modcmd_t command, void *)
+static int compat_sysctl_09_43_modcmd(modcmd_t command, void *) REQUIRES(kernconfig)
 {
     return change({}, command);
 }
-static int compat_43_modcmd(modcmd_t command, void *)
+static int compat_43_modcmd(modcmd_t command, void *) REQUIRES(kernconfig)
 {
     return change({calls_43, hooks_43}, command);
 }
-static int compat_50_modcmd(modcmd_t command, void *)
+static int compat_50_modcmd(modcmd_t command, void *) REQUIRES(kernconfig)
 {
     return change({calls_50, hooks_50}, command);
 }
-static int compat_60_modcmd(modcmd_t command, void *)
+static int compat_60_modcmd(modcmd_t command, void *) REQUIRES(kernconfig)
 {
     return change({calls_60, hooks_60}, command);
 }
-static int compat_70_modcmd(modcmd_t command, void *)
+static int compat_70_modcmd(modcmd_t command, void *) REQUIRES(kernconfig)
 {
     return change({{}, hooks_70}, command);
 }
-static int compat_80_modcmd(modcmd_t command, void *)
+static int compat_80_modcmd(modcmd_t command, void *) REQUIRES(kernconfig)
 {
     return change({{}, hooks_80}, command);
 }
-static int compat_90_modcmd(modcmd_t command, void *)
+static int compat_90_modcmd(modcmd_t command, void *) REQUIRES(kernconfig)
 {
     return change({calls_90, {}}, command);
 }

@@ -116,7 +116,7 @@ static void aio_tear_down()
     pool_destroy(&aio_lio_pool);
 }
 
-static int aio_init()
+static int aio_init() REQUIRES(kernconfig)
 {
     pool_init(&aio_jobs_pool, {.name = "aio_jobs_pool", .allocator = &pool_allocator_nointr});
     pool_init(&aio_lio_pool, {.name = "aio_lio_pool", .allocator = &pool_allocator_nointr});
@@ -129,7 +129,7 @@ static int aio_init()
     return error;
 }
 
-static int aio_fini()
+static int aio_fini() REQUIRES(kernconfig)
 {
     if (int error = syscall_disestablish(nullptr, aio_syscalls))
         return error;
@@ -145,7 +145,7 @@ static int aio_fini()
     return 0;
 }
 
-static int aio_modcmd(modcmd_t command, void *)
+static int aio_modcmd(modcmd_t command, void *) REQUIRES(kernconfig)
 {
     switch (command) {
     case MODULE_CMD_INIT:

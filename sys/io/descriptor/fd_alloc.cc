@@ -41,7 +41,7 @@ void fd_mark(filedesc *fdp, unsigned fd) HAS_IT_ALONE
     mark(fdp, fd);
 }
 
-[[gnu::always_inline]] static inline void use(filedesc *fdp, unsigned fd)
+[[gnu::always_inline]] static inline void use(filedesc *fdp, unsigned fd) REQUIRES(fdp->fd_lock)
 {
     fdfile *ff = fdp->fd_dt->dt_ff[fd];
 

@@ -9,8 +9,8 @@ extern pool_cache_of<fdfile> *fdfile_cache;
 
 void sysctl_file_init();
 
-/* Mark a descriptor, with the table locked. It has a record without a file. */
-void fd_used(filedesc *, unsigned fd);
+/* Mark a descriptor. It has a record without a file. */
+void fd_used(filedesc *fdp, unsigned fd) REQUIRES(fdp->fd_lock);
 void fd_unused(filedesc *fdp, unsigned fd) REQUIRES(fdp->fd_lock);
 void fd_mark(filedesc *, unsigned fd); /* only in the maps */
 

@@ -103,7 +103,7 @@ constinit const filterops sig_filtops = {
     .f_event = filt_signal,
 };
 
-static void process_signalled(proc *p, int sig)
+static void process_signalled(proc *p, int sig) REQUIRES(p->p_lock)
 {
     KASSERT(mutex_owned(p->p_lock));
     for (knote &kn : notes_of(p)) {

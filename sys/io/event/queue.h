@@ -119,12 +119,12 @@ void filter_detach(knote *);
 int filter_event(knote *, long hint);
 
 int kqueue_register(kqueue *, struct kevent *);
-int kqueue_kqfilter(file *, knote *);
+int kqueue_kqfilter(file *, knote *kn) REQUIRES(kn->kn_kq->kq_fdp->fd_lock);
 
-/* With the registry locked. */
+/* The registry. */
 extern krwlock kqueue_filter_lock;
-kfilter *kfilter_byname(const char *);
-kfilter *kfilter_byfilter(std::uint32_t);
+kfilter *kfilter_byname(const char *) REQUIRES_SHARED(kqueue_filter_lock);
+kfilter *kfilter_byfilter(std::uint32_t) REQUIRES_SHARED(kqueue_filter_lock);
 
 extern const filterops file_filtops, nop_filtops, nop_fd_filtops, timer_filtops, user_filtops,
     proc_filtops, sig_filtops;

@@ -44,7 +44,7 @@ kfilter *kfilter_byfilter(std::uint32_t number)
     return number < user_kfilterc && user_kfilters[number]->name ? user_kfilters[number] : nullptr;
 }
 
-static kfilter *free_entry()
+static kfilter *free_entry() REQUIRES(kqueue_filter_lock)
 {
     constexpr unsigned EXTENT = 8;
 
@@ -86,7 +86,7 @@ int kfilter_register(const char *name, const filterops *operations, int *filter)
     return 0;
 }
 
-static int unregister(const char *name)
+static int unregister(const char *name) REQUIRES(kqueue_filter_lock)
 {
     kfilter *entry = kfilter_byname(name);
 

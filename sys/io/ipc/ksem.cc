@@ -568,7 +568,7 @@ static void ksem_tear_down()
     mutex_destroy(&ksem_lock);
 }
 
-static int ksem_init()
+static int ksem_init() REQUIRES(kernconfig)
 {
     mutex_init(&ksem_lock, MUTEX_DEFAULT, IPL_NONE);
     rw_init(&ksem_pshared_lock);
@@ -584,7 +584,7 @@ static int ksem_init()
     return error;
 }
 
-static int ksem_fini()
+static int ksem_fini() REQUIRES(kernconfig)
 {
     if (int error = syscall_disestablish(nullptr, ksem_syscalls))
         return error;
@@ -597,7 +597,7 @@ static int ksem_fini()
     return 0;
 }
 
-static int ksem_modcmd(modcmd_t command, void *)
+static int ksem_modcmd(modcmd_t command, void *) REQUIRES(kernconfig)
 {
     switch (command) {
     case MODULE_CMD_INIT:

@@ -494,7 +494,7 @@ static constexpr syscall_patch mqueue_syscalls[] = {
 
 static constinit kauth_listener *mq_listener = nullptr;
 
-static int mqueue_init()
+static int mqueue_init() REQUIRES(kernconfig)
 {
     mutex_init(&mqlist_lock, MUTEX_DEFAULT, IPL_NONE);
     mqueue_messages_init();
@@ -503,7 +503,7 @@ static int mqueue_init()
     return syscall_establish(nullptr, mqueue_syscalls);
 }
 
-static int mqueue_fini()
+static int mqueue_fini() REQUIRES(kernconfig)
 {
     if (int error = syscall_disestablish(nullptr, mqueue_syscalls))
         return error;
@@ -519,7 +519,7 @@ static int mqueue_fini()
     return 0;
 }
 
-static int mqueue_modcmd(modcmd_t command, void *)
+static int mqueue_modcmd(modcmd_t command, void *) REQUIRES(kernconfig)
 {
     switch (command) {
     case MODULE_CMD_INIT:

@@ -36,7 +36,8 @@ int accept_filt_del(accept_filter *); /* EBUSY */
 /* The option SO_ACCFILTER. */
 int accept_filt_setopt(socket *so, const sockopt *) ACQUIRES(lock_of(so));
 int accept_filt_getopt(socket *so, sockopt *) REQUIRES(lock_of(so));
-int accept_filt_clear(socket *listening); /* EINVAL: it does not listen */
+/* EINVAL: it does not listen. */
+int accept_filt_clear(socket *listening) REQUIRES(lock_of(listening));
 
 /* A new connection: leave it to the filter, and give it to accept() after all. */
 void accept_filt_hold(socket *so) REQUIRES(lock_of(so));

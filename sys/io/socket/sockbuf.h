@@ -79,26 +79,29 @@ extern unsigned long sb_max;     /* of `sb_storagemax` */
 extern unsigned long sb_max_adj; /* of `sb_highwater`: the bytes that fit in there */
 int sb_max_set(unsigned long);   /* EINVAL */
 
-/* Hand data over. The buffer owns it now. */
-void sbappend(sockbuf *, mbuf *);       /* to the last record, unless that has ended */
-void sbappendstream(sockbuf *, mbuf *); /* the same for a stream, whose only record never ends */
-void sbappendrecord(sockbuf *, mbuf *);
+/* Hand data over, which the buffer owns then: to the last record, unless that has ended. */
+void sbappend(sockbuf *sb, mbuf *) REQUIRES(lock_of(sb));
+/* The same for a stream, whose only record never ends. */
+void sbappendstream(sockbuf *sb, mbuf *) REQUIRES(lock_of(sb));
+void sbappendrecord(sockbuf *sb, mbuf *) REQUIRES(lock_of(sb));
 /* A record as it is, control messages and all. */
 void sbappendwhole(sockbuf *sb, mbuf *) REQUIRES(lock_of(sb));
-void sbinsertoob(sockbuf *, mbuf *); /* before all records but other urgent ones */
+/* Before all records but other urgent ones. */
+void sbinsertoob(sockbuf *sb, mbuf *) REQUIRES(lock_of(sb));
 void sbcompress(sockbuf *sb, mbuf *, mbuf *after) REQUIRES(lock_of(sb));
 
 /*
  * Records with an address or control messages, either of which may need memory. 0: there is no
  * room, and all of it still is the caller's.
  */
-int sbappendaddr(sockbuf *, const sockaddr *, mbuf *packet, mbuf *control);
-int sbappendcontrol(sockbuf *, mbuf *data, mbuf *control);
+int sbappendaddr(sockbuf *sb, const sockaddr *, mbuf *packet, mbuf *control) REQUIRES(lock_of(sb));
+int sbappendcontrol(sockbuf *sb, mbuf *data, mbuf *control) REQUIRES(lock_of(sb));
 /* Many packets from one address. Asks for no room. 1, or ENOBUFS: they are the caller's. */
-int sbappendaddrchain(sockbuf *, const sockaddr *, mbuf *packets, int priority);
+int sbappendaddrchain(sockbuf *sb, const sockaddr *, mbuf *packets, int priority)
+    REQUIRES(lock_of(sb));
 
-void sbdrop(sockbuf *, int length); /* from the front */
-void sbdroprecord(sockbuf *);
+void sbdrop(sockbuf *sb, int length) REQUIRES(lock_of(sb)); /* from the front */
+void sbdroprecord(sockbuf *sb) REQUIRES(lock_of(sb));
 void sbflush(sockbuf *sb) REQUIRES(lock_of(sb));
 
 /* Limits. What the owner may have in all buffers has one, too. */
@@ -117,11 +120,14 @@ mbuf **sbsavetimestamp(int so_options, mbuf **);
  * Sleep until somebody calls sowakeup(). EWOULDBLOCK, EINTR, ERESTART. The socket may have got
  * another lock meanwhile, which is held then.
  */
-int sbwait(sockbuf *);
-int sblock_contended(sockbuf *, int how); /* see sblock() */
+int sbwait(sockbuf *sb) REQUIRES(lock_of(sb));
+int sblock_contended(sockbuf *sb, int how) REQUIRES(lock_of(sb)); /* see sblock() */
 
-/* Something changed: wake threads, tell event queues, the owner and the callback. */
-void sowakeup(socket *, sockbuf *, int code);       /* POLL_IN, POLL_OUT or POLL_HUP */
+/*
+ * Something changed: wake threads, tell event queues, the owner and the callback. The code is
+ * POLL_IN, POLL_OUT or POLL_HUP.
+ */
+void sowakeup(socket *so, sockbuf *, int code) REQUIRES(lock_of(so));
 void soroverflow(socket *so) REQUIRES(lock_of(so)); /* a record found no room */
 }
 

@@ -5,7 +5,7 @@
 #include "lib/libkern/minmax.h"
 #include <initializer_list>
 
-static void show(tty *tp, const char *text)
+static void show(tty *tp, const char *text) REQUIRES(tty_lock)
 {
     while (*text != '\0')
         ttyoutput(*text++, tp);
@@ -31,7 +31,7 @@ void ttyecho(int c, tty *tp)
     }
 }
 
-static void ttyrubo(tty *tp, int columns)
+static void ttyrubo(tty *tp, int columns) REQUIRES(tty_lock)
 {
     while (columns-- > 0)
         show(tp, "\b \b");

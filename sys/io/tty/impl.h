@@ -42,5 +42,6 @@ extern kcondvar ttyref_cv; /* the last reference to a terminal is gone */
 void tty_signals_init();
 void ttysigintr(void *);
 void ttysig_dequeue(tty *) REQUIRES(tty_lock); /* it has no signals any more */
-void ttygetinfo(tty *, bool from_signal, char *text, std::size_t size); /* with proc_lock alone */
+void ttygetinfo(tty *, bool from_signal, char *text, std::size_t size) REQUIRES(proc_lock)
+    EXCLUDES(tty_lock);
 void ttyputinfo(tty *, const char *text) REQUIRES(tty_lock);

@@ -15,7 +15,7 @@ enum class after {
 };
 
 /* As POSIX has it, in the line: 0377, 0, and the character. */
-static void mark_error(int c, tty *tp)
+static void mark_error(int c, tty *tp) REQUIRES(tty_lock)
 {
     clist *q = &tp->t_rawq;
 
@@ -29,7 +29,7 @@ static void mark_error(int c, tty *tp)
 }
 
 /* False: there is no character left to go on with. */
-static bool take_error(int *character, tty *tp)
+static bool take_error(int *character, tty *tp) REQUIRES(tty_lock)
 {
     const std::uint32_t iflag = tp->t_termios.c_iflag;
     const int error = *character & TTY_ERRORMASK;
@@ -63,7 +63,7 @@ static bool marks_errors(const tty *tp)
     return (tp->t_termios.c_iflag & (ISTRIP | IGNPAR | INPCK | PARMRK)) == (INPCK | PARMRK);
 }
 
-static void double_mark(tty *tp)
+static void double_mark(tty *tp) REQUIRES(tty_lock)
 {
     clist *q = &tp->t_rawq;
 

@@ -180,7 +180,7 @@ int ttywflush(tty *tp)
     return error;
 }
 
-static int put_to_terminal(int c, tty *tp)
+static int put_to_terminal(int c, tty *tp) REQUIRES(tty_lock)
 {
     if (!ttyconnected(tp))
         return -1;
@@ -194,8 +194,10 @@ static int put_to_terminal(int c, tty *tp)
 
 int tputchar(int c, int flags, tty *tp)
 {
-    if (flags & KPR_NOLOCK)
+    if (flags & KPR_NOLOCK) {
+        mutex_is_held(tty_lock); /* as the flag says */
         return put_to_terminal(c, tp);
+    }
     mutex_spin_guard guard(tty_lock);
     return put_to_terminal(c, tp);
 }

@@ -197,12 +197,12 @@ int ttpoll(tty *, int events, lwp *);
 
 /* For drivers and in the terminals' own code; with tty_lock held. */
 int ttyinput_wlock(int c, tty *) REQUIRES(tty_lock);
-int ttyoutput(int c, tty *); /* -1, or the character, which had no room */
-void ttyflush(tty *, int direction);
-void ttwakeup(tty *);
+int ttyoutput(int c, tty *) REQUIRES(tty_lock); /* -1, or the character, which had no room */
+void ttyflush(tty *, int direction) REQUIRES(tty_lock);
+void ttwakeup(tty *) REQUIRES(tty_lock);
 bool ttypull(tty *) REQUIRES(tty_lock); /* output was taken; is there more? */
 int ttnread(tty *) REQUIRES(tty_lock);
-void ttysig(tty *, ttysigtype, int signal);
+void ttysig(tty *, ttysigtype, int signal) REQUIRES(tty_lock);
 /* Without a condition: a pause. */
 int ttysleep(tty *, kcondvar *, bool interruptible, int ticks) REQUIRES(tty_lock);
 int ttypause(tty *, int ticks) REQUIRES(tty_lock);
@@ -228,7 +228,8 @@ int tputchar(int c, int flags, tty *);
 /* Whether the output queue has room, if need be after waiting for it. */
 int ttycheckoutq(tty *, int wait);
 int ttycheckoutq_wlock(tty *, int wait) REQUIRES(tty_lock);
-void ttyprintf_nolock(tty *, const char *format, ...) __attribute__((format(printf, 2, 3)));
+void ttyprintf_nolock(tty *, const char *format, ...) REQUIRES(tty_lock)
+    __attribute__((format(printf, 2, 3)));
 }
 
 /* Commands that older programs have; they know terminals and pseudo-terminals by them. */

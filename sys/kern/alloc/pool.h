@@ -252,8 +252,9 @@ bool pool_reclaim(pool *);
 bool pool_drain(pool **);
 /* Before anybody goes without memory: all pools, also what they used a moment ago. */
 bool pool_drain_all();
-unsigned pool_totalpages(); /* held by all pools, in pages of the system */
-unsigned pool_totalpages_locked();
+unsigned pool_totalpages();   /* held by all pools, in pages of the system */
+extern kmutex pool_head_lock; /* of the lists of all pools */
+unsigned pool_totalpages_locked() REQUIRES(pool_head_lock);
 std::uint64_t pool_nget(pool *);
 std::uint64_t pool_nput(pool *);
 

@@ -15,7 +15,6 @@
 
 extern tailq<pool, &pool::pr_poollist> pool_head; /* sorted by name */
 extern tailq<pool_cache, &pool_cache::pc_cachelist> pool_cache_head;
-extern kmutex pool_head_lock;
 extern kcondvar pool_busy; /* a reference was given back */
 
 /* The groups of all caches; each size has a list of empty ones that everybody shares. */

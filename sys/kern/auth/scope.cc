@@ -74,7 +74,7 @@ void kauth_init()
         *s.scope = kauth_register_scope(s.identifier, nullptr, nullptr);
 }
 
-static kauth_scope *kauth_ifindscope(const char *identifier)
+static kauth_scope *kauth_ifindscope(const char *identifier) REQUIRES_SHARED(kauth_lock)
 {
     KASSERT(rw_lock_held(&kauth_lock));
     for (kauth_scope &scope : scope_list) {

@@ -57,8 +57,8 @@
 #define RELEASES_ANY(...)    LOCK_RULE(release_generic_capability(__VA_ARGS__))
 
 /*
- * Tells whether the lock is held, or panics if not: hardly anybody asks but assertions, so from
- * then on the tool believes that it is.
+ * From then on the tool believes that the lock is held. So it does when asked about a lock of many
+ * names, a thread's or a reader/writer lock; about a mutex, only mutex_is_held() makes it.
  */
 #define ASSERTS_HELD(...)        LOCK_RULE(assert_capability(__VA_ARGS__))
 #define ASSERTS_HELD_SHARED(...) LOCK_RULE(assert_shared_capability(__VA_ARGS__))

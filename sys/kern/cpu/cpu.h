@@ -21,9 +21,9 @@ void mi_cpu_init();
 int mi_cpu_attach(cpu_info *);
 cpu_info *cpu_lookup(unsigned index); /* at most `maxcpus`; null: no such CPU */
 
-/* Both with cpu_lock held. EBUSY: the CPU is the last one, or a thread cannot leave it. */
-int cpu_setstate(cpu_info *, bool online);
-int cpu_setintr(cpu_info *, bool enable);
+/* EBUSY: the CPU is the last one, or a thread cannot leave it. */
+int cpu_setstate(cpu_info *, bool online) REQUIRES(cpu_lock);
+int cpu_setintr(cpu_info *, bool enable) REQUIRES(cpu_lock);
 unsigned cpu_intr_count(cpu_info *);
 
 /* What the machine knows about neighbours, before cpu_topology_init() draws conclusions. */

@@ -22,13 +22,13 @@ void cpufreq_init()
     cf_backend = kmem_new<cpufreq>();
 }
 
-static void check_backend()
+static void check_backend() REQUIRES(cpufreq_lock)
 {
     KASSERT(mutex_owned(&cpufreq_lock) != 0);
     KASSERT_TEXT(cf_backend->cf_init, "cf->cf_init != false");
 }
 
-static std::uint32_t cpufreq_get_raw(cpu_info *ci)
+static std::uint32_t cpufreq_get_raw(cpu_info *ci) REQUIRES(cpufreq_lock)
 {
     std::uint32_t frequency = 0;
 
@@ -37,13 +37,13 @@ static std::uint32_t cpufreq_get_raw(cpu_info *ci)
     return frequency;
 }
 
-static void cpufreq_set_raw(cpu_info *ci, std::uint32_t frequency)
+static void cpufreq_set_raw(cpu_info *ci, std::uint32_t frequency) REQUIRES(cpufreq_lock)
 {
     check_backend();
     xc_wait(xc_unicast(0, cf_backend->cf_set_freq, cf_backend->cf_cookie, &frequency, ci));
 }
 
-static void cpufreq_set_all_raw(std::uint32_t frequency)
+static void cpufreq_set_all_raw(std::uint32_t frequency) REQUIRES(cpufreq_lock)
 {
     check_backend();
     xc_wait(xc_broadcast(0, cf_backend->cf_set_freq, cf_backend->cf_cookie, &frequency));
@@ -84,7 +84,7 @@ static void copy_states(const cpufreq *from)
 }
 
 /* The average time of a change to the state, in µs; 0: it cannot be measured. */
-static std::uint32_t measure_latency(const cpufreq_state &state)
+static std::uint32_t measure_latency(const cpufreq_state &state) REQUIRES(cpufreq_lock)
 {
     const std::uint32_t other = state.cfs_index == 0 ? cpufreq_get_min() : cpufreq_get_max();
     std::uint64_t sum = 0;
@@ -103,7 +103,7 @@ static std::uint32_t measure_latency(const cpufreq_state &state)
     return sum / MEASUREMENTS;
 }
 
-static bool measure_states()
+static bool measure_states() REQUIRES(cpufreq_lock)
 {
     for (std::uint32_t i = 0; i < cf_backend->cf_state_count; i++) {
         cpufreq_state &state = cf_backend->cf_state[i];

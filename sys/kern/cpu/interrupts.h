@@ -2,6 +2,7 @@
 #pragma once
 
 #include "abi/types.h"
+#include "kern/cpu/cpu.h"
 
 struct cpu_info;
 
@@ -28,8 +29,8 @@ struct intr_line {
 };
 
 extern "C" {
-/* With cpu_lock held. EINVAL: no such CPU. */
-int interrupt_shield(unsigned cpu, bool shield);
+/* EINVAL: no such CPU. */
+int interrupt_shield(unsigned cpu, bool shield) REQUIRES(cpu_lock);
 
 int interrupt_intrio_list(intr_list *, std::size_t size); /* EAGAIN: there are more by now */
 }

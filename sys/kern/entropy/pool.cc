@@ -392,7 +392,8 @@ static int wait_for_entropy(std::size_t length, int flags)
             printf("entropy: pid %d (%s) waiting for entropy(7)\n", curproc()->p_pid,
                    curproc()->p_comm);
         told = true;
-        KASSERT(mutex_owned(&e.lock)); /* a cold system does not wait */
+        KASSERT(mutex_owned(&e.lock));
+        mutex_is_held(e.lock); /* a cold system does not wait */
         if (!(flags & ENTROPY_EXTRACT_INTR)) {
             cv_timedwait(&e.notify_cv, &e.lock, hz);
         } else if (int error = cv_timedwait_sig(&e.notify_cv, &e.lock, hz);

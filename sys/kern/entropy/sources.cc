@@ -183,7 +183,8 @@ int rnd_lock_sources(int flags)
     while (e.sourcelock) {
         if (!(flags & ENTROPY_EXTRACT_WAIT))
             return EWOULDBLOCK;
-        KASSERT(mutex_owned(&e.lock)); /* a cold system does not wait */
+        KASSERT(mutex_owned(&e.lock));
+        mutex_is_held(e.lock); /* a cold system does not wait */
         if (!(flags & ENTROPY_EXTRACT_INTR))
             cv_wait(&e.sourcelock_cv, &e.lock);
         else if (int error = cv_wait_sig(&e.sourcelock_cv, &e.lock))

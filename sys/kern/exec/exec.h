@@ -10,10 +10,11 @@
 #pragma once
 
 #include "kern/base/user_ptr.h"
+#include "kern/hook/hooks.h"
+#include "kern/thread/head.h"
 
 struct execsw;
 struct execve_data;
-struct krwlock;
 struct lwp;
 struct modinfo;
 struct proc;
@@ -44,15 +45,17 @@ int execve1(lwp *, const exec_request &); /* EJUSTRETURN: the new program can be
  * have come to, whether they failed or not; the locks stay.
  */
 int execve_find(lwp *, const exec_request &, execve_data *);
-int execve_loadvm(lwp *, const exec_request &, execve_data *);
+int execve_loadvm(lwp *l, const exec_request &, execve_data *)
+    TRY_ACQUIRES(false, proc_of(l)->p_reflock) TRY_ACQUIRES_SHARED(false, exec_lock);
 void execve_free_data(execve_data *);
-void execve_unlock(lwp *);
+void execve_unlock(lwp *l) RELEASES(proc_of(l)->p_reflock) RELEASES_SHARED(exec_lock);
 
 /*
  * The second half, by the process's only thread. Releases everything. 0: the new program can begin;
  * an error: there is none, and the process must end.
  */
-int execve_runproc(lwp *, execve_data *);
+int execve_runproc(lwp *l, execve_data *) RELEASES(proc_of(l)->p_reflock)
+    RELEASES_SHARED(exec_lock);
 
 /* Its debugger, or whoever asked for it, sees the process before its first instruction. */
 void exec_show_process(lwp *, bool is_spawn);

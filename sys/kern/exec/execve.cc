@@ -243,7 +243,7 @@ static int describe(lwp *l, const exec_request &request, execve_data *data)
     return exec_size_stack(data);
 }
 
-void execve_unlock(lwp *l) UNCHECKED_LOCKS
+void execve_unlock(lwp *l)
 {
     rw_exit(&exec_lock);
     l->l_in_hand--;
@@ -251,7 +251,7 @@ void execve_unlock(lwp *l) UNCHECKED_LOCKS
 }
 
 /* Both locks are held until the program runs. */
-int execve_loadvm(lwp *l, const exec_request &request, execve_data *data) UNCHECKED_LOCKS
+int execve_loadvm(lwp *l, const exec_request &request, execve_data *data)
 {
     proc *p = proc_of(l);
 
@@ -289,6 +289,7 @@ void execve_free_data(execve_data *data)
 
 /* Leaves with both locks, like execve_loadvm(). */
 static int prepare(lwp *l, const exec_request &request, execve_data *data)
+    TRY_ACQUIRES(false, proc_of(l)->p_reflock) TRY_ACQUIRES_SHARED(false, exec_lock)
 {
     proc *p = proc_of(l);
 

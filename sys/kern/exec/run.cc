@@ -269,7 +269,7 @@ void exec_show_process(lwp *l, bool is_spawn)
 
 int execve_runproc(lwp *l, execve_data *data)
 {
-    proc *p = l->l_proc;
+    proc *p = proc_of(l);
 
     KASSERT(rw_lock_held(&exec_lock));
     KASSERT(rw_write_held(&p->p_reflock));

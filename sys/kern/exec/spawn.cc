@@ -203,10 +203,11 @@ static int run_program(lwp *l, const spawn_exec_data *data, execve_data *program
     int error = execve_find(l, data->sed_request, program);
     if (error == 0)
         error = prepare_child(l, data);
-    if (error == 0)
+    if (error == 0) {
         error = execve_loadvm(l, data->sed_request, program);
-    if (error == 0)
-        return execve_runproc(l, program);
+        if (error == 0)
+            return execve_runproc(l, program);
+    }
     execve_free_data(program);
     return error;
 }

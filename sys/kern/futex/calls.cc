@@ -12,16 +12,17 @@
 using futex_args = sys___futex_args;
 
 /* The queues of two records, or of one. */
-class queues_guard
+class SCOPED_GUARD queues_guard
 {
 public:
-    queues_guard(futex *a, futex *b) : first_(a < b ? a : b), second_(a < b ? b : a)
+    queues_guard(futex *a, futex *b) ACQUIRES(a->fx_qlock, b->fx_qlock)
+        : first_(a < b ? a : b), second_(a < b ? b : a)
     {
         mutex_enter(&first_->fx_qlock);
         if (second_ != first_)
             mutex_enter(&second_->fx_qlock);
     }
-    ~queues_guard()
+    ~queues_guard() RELEASES()
     {
         if (second_ != first_)
             mutex_exit(&second_->fx_qlock);

@@ -83,9 +83,9 @@ private:
 
 void futex_rele(futex *);
 
-/* With the queue locked: wake up to `count` waiters that have one of the bits. How many it were. */
-int futex_wake(futex *, int count, int bitset);
-void futex_requeue(futex *from, futex *to, int count); /* with both locked */
+/* Wake up to `count` waiters that have one of the bits. How many it were. */
+int futex_wake(futex *f, int count, int bitset) REQUIRES(f->fx_qlock);
+void futex_requeue(futex *from, futex *to, int count) REQUIRES(from->fx_qlock, to->fx_qlock);
 
 /* The same from the beginning. */
 int futex_wake_at(const futex_key &, int count, int bitset);

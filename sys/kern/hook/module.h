@@ -87,8 +87,8 @@ int module_load(const char *name, int flags, prop_dictionary *, modclass);
 int module_autoload(const char *name, modclass); /* it would be needed. EPERM: nobody may */
 int module_unload(const char *name);
 
-module *module_lookup(const char *name); /* with the configuration lock; null: not loaded */
-module *module_kernel();                 /* the kernel itself */
+module *module_lookup(const char *name) REQUIRES(kernconfig); /* null: not loaded */
+module *module_kernel();                                      /* the kernel itself */
 const char *module_name(const module *);
 void module_whatis(std::uintptr_t address, void (*print)(const char *, ...));
 modsrc module_source(const module *);

@@ -66,6 +66,7 @@ static void wait_with_lock(simplehook *l, kmutex *lock) RELEASES(l->hl_mutex)
 {
     KASSERT(l->hl_cvlock == NULL);
     KASSERT(mutex_owned(lock));
+    mutex_is_held(*lock); /* some have none, so it is no rule */
     l->hl_cvlock = lock;
     mutex_exit(&l->hl_mutex);
     while (l->hl_cvlock)

@@ -10,13 +10,14 @@
  */
 #pragma once
 
+#include "kern/sync/kernconfig.h"
 #include "kern/sync/localcount.h"
 #include "machine/cache_line.h"
 
 extern "C" {
 void module_hook_init();
-void module_hook_set(bool *hooked, localcount *);
-void module_hook_unset(bool *hooked, localcount *);
+void module_hook_set(bool *hooked, localcount *) REQUIRES(kernconfig);
+void module_hook_unset(bool *hooked, localcount *) REQUIRES(kernconfig);
 bool module_hook_tryenter(bool *hooked, localcount *);
 void module_hook_exit(localcount *);
 }
@@ -30,13 +31,12 @@ struct alignas(COHERENCY_UNIT) module_hook<Result(Arguments...)> {
     Result (*f)(Arguments...);
     bool hooked;
 
-    /* With the configuration lock held, like unset(). */
-    void set(Result (*function)(Arguments...))
+    void set(Result (*function)(Arguments...)) REQUIRES(kernconfig)
     {
         f = function;
         module_hook_set(&hooked, &lc);
     }
-    void unset()
+    void unset() REQUIRES(kernconfig)
     {
         module_hook_unset(&hooked, &lc);
         f = nullptr;

@@ -28,6 +28,7 @@ void module_load_vfs_init()
 }
 
 static int module_do_load(const char *name, int flags, prop_dictionary *properties, bool autoload)
+    REQUIRES(kernconfig)
 {
     KASSERT(kernconfig_is_held());
     if (module *mod = find_module(module_builtins, name)) {

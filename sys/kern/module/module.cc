@@ -195,7 +195,7 @@ static void free_required(module *mod)
     mod->mod_nrequired = 0;
 }
 
-static int load_required(module *mod)
+static int load_required(module *mod) REQUIRES(kernconfig)
 {
     const modinfo *info = mod->mod_info;
     const unsigned count = count_required(info);

@@ -4,6 +4,7 @@
 #include "kern/base/user_ptr.h"
 #include "kern/hook/module.h"
 #include "kern/module/hook.h"
+#include "kern/sync/kernconfig.h"
 #include <span>
 
 using module_queue = tailq<module, &module::mod_chain>;
@@ -26,8 +27,9 @@ extern char module_base[64];
 }
 
 struct module *find_module(const module_queue &, const char *name);
-int module_do_builtin(const module *parent, const char *name, module **, prop_dictionary *);
-int module_do_unload(const char *name, bool require_force);
+int module_do_builtin(const module *parent, const char *name, module **, prop_dictionary *)
+    REQUIRES(kernconfig);
+int module_do_unload(const char *name, bool require_force) REQUIRES(kernconfig);
 
 void module_error(const char *format, ...) __attribute__((format(printf, 1, 2)));
 void module_print(const char *format, ...) __attribute__((format(printf, 1, 2))); /* verbose */

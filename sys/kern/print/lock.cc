@@ -30,5 +30,6 @@ void kprintf_unlock()
         return;
     }
     KASSERT(mutex_owned(&kprintf_mtx));
+    mutex_is_held(kprintf_mtx); /* kprintf_lock() has taken it, and has not passed it */
     mutex_spin_exit(&kprintf_mtx);
 }

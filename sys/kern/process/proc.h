@@ -269,7 +269,7 @@ int get_expose_address(proc *); /* may the caller see kernel addresses in it? */
 int proc_compare(const proc *, const lwp *, const proc *, const lwp *);
 
 /* The thread that tells best what the process is doing; with p_lock held. */
-lwp *proc_active_lwp(proc *);
+lwp *proc_active_lwp(proc *p) REQUIRES(p->p_lock);
 
 /*
  * Call the function for every process of the list, with proc_lock held, until one call returns

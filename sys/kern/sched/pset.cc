@@ -31,7 +31,7 @@ static int authorize(int request, psetid_t psid)
                : 0;
 }
 
-static int psid_validate(psetid_t psid, bool special_ok)
+static int psid_validate(psetid_t psid, bool special_ok) REQUIRES(cpu_lock)
 {
     KASSERT(mutex_owned(&cpu_lock));
     if (special_ok && (psid == PS_NONE || psid == PS_MYID || psid == PS_QUERY))
@@ -40,7 +40,7 @@ static int psid_validate(psetid_t psid, bool special_ok)
 }
 
 /* Ask who belongs to a set, and put PS_MYID right. */
-static int find_pset(const lwp *l, psetid_t *psid)
+static int find_pset(const lwp *l, psetid_t *psid) REQUIRES(cpu_lock)
 {
     if (int error = psid_validate(*psid, true))
         return error;

@@ -135,7 +135,7 @@ void setrunnable(lwp *l)
 }
 
 /* The thread suspends itself when it next tries to return to user mode. */
-static void suspend_for_reboot(lwp *l)
+static void suspend_for_reboot(lwp *l) REQUIRES(l->l_proc->p_lock)
 {
     lwp_lock(l);
     lwp_set_userret(l, LW_WREBOOT);

@@ -47,7 +47,7 @@ void preempt_point();
 bool preempt_needed();
 
 /* A stopped, suspended, sleeping or new thread; under `p_lock`. */
-void setrunnable(lwp *l) RELEASES(l);
+void setrunnable(lwp *l) REQUIRES(l->l_proc->p_lock) RELEASES(l);
 void suspendsched();
 
 void sched_changepri(lwp *l, int priority) REQUIRES(l);

@@ -10,9 +10,9 @@ struct kmutex;
 
 /*
  * What a signal means for a sleep of the current thread that signals can end: 0, EINTR or ERESTART.
- * Under p_lock. The thread may be stopped meanwhile, unless it has something in hand.
+ * The thread may be stopped meanwhile, unless it has something in hand.
  */
-int signal_in_sleep(lwp *);
+int signal_in_sleep(lwp *l) REQUIRES(l->l_proc->p_lock);
 
 /* Something waits for the thread that is about to sleep where signals can reach it. */
 bool must_not_sleep(const lwp *l) REQUIRES(l);

@@ -76,7 +76,7 @@ void sigexit(lwp *l, int sig)
     _kernel_unlock(0, nullptr);
 
     if (next_fate(l) <= fate::hold_still) { /* another thread is faster */
-        mutex_exit(p->p_lock);
+        mutex_exit(l->l_proc->p_lock);
         lwp_userret(l);
         panic("sigexit");
     }
@@ -90,9 +90,9 @@ void sigexit(lwp *l, int sig)
     p->p_sigctx.ps_info._code = SI_NOINFO;
     p->p_sigctx.ps_lwp = l->l_lid;
     if (core) {
-        mutex_exit(p->p_lock);
+        mutex_exit(l->l_proc->p_lock);
         int error = dump_core(l, sig);
-        mutex_enter(p->p_lock);
+        mutex_enter(l->l_proc->p_lock);
         if (!error)
             p->p_sflag |= PS_COREDUMP;
     }

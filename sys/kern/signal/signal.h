@@ -27,9 +27,9 @@ enum : std::uint32_t {
 extern "C" {
 extern const std::uint32_t sigprop[NSIG];
 
-/* With proc_lock held. `data` may be null; `checkctty`: only who has a terminal. */
-void psignal(proc *, int sig);
-void kpsignal(proc *, ksiginfo *, void *data);
+/* `data` may be null; `checkctty`: only who has a terminal. */
+void psignal(proc *, int sig) REQUIRES(proc_lock);
+void kpsignal(proc *, ksiginfo *, void *data) REQUIRES(proc_lock);
 void pgsignal(pgrp *group, int sig, int checkctty) REQUIRES(proc_lock);
 void killproc(proc *, const char *why) REQUIRES(proc_lock);
 
@@ -65,9 +65,9 @@ void stop_if_nobody_runs(proc *p) REQUIRES(p->p_lock);
 /* The lowest signal that is pending and not blocked, or 0; of one number if that is not 0. */
 int sigispending(lwp *, int sig);
 
-/* The next signal that the thread must act on, or 0; may stop the process. Under p_lock. */
-int issignal(lwp *);
-void postsig(int sig); /* act on it; under p_lock */
+/* The next signal that the thread must act on, or 0; may stop the process. */
+int issignal(lwp *l) REQUIRES(l->l_proc->p_lock);
+void postsig(int sig) REQUIRES(curproc()->p_lock); /* act on it */
 
 /*
  * Stop for the debugger at the start (TRAP_SCE) or end (TRAP_SCX) of a system call; the results
@@ -76,21 +76,21 @@ void postsig(int sig); /* act on it; under p_lock */
 void proc_stoptrace(int trap, int call, const register_t *arguments, const register_t *results,
                     int error);
 
-/* For the current process, with p_lock held. */
-[[noreturn]] void sigexit(lwp *, int sig);
-void sendsig_reset(lwp *, int sig); /* the handler is about to run */
+/* For the current process. */
+[[noreturn]] void sigexit(lwp *l, int sig) REQUIRES(l->l_proc->p_lock);
+void sendsig_reset(lwp *l, int sig) REQUIRES(l->l_proc->p_lock); /* the handler is about to run */
 void sendsig(const ksiginfo *, const sigset_t *mask) REQUIRES(curproc()->p_lock);
-void kpsendsig(lwp *, const ksiginfo *, const sigset_t *mask);
+void kpsendsig(lwp *l, const ksiginfo *, const sigset_t *mask) REQUIRES(l->l_proc->p_lock);
 
 void kpgsignal(pgrp *group, ksiginfo *ksi, void *data, int checkctty) REQUIRES(proc_lock);
-int kpsignal2(proc *, ksiginfo *); /* with proc_lock and p_lock held, like the others */
+int kpsignal2(proc *p, ksiginfo *) REQUIRES(proc_lock, p->p_lock);
 void proc_unstop(proc *p) REQUIRES(proc_lock, p->p_lock);
 
 /*
  * The same for a process that has stopped for its debugger, with a signal that it is to act on, or
  * 0; `only`: this one of its threads, or null. After a signal that stops it is still stopped.
  */
-void proc_continue_traced(proc *, int sig, lwp *only) REQUIRES(proc_lock);
+void proc_continue_traced(proc *p, int sig, lwp *only) REQUIRES(p->p_lock, proc_lock);
 
 void signal_init();
 void execsigs(proc *); /* the process runs a new program */

@@ -75,7 +75,7 @@ void child_psignal(proc *p, unsigned mask) REQUIRES(proc_lock, p->p_lock);
  * way, the signal need not become pending for that. Both with p_lock held.
  */
 bool takes_signal_at_once(const lwp *l, int sig) REQUIRES(l->l_proc->p_lock);
-void take_signal_in_call(lwp *, const ksiginfo *);
+void take_signal_in_call(lwp *l, const ksiginfo *) REQUIRES(l->l_proc->p_lock);
 
 /* What the debugger will see of a pending signal. */
 void show_debugger(proc *p, sigpend *from, int sig) REQUIRES(p->p_lock);

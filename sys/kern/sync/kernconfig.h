@@ -13,7 +13,7 @@ extern "C" {
 void kernconfig_lock_init();
 void kernconfig_lock() ACQUIRES(kernconfig);
 void kernconfig_unlock() RELEASES(kernconfig);
-bool kernconfig_is_held() ASSERTS_HELD(kernconfig);
+bool kernconfig_is_held();
 }
 
 class SCOPED_GUARD kernconfig_guard

@@ -77,7 +77,7 @@ unsigned mutex_obj_refcnt(kmutex *);
  * By the current thread; of a spin mutex: by this CPU. So many assertions ask that it is inline,
  * with the answer for adaptive ones first.
  */
-inline bool mutex_owned(const kmutex *mtx) ASSERTS_HELD(*mtx)
+inline bool mutex_owned(const kmutex *mtx)
 {
     if (!mtx)
         return false;
@@ -86,6 +86,12 @@ inline bool mutex_owned(const kmutex *mtx) ASSERTS_HELD(*mtx)
         return true;
     return owner == MTX_SPIN && mtx->mtx_lock != 0;
 }
+
+/*
+ * To assert that a mutex is held proves nothing to the tool. This does, for the few places where no
+ * rule can tell; a comment beside it says how it comes that the mutex is held.
+ */
+inline void mutex_is_held([[maybe_unused]] const kmutex &mtx) ASSERTS_HELD(mtx) {}
 
 /* Two records may point to the same mutex: tells the tool another name of the one that is held. */
 inline void mutex_is_also([[maybe_unused]] const kmutex &held, [[maybe_unused]] const kmutex &name)

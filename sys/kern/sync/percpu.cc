@@ -24,7 +24,7 @@ static constinit struct {
 } percpu_allocation{};
 
 /* Readers look at other CPUs' storage; the writer replaces a CPU's. Taken last. */
-static constinit krwlock percpu_swap_lock;
+constinit krwlock percpu_swap_lock;
 static constinit vmem *percpu_offset_arena = nullptr;
 
 static void *copy_of(const percpu *pc, cpu_info *ci)
@@ -207,13 +207,12 @@ void percpu_free(percpu *pc, std::size_t size)
     kmem_delete(pc);
 }
 
-/* The lock is held from one to the other. */
-void percpu_traverse_enter() UNCHECKED_LOCKS
+void percpu_traverse_enter()
 {
     rw_enter(&percpu_swap_lock, RW_READER);
 }
 
-void percpu_traverse_exit() UNCHECKED_LOCKS
+void percpu_traverse_exit()
 {
     rw_exit(&percpu_swap_lock);
 }

@@ -7,6 +7,7 @@
 
 #include "kern/cpu/info.h"
 #include "kern/sched/preempt.h"
+#include "kern/sync/rwlock.h"
 #include "lib/libkern/list.h"
 #include <cstddef>
 
@@ -32,9 +33,10 @@ percpu *percpu_create(std::size_t size, percpu_callback constructor, percpu_call
                       void *cookie);
 void percpu_free(percpu *, std::size_t size);
 
-/* Other CPUs' copies, between enter and exit only. */
-void percpu_traverse_enter();
-void percpu_traverse_exit();
+/* Other CPUs' copies, between enter and exit only, or without preemption: then they do not move. */
+extern krwlock percpu_swap_lock;
+void percpu_traverse_enter() ACQUIRES_SHARED(percpu_swap_lock);
+void percpu_traverse_exit() RELEASES_SHARED(percpu_swap_lock);
 void *percpu_getptr_remote(percpu *, cpu_info *);
 void percpu_foreach(percpu *, percpu_callback, void *argument);
 

@@ -267,13 +267,13 @@ void turnstile_wakeup(turnstile *ts, int queue, unsigned count, lwp *only) UNCHE
 }
 
 /* Neither signals nor time-outs end the wait for a lock. */
-void turnstile_unsleep(lwp *l, bool) UNCHECKED_LOCKS
+void turnstile_unsleep(lwp *l, bool)
 {
     lwp_unlock(l);
     panic("turnstile_unsleep");
 }
 
-void turnstile_changepri(lwp *l, int priority) UNCHECKED_LOCKS
+void turnstile_changepri(lwp *l, int priority)
 {
     sleepq_changepri(l, priority);
 }

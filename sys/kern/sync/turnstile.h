@@ -67,6 +67,6 @@ void turnstile_block(turnstile *, int queue, const volatile void *lock, const sy
     RELEASES(turnstile_chain);
 void turnstile_wakeup(turnstile *, int queue, unsigned count, lwp *only) RELEASES(turnstile_chain);
 
-void turnstile_unsleep(lwp *, bool unlock);
-void turnstile_changepri(lwp *, int priority);
+void turnstile_unsleep(lwp *l, bool unlock) RELEASES(l);
+void turnstile_changepri(lwp *l, int priority) REQUIRES(l);
 }

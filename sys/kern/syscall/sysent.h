@@ -9,6 +9,7 @@
 
 #include "abi/syscall.h"
 #include "abi/types.h"
+#include "kern/sync/kernconfig.h"
 #include <array>
 
 struct emul;
@@ -57,11 +58,11 @@ sy_call_t sys_nomodule;
 
 /*
  * Add the calls of a module to a table (null: the native one), or take them away again; all
- * or none. With the configuration lock held. EINVAL: no such number. EBUSY: a slot is taken,
+ * or none. EINVAL: no such number. EBUSY: a slot is taken,
  * or a thread is in one of the calls.
  */
-int syscall_establish(const emul *, const syscall_patch *);
-int syscall_disestablish(const emul *, const syscall_patch *);
+int syscall_establish(const emul *, const syscall_patch *) REQUIRES(kernconfig);
+int syscall_disestablish(const emul *, const syscall_patch *) REQUIRES(kernconfig);
 
 /* What a process's `p_trace_enabled` has to say. */
 bool trace_is_enabled(const proc *);

@@ -7,8 +7,9 @@
  *
  * One reader/writer lock guards the whole tree. Handlers run with it held; one that has to
  * sleep or to take other locks gives it up with sysctl_unlock() and gets it back as it was
- * with sysctl_relock(). Nodes move in memory when their siblings change, so a pointer to a
- * node is good only while the lock is held.
+ * with sysctl_relock(). As a reader or as the writer is known only then, so the functions assert
+ * that it is held, and no rule says so. Nodes move in memory when their siblings change, so a
+ * pointer to a node is good only while the lock is held.
  */
 #pragma once
 

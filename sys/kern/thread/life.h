@@ -33,20 +33,20 @@ void lwp_startup(lwp *previous, lwp *); /* where it begins */
 
 /* Never returns for the current thread. */
 void lwp_exit(lwp *);
-void lwp_thread_cleanup(lwp *); /* releases p_lock */
+void lwp_thread_cleanup(lwp *l) RELEASES(l->l_proc->p_lock);
 
 /* A zombie. `recycle` keeps the record for the caller. */
 void lwp_free(proc *p, lwp *, bool recycle) RELEASES(p->p_lock);
 void lwp_free_last(lwp *); /* of a process that nobody finds any more */
 
-/* With p_lock held; 0 as id: any. ESRCH, EINVAL, EDEADLK, EINTR, ERESTART, EWOULDBLOCK. */
-int lwp_wait(lwp *, lwpid_t, lwpid_t *departed, bool exiting);
+/* 0 as id: any. ESRCH, EINVAL, EDEADLK, EINTR, ERESTART, EWOULDBLOCK. */
+int lwp_wait(lwp *l, lwpid_t, lwpid_t *departed, bool exiting) REQUIRES(l->l_proc->p_lock);
 
-/* Under `p_lock`. EDEADLK, EINTR. */
-int lwp_suspend(lwp *current, lwp *l) RELEASES(l);
-void lwp_continue(lwp *l) RELEASES(l);
+/* EDEADLK, EINTR. */
+int lwp_suspend(lwp *current, lwp *l) REQUIRES(l->l_proc->p_lock) RELEASES(l);
+void lwp_continue(lwp *l) REQUIRES(l->l_proc->p_lock) RELEASES(l);
 void lwp_migrate(lwp *l, cpu_info *) RELEASES(l);
-void lwp_unstop(lwp *l) REQUIRES(proc_lock) EXCLUDES(l);
+void lwp_unstop(lwp *l) REQUIRES(l->l_proc->p_lock, proc_lock) EXCLUDES(l);
 
 /* Its process goes on. The thread sleeps on, unless there is something that it was not told of. */
 void lwp_end_stop(lwp *l) RELEASES(l) REQUIRES(l->l_proc->p_lock);
@@ -55,10 +55,10 @@ lwp *lwp_find(proc *p, lwpid_t) REQUIRES(p->p_lock);
 lwp *lwp_find_first(proc *p) REQUIRES(p->p_lock);
 bool lwp_alive(const lwp *);
 
-void lwp_addref(lwp *); /* with p_lock held */
+void lwp_addref(lwp *l) REQUIRES(l->l_proc->p_lock);
 void lwp_delref(lwp *);
 void lwp_delref2(lwp *l) REQUIRES(l->l_proc->p_lock);
-bool lwp_drainrefs(lwp *); /* true when it had to wait */
+bool lwp_drainrefs(lwp *l) REQUIRES(l->l_proc->p_lock); /* true when it had to wait */
 
 void lwp_update_creds(lwp *);
 int lwp_setprivate(lwp *, void *); /* the program's thread pointer. 0 */

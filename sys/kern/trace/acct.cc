@@ -49,7 +49,7 @@ void acct_init()
     rw_init(&acct_lock);
 }
 
-static void acct_stop()
+static void acct_stop() REQUIRES(acct_lock)
 {
     KASSERT(rw_write_held(&acct_lock));
     if (vnode *vp = std::exchange(acct_vp, nullptr)) {

@@ -103,7 +103,7 @@ static int dead_getpages(vop_getpages_args *ap) UNCHECKED_LOCKS
     return EFAULT;
 }
 
-static int dead_putpages(vop_putpages_args *ap) UNCHECKED_LOCKS
+static int dead_putpages(vop_putpages_args *ap) RELEASES(ap->a_vp->v_uobj.vmobjlock)
 {
     rw_exit(ap->a_vp->v_uobj.vmobjlock);
     return EFAULT;

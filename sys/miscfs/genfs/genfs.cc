@@ -101,8 +101,7 @@ int genfs_mmap(vop_mmap_args *)
     return 0;
 }
 
-/* The object is unlocked afterwards. */
-int genfs_null_putpages(vop_putpages_args *ap) UNCHECKED_LOCKS
+int genfs_null_putpages(vop_putpages_args *ap)
 {
     KASSERT_TEXT(ap->a_vp->v_uobj.uo_npages == 0, "vp->v_uobj.uo_npages == 0");
     rw_exit(ap->a_vp->v_uobj.vmobjlock);

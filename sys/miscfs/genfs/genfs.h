@@ -25,7 +25,8 @@ int genfs_erofs_link(vop_link_args *);
 int genfs_fcntl(vop_fcntl_args *);
 int genfs_kqfilter(vop_kqfilter_args *);
 int genfs_mmap(vop_mmap_args *);
-int genfs_null_putpages(vop_putpages_args *); /* of vnodes that never have pages */
+/* Of vnodes that never have pages. */
+int genfs_null_putpages(vop_putpages_args *ap) RELEASES(ap->a_vp->v_uobj.vmobjlock);
 int genfs_parsepath(vop_parsepath_args *);
 int genfs_pathconf(vop_pathconf_args *);
 int genfs_poll(vop_poll_args *); /* always ready */

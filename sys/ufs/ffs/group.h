@@ -40,10 +40,10 @@ public:
     /* At once. Then the header is looked at anew, which others may have changed meanwhile. */
     int write();
 
-    /* Fragments of one block are taken or become free, as the group counts them. With um_lock. */
-    void change(std::int32_t from, int count, bool become_free);
+    /* Fragments of one block are taken or become free, as the group counts them. */
+    void change(std::int32_t from, int count, bool become_free) REQUIRES(ump_->um_lock);
     bool all_are(std::int32_t from, int count, bool free) const;
-    void count_inodes(int free, int directories);
+    void count_inodes(int free, int directories) REQUIRES(ump_->um_lock);
 
     /* The next run of exactly so many free fragments; a whole block is one, too. -1: none. */
     std::int32_t find_run(std::int32_t from, int length);

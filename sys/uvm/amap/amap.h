@@ -74,7 +74,10 @@ void amap_cow_now(vm_map *, vm_map_entry *);
 void amap_or_object(vm_map_entry *);
 int amap_extend(vm_map_entry *, vsize_t addsize, int flags); /* ENOMEM, E2BIG */
 
-/* With the amap locked; offsets are in bytes, from where the reference begins. */
+/*
+ * With the amap locked, which a map's entry or a fault mostly has done, so that no rule names it.
+ * Offsets are in bytes, from where the reference begins.
+ */
 vm_anon *amap_lookup(const vm_aref *, vsize_t offset);
 void amap_add(const vm_aref *, vsize_t offset, vm_anon *, bool replace);
 void amap_unadd(const vm_aref *, vsize_t offset);

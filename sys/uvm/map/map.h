@@ -180,8 +180,9 @@ void uvm_map_init();
 void uvm_map_init_caches();
 void uvm_map_reference(vm_map *);
 bool uvm_map_lookup_entry(vm_map *map, vaddr_t, vm_map_entry **) REQUIRES_SHARED(map->lock);
-vm_map_entry *uvm_map_findspace(vm_map *, vaddr_t hint, vsize_t length, vaddr_t *result,
-                                uvm_object *, voff_t, vsize_t align, uvm_flag_t);
+vm_map_entry *uvm_map_findspace(vm_map *map, vaddr_t hint, vsize_t length, vaddr_t *result,
+                                uvm_object *, voff_t, vsize_t align, uvm_flag_t)
+    REQUIRES(map->lock);
 void uvm_map_clip_start(vm_map *map, vm_map_entry *, vaddr_t) REQUIRES(map->lock);
 void uvm_map_clip_end(vm_map *map, vm_map_entry *, vaddr_t) REQUIRES(map->lock);
 void uvm_map_lock_entry(vm_map_entry *, krw_t);
@@ -192,7 +193,7 @@ bool vm_map_lock_try(vm_map *map) TRY_ACQUIRES(true, map->lock);
 void vm_map_lock_read(vm_map *map) ACQUIRES_SHARED(map->lock);
 void vm_map_unlock(vm_map *map) RELEASES(map->lock);
 void vm_map_unlock_read(vm_map *map) RELEASES_SHARED(map->lock);
-void vm_map_busy(vm_map *);
+void vm_map_busy(vm_map *map) REQUIRES(map->lock);
 void vm_map_unbusy(vm_map *);
 inline bool vm_map_locked_p(vm_map *map) ASSERTS_HELD(map->lock)
 {

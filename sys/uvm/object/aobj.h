@@ -32,7 +32,8 @@ int uao_find_swslot(uvm_object *, std::uint64_t page_index); /* 0: none */
 int uao_set_swslot(uvm_object *, std::uint64_t page_index, int slot);
 void uao_dropswap(uvm_object *, std::uint64_t page_index);
 /* For pages that are not in memory. An end of 0 is that of the object. */
-void uao_dropswap_range(uvm_object *, std::uint64_t first_page, std::uint64_t end_page);
+void uao_dropswap_range(uvm_object *uobj, std::uint64_t first_page, std::uint64_t end_page)
+    REQUIRES(uobj->vmobjlock);
 
 /* Read in what stands in a range of swap. True: a page could not be read. */
 bool uao_swap_off(int first_slot, int end_slot);

@@ -110,7 +110,7 @@ void uvm_obj_setlock(uvm_object *, krwlock *);
 int uvm_obj_wirepages(uvm_object *, voff_t start, voff_t end, struct pglist *);
 void uvm_obj_unwirepages(uvm_object *, voff_t start, voff_t end);
 bool uvm_obj_clean_p(uvm_object *);
-bool uvm_obj_nowriteback_p(uvm_object *);
+bool uvm_obj_nowriteback_p(uvm_object *uobj) REQUIRES_SHARED(uobj->vmobjlock);
 bool uvm_obj_page_dirty_p(vm_page *);
 void uvm_obj_page_set_dirty(vm_page *);
 void uvm_obj_page_clear_dirty(vm_page *);

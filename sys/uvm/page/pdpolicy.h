@@ -19,11 +19,11 @@ void uvmpdpol_init_cpu(uvm_cpu *);
 void uvmpdpol_reinit();
 void uvmpdpol_sysctlsetup();
 
-/* Requests; the last one counts. The owner's lock and the interlock are held. */
-void uvmpdpol_pageactivate(vm_page *);
-void uvmpdpol_pagedeactivate(vm_page *);
-void uvmpdpol_pageenqueue(vm_page *);
-void uvmpdpol_pagedequeue(vm_page *);
+/* Requests; the last one counts. The owner's lock is held. */
+void uvmpdpol_pageactivate(vm_page *pg) REQUIRES(pg->interlock);
+void uvmpdpol_pagedeactivate(vm_page *pg) REQUIRES(pg->interlock);
+void uvmpdpol_pageenqueue(vm_page *pg) REQUIRES(pg->interlock);
+void uvmpdpol_pagedequeue(vm_page *pg) REQUIRES(pg->interlock);
 void uvmpdpol_pagerealize(vm_page *); /* without the interlock: carry it out, soon */
 
 bool uvmpdpol_pageisqueued_p(vm_page *);

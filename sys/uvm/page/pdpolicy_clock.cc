@@ -128,7 +128,7 @@ static bool realize_locked(vm_page *pg) REQUIRES(pg->interlock, pdpol_state.lock
 
 /* Requests. */
 
-static void set_intent(vm_page *pg, unsigned intent)
+static void set_intent(vm_page *pg, unsigned intent) REQUIRES(pg->interlock)
 {
     KASSERT(mutex_owned(&pg->interlock));
     pg->pqflags = (pg->pqflags & ~PQ_INTENT_MASK) | PQ_INTENT_SET | intent;

@@ -203,7 +203,7 @@ static void hurry(proc *p)
     }
 }
 
-static void end(proc *p)
+static void end(proc *p) REQUIRES(proc_lock)
 {
     {
         mutex_guard guard(*p->p_lock); /* a thread may end meanwhile */

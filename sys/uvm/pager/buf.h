@@ -158,7 +158,8 @@ unsigned buf_nbuf(); /* for which the hash table was made */
 vsize_t calc_cache_size(vsize_t vasz, int pct, int va_pct);
 int buf_setvalimit(vsize_t); /* kernel addresses for buffers. EINVAL: too few */
 unsigned long buf_memcalc(); /* bytes that all buffers together may take */
-void vwakeup(buf *);         /* one write to the buffer's vnode less is on its way */
+/* One write to the buffer's vnode less is on its way. */
+void vwakeup(buf *bp) REQUIRES(bp->b_objlock);
 }
 
 /* For who has made the buffer, which nobody else knows. */

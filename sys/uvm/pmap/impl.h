@@ -49,7 +49,6 @@ private:
 };
 
 extern "C" {
-extern kmutex pmap_pvlist_mutex; /* the mapping lists of all pages; before the TLB's lock */
 extern pool_cache_of<pmap> pmap_pmap_cache;
 extern pool_cache_of<pv_entry> pmap_pv_cache; /* of pool "pvpl" */
 extern pool_allocator pmap_pv_page_allocator;
@@ -75,7 +74,7 @@ void pmap_db_tlb_print(pmap *, pmap_printer);
 
 /* Mapping lists and attributes. With preemption off. */
 void pmap_page_syncicache(vm_page *);
-void pmap_page_cache(vm_page_md *, bool cached); /* with the lists locked */
+void pmap_page_cache(vm_page_md *, bool cached) REQUIRES(pmap_pvlist_mutex);
 /* For a page that is mapped: the next store is noticed. True: there may have been some. */
 bool pmap_page_await_stores(vm_page *);
 bool pmap_page_clear_attributes(vm_page_md *, unsigned); /* true: one of them was set */

@@ -7,8 +7,12 @@
 #pragma once
 
 #include "abi/types.h"
+#include "kern/base/annotations.h"
 
+struct kmutex;
 struct pmap;
+
+extern "C" kmutex pmap_pvlist_mutex; /* of the mapping lists of all pages; before the TLB's lock */
 
 struct pv_entry {
     pv_entry *pv_next;

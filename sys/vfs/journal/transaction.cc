@@ -52,8 +52,7 @@ static room find_room(const wapbl *wl)
                                  : room::none;
 }
 
-/* A transaction has `wl_rwlock` from here on until it ends. */
-int wapbl_begin(wapbl *wl, const char *, int) UNCHECKED_LOCKS
+int wapbl_begin(wapbl *wl, const char *, int)
 {
     for (;;) {
         unsigned commits;
@@ -83,7 +82,7 @@ int wapbl_begin(wapbl *wl, const char *, int) UNCHECKED_LOCKS
     return EIO;
 }
 
-void wapbl_end(wapbl *wl) UNCHECKED_LOCKS
+void wapbl_end(wapbl *wl)
 {
     {
         mutex_guard guard(wl->wl_mtx);

@@ -110,8 +110,8 @@ int wapbl_start(wapbl **, mount *, const journal_place *, const wapbl_replay *, 
 int wapbl_stop(wapbl *, bool force);
 void wapbl_discard(wapbl *);
 
-int wapbl_begin(wapbl *, const char *file, int line);
-void wapbl_end(wapbl *);
+int wapbl_begin(wapbl *wl, const char *file, int line) TRY_ACQUIRES_SHARED(false, wl->wl_rwlock);
+void wapbl_end(wapbl *wl) RELEASES_SHARED(wl->wl_rwlock);
 void wapbl_add_buf(wapbl *, buf *);
 void wapbl_remove_buf(wapbl *, buf *);
 void wapbl_resize_buf(wapbl *, buf *, long old_size, long old_count);

@@ -496,6 +496,7 @@ int vfs_suspend_surely(mount *mp)
 void vfs_resume(mount *mp)
 {
     KASSERT(mutex_owned(&vfs_suspend_lock));
+    mutex_is_held(vfs_suspend_lock); /* since vfs_suspend(); not all can be suspended, so no rule */
     KASSERT(mp != dead_rootmount);
     fstrans_lwp_info *fli = get_record(mp, false);
     KASSERT(fli);

@@ -87,6 +87,7 @@ static void add(vnode_impl *vip, std::int64_t delay) REQUIRES(syncer_data_lock)
         vip->vi_synclist_slot->vnodes.remove(vip);
     } else {
         KASSERT(mutex_owned(vip->v_interlock));
+        mutex_is_held(*vip->v_interlock); /* without it comes only who finds it listed */
         vip->v_iflag |= VI_ONWORKLST;
     }
     syncer *s = syncer_of(vip);

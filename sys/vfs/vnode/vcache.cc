@@ -651,6 +651,7 @@ void vwakeup(buf *bp)
         return;
     KASSERT(bp->b_objlock == vp->v_interlock);
     KASSERT(mutex_owned(vp->v_interlock));
+    mutex_is_also(*bp->b_objlock, *vp->v_interlock);
     /* Who waits for a transfer is told of its error, or has a function that sees to it. */
     const bool is_lost = !(bp->b_oflags & BO_DELWRI) && !bp->b_iodone;
     if (bp->b_error && bp->b_flags & B_ASYNC && is_lost) {

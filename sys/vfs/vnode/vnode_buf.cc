@@ -22,7 +22,7 @@ static void take_off_list(buf *bp) REQUIRES(bufcache_lock)
     bp->b_vnlink.next = NOLIST;
 }
 
-static void check_owned(buf *bp, vnode *vp) ASSERTS_HELD(bufcache_lock, vp->v_interlock)
+static void check_owned(buf *bp, vnode *vp) REQUIRES(bufcache_lock, vp->v_interlock)
 {
     KASSERT(mutex_owned(&bufcache_lock));
     KASSERT(mutex_owned(vp->v_interlock));
@@ -54,6 +54,7 @@ void brelvp(buf *bp)
     vnode *vp = bp->b_vp;
     KASSERT_TEXT(vp, "vp != NULL");
     KASSERT(bp->b_objlock == vp->v_interlock);
+    mutex_is_also(*bp->b_objlock, *vp->v_interlock);
     check_owned(bp, vp);
     KASSERT(!cv_has_waiters(&bp->b_done));
     take_off_list(bp);
@@ -73,6 +74,7 @@ static std::int64_t sync_delay(vnode *vp)
 void reassignbuf(buf *bp, vnode *vp)
 {
     KASSERT(bp->b_objlock == vp->v_interlock);
+    mutex_is_also(*bp->b_objlock, *vp->v_interlock);
     check_owned(bp, vp);
     take_off_list(bp);
     if (!(bp->b_oflags & BO_DELWRI)) {

@@ -133,7 +133,7 @@ extern "C" {
 extern kcondvar vcache_cv; /* somebody has left it */
 extern kcondvar vdrain_cv;
 extern unsigned numvnodes;
-void lru_move(vnode *, vnode_lru *);
+void lru_move(vnode *vp, vnode_lru *) REQUIRES(vp->v_interlock);
 
 /* Where one that nobody uses belongs; with the interlock. */
 inline vnode_lru *lru_which(const vnode *vp) REQUIRES(vp->v_interlock)
@@ -142,7 +142,7 @@ inline vnode_lru *lru_which(const vnode *vp) REQUIRES(vp->v_interlock)
 }
 
 /* With the interlock. A vnode that goes to and fro stays where it is for a second. */
-inline void lru_requeue(vnode *vp, vnode_lru *target)
+inline void lru_requeue(vnode *vp, vnode_lru *target) REQUIRES(vp->v_interlock)
 {
     const vnode_impl *vip = VNODE_TO_VIMPL(vp);
     if (target != vip->vi_lrulisthd || getticks() - vip->vi_lrulisttm >= unsigned(hz))
@@ -154,6 +154,7 @@ inline void lru_requeue(vnode *vp, vnode_lru *target)
  * only there.
  */
 [[gnu::always_inline]] inline void vstate_change(vnode *vp, vnode_state from, vnode_state to)
+    REQUIRES(vp->v_interlock)
 {
     vnode_impl *vip = VNODE_TO_VIMPL(vp);
     KASSERT(mutex_owned(vp->v_interlock));

@@ -20,6 +20,7 @@
 #pragma once
 
 #include "abi/types.h"
+#include "kern/base/annotations.h"
 
 struct acl;
 struct buf;
@@ -533,7 +534,8 @@ struct vnodeop_thunk;
 template <class Arguments, int (*Routine)(Arguments *)>
 struct vnodeop_thunk<Routine> {
     using arguments = Arguments;
-    static int call(void *a) { return Routine(static_cast<Arguments *>(a)); }
+    /* The rules of the routine are those of its caller, who calls it through a table. */
+    static int call(void *a) UNCHECKED_LOCKS { return Routine(static_cast<Arguments *>(a)); }
 };
 
 /* Entries of a file system's list: a routine of its own; one that serves any operation. */

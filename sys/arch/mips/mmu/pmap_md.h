@@ -45,7 +45,7 @@ void pmap_md_page_syncicache(vm_page_md *);
 void pmap_procwr(proc *, vaddr_t, vsize_t); /* the kernel wrote code into a process */
 
 /* Care for aliases, only where the data cache has them. With the lists' lock held ... */
-void pmap_md_vca_add(vm_page_md *, vaddr_t, pt_entry_t *);
+void pmap_md_vca_add(vm_page_md *, vaddr_t, pt_entry_t *) REQUIRES(pmap_pvlist_mutex);
 void pmap_md_vca_clean(vm_page_md *);
 /* ... and without. */
 void pmap_md_vca_remove(vm_page_md *);

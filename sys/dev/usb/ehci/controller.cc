@@ -93,7 +93,7 @@ int ehci_intr(void *softc)
     return 0;
 }
 
-static void ehci_poll(usbd_bus *bus)
+static void ehci_poll(usbd_bus *bus) REQUIRES(usb_lock)
 {
     ehci_softc *sc = ehci_of(bus);
     {

@@ -139,7 +139,7 @@ inline kmutex *lock_of(ehci_softc *sc) RETURNS_LOCK(usb_lock)
 }
 
 /* Or the bus is polled, and nobody else runs. */
-inline bool ehci_is_locked(const ehci_softc *sc) ASSERTS_HELD(usb_lock)
+inline bool ehci_is_locked(const ehci_softc *sc)
 {
     return sc->sc_bus.ub_usepolling || mutex_owned(&sc->sc_lock);
 }
@@ -189,8 +189,8 @@ void ehci_doorbell(void *softc);
 /* Descriptors, zeroed but for what the driver knows of them; null: no memory. */
 ehci_soft_qh *ehci_alloc_sqh(ehci_softc *);
 ehci_soft_qtd *ehci_alloc_sqtd(ehci_softc *);
-void ehci_free_sqh(ehci_softc *, ehci_soft_qh *); /* with `sc_lock`, like the next */
-void ehci_free_sqtd(ehci_softc *, ehci_soft_qtd *);
+void ehci_free_sqh(ehci_softc *, ehci_soft_qh *) REQUIRES(usb_lock);
+void ehci_free_sqtd(ehci_softc *, ehci_soft_qtd *) REQUIRES(usb_lock);
 
 /* Of a slow device: the port and the hub with its translator, as bits 22:16 and from 23 on. */
 std::uint32_t ehci_translator_of(const ehci_softc *, const usbd_device *);
@@ -204,8 +204,8 @@ usbd_status ehci_open(usbd_pipe *);
 int ehci_roothub_ctrl(usbd_bus *, const usb_device_request *, void *, int length);
 void ehci_pcd(void *softc);
 void ehci_hand_over_done(void *softc);
-void ehci_softintr(usbd_bus *);
-void ehci_abortx(usbd_xfer *);
+void ehci_softintr(usbd_bus *) REQUIRES(usb_lock);
+void ehci_abortx(usbd_xfer *) REQUIRES(usb_lock);
 void ehci_intrlist_timeout(void *softc);
 
 /* Isochronous transfers. */
@@ -216,6 +216,6 @@ void ehci_isoc_collect(ehci_softc *, ehci_xfer *) REQUIRES(usb_lock);
 void ehci_isoc_remove(ehci_softc *, ehci_xfer *); /* from the frames */
 void ehci_device_done(usbd_xfer *);
 
-void ehci_device_ctrl_close(usbd_pipe *);
-void ehci_device_data_close(usbd_pipe *);
+void ehci_device_ctrl_close(usbd_pipe *) REQUIRES(usb_lock);
+void ehci_device_data_close(usbd_pipe *) REQUIRES(usb_lock);
 void ehci_device_clear_toggle(usbd_pipe *);

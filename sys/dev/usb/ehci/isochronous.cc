@@ -276,7 +276,7 @@ void ehci_isoc_remove(ehci_softc *sc, ehci_xfer *ex)
     ehci_pipe_of(ex)->cur_xfers--;
 }
 
-static usbd_status ehci_device_isoc_transfer(usbd_xfer *xfer)
+static usbd_status ehci_device_isoc_transfer(usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     auto *ex = static_cast<ehci_xfer *>(xfer);
     ehci_softc *sc = ehci_of(xfer->ux_bus);

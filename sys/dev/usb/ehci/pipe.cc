@@ -140,7 +140,7 @@ usbd_status ehci_open(usbd_pipe *pipe)
 }
 
 /* Also gives the queue head back. The lock is not held all the time. */
-static void remove_from_schedule(usbd_pipe *pipe)
+static void remove_from_schedule(usbd_pipe *pipe) REQUIRES(usb_lock)
 {
     auto *epipe = static_cast<ehci_pipe *>(pipe);
     ehci_softc *sc = ehci_of(pipe->up_dev->ud_bus);

@@ -186,7 +186,7 @@ static usbd_status start_queued(ehci_softc *sc, ehci_xfer *ex, bool isread) REQU
     return USBD_IN_PROGRESS;
 }
 
-static usbd_status ehci_device_data_start(usbd_xfer *xfer)
+static usbd_status ehci_device_data_start(usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     auto *ex = static_cast<ehci_xfer *>(xfer);
     ehci_softc *sc = ehci_of(xfer->ux_bus);
@@ -203,7 +203,7 @@ static usbd_status ehci_device_data_start(usbd_xfer *xfer)
     return start_queued(sc, ex, isread);
 }
 
-static usbd_status ehci_device_ctrl_start(usbd_xfer *xfer)
+static usbd_status ehci_device_ctrl_start(usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     auto *ex = static_cast<ehci_xfer *>(xfer);
     ehci_softc *sc = ehci_of(xfer->ux_bus);

@@ -582,8 +582,7 @@ static int stop_hub(uhub_softc *sc, int flags)
     return 0;
 }
 
-/* The tool takes what mutex_owned() says for granted, on both ways. */
-static int uhub_detach(device *self, int flags) UNCHECKED_LOCKS
+static int uhub_detach(device *self, int flags)
 {
     auto *sc = static_cast<uhub_softc *>(device_private(self));
     if (!sc->sc_hub || !sc->sc_hub->ud_hub)

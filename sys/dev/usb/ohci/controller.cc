@@ -110,7 +110,7 @@ int ohci_intr(void *softc)
     return handle_status(sc);
 }
 
-static void ohci_poll(usbd_bus *bus)
+static void ohci_poll(usbd_bus *bus) REQUIRES(usb_lock)
 {
     ohci_intr(ohci_of(bus));
     ohci_softintr(bus);

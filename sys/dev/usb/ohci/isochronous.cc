@@ -88,7 +88,7 @@ static void enter_frames(ohci_softc *sc, ohci_xfer *ox)
     opipe->sed->ed.ed_tailp = opipe->tail->physaddr;
 }
 
-static usbd_status ohci_device_isoc_transfer(usbd_xfer *xfer)
+static usbd_status ohci_device_isoc_transfer(usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     auto *ox = static_cast<ohci_xfer *>(xfer);
     ohci_softc *sc = ohci_of(xfer->ux_bus);
@@ -143,7 +143,7 @@ usbd_status ohci_isoc_collect(ohci_xfer *ox)
     return USBD_NORMAL_COMPLETION;
 }
 
-static void ohci_device_isoc_abort(usbd_xfer *xfer)
+static void ohci_device_isoc_abort(usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     if (xfer->ux_status == USBD_IN_PROGRESS || xfer->ux_status == USBD_NOT_STARTED)
         return usbd_xfer_abort(xfer);

@@ -96,7 +96,7 @@ inline kmutex *lock_of(ohci_softc *sc) RETURNS_LOCK(usb_lock)
 }
 
 /* Or the bus is polled, and nobody else runs. */
-inline bool ohci_is_locked(const ohci_softc *sc) ASSERTS_HELD(usb_lock)
+inline bool ohci_is_locked(const ohci_softc *sc)
 {
     return sc->sc_bus.ub_usepolling || mutex_owned(&sc->sc_lock);
 }
@@ -141,8 +141,8 @@ void ohci_wait_for_frames(ohci_softc *);
 /* Descriptors, zeroed but for what the driver knows of them; null: no memory. */
 ohci_soft_ed *ohci_alloc_sed(ohci_softc *);
 ohci_soft_td *ohci_alloc_std(ohci_softc *);
-void ohci_free_sed(ohci_softc *, ohci_soft_ed *); /* with `sc_lock`, like the rest */
-void ohci_free_std(ohci_softc *, ohci_soft_td *);
+void ohci_free_sed(ohci_softc *, ohci_soft_ed *) REQUIRES(usb_lock);
+void ohci_free_std(ohci_softc *, ohci_soft_td *) REQUIRES(usb_lock);
 void ohci_hash_add_td(ohci_softc *, ohci_soft_td *);
 void ohci_hash_rem_td(ohci_softc *, ohci_soft_td *);
 ohci_soft_td *ohci_hash_find_td(const ohci_softc *, std::uint32_t physaddr);
@@ -162,7 +162,7 @@ usbd_status ohci_open(usbd_pipe *);
 int ohci_roothub_ctrl(usbd_bus *, const usb_device_request *, void *, int length);
 void ohci_rhsc_softint(void *softc);
 void ohci_rhsc_enable(void *softc);
-void ohci_softintr(usbd_bus *);
-void ohci_abortx(usbd_xfer *);
-void ohci_close(usbd_pipe *);
+void ohci_softintr(usbd_bus *) REQUIRES(usb_lock);
+void ohci_abortx(usbd_xfer *) REQUIRES(usb_lock);
+void ohci_close(usbd_pipe *) REQUIRES(usb_lock);
 void ohci_clear_toggle(usbd_pipe *);

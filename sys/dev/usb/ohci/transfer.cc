@@ -156,7 +156,7 @@ void td_chain::give(ohci_softc *sc, std::uint32_t command)
 
 } // namespace
 
-static usbd_status ohci_device_data_start(usbd_xfer *xfer)
+static usbd_status ohci_device_data_start(usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     ohci_softc *sc = ohci_of(xfer->ux_bus);
     KASSERT(ohci_is_locked(sc));
@@ -170,7 +170,7 @@ static usbd_status ohci_device_data_start(usbd_xfer *xfer)
     return USBD_IN_PROGRESS;
 }
 
-static usbd_status ohci_device_ctrl_start(usbd_xfer *xfer)
+static usbd_status ohci_device_ctrl_start(usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     ohci_softc *sc = ohci_of(xfer->ux_bus);
     const usb_dma &reqdma = ohci_pipe_of(xfer)->reqdma;
@@ -279,7 +279,7 @@ static void finish(ohci_softc *sc, ohci_xfer *ox) REQUIRES(usb_lock)
 }
 
 /* Of an isochronous transfer, the others go on after an error. */
-static void retire(ohci_softc *sc, ohci_soft_td *std)
+static void retire(ohci_softc *sc, ohci_soft_td *std) REQUIRES(usb_lock)
 {
     ohci_hash_rem_td(sc, std);
     ohci_xfer *ox = std->xfer;

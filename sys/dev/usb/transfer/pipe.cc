@@ -194,8 +194,8 @@ static void drop_queued(usbd_pipe *pipe, usbd_xfer *xfer) REQUIRES(usb_lock)
 /* With the bus's lock, which is given up while callbacks run and the hardware lets go. */
 static void abort_all(usbd_pipe *pipe) REQUIRES(usb_lock)
 {
-    kmutex *lock = lock_of(pipe->up_dev->ud_bus);
-    KASSERT(mutex_owned(lock));
+    const usbd_bus *bus = pipe->up_dev->ud_bus;
+    KASSERT(mutex_owned(lock_of(bus)));
     KASSERTMSG(pipe->up_abortlwp == NULL, "pipe->up_abortlwp=%p",
                static_cast<void *>(pipe->up_abortlwp));
     pipe->up_abortlwp = curlwp;
@@ -205,7 +205,7 @@ static void abort_all(usbd_pipe *pipe) REQUIRES(usb_lock)
 
     while (usbd_xfer *xfer = pipe->up_queue.first()) {
         if (pipe->up_callingxfer) {
-            cv_wait(&pipe->up_callingcv, lock);
+            cv_wait(&pipe->up_callingcv, lock_of(bus));
             continue;
         }
         if (xfer->ux_status == USBD_NOT_STARTED) {
@@ -215,10 +215,10 @@ static void abort_all(usbd_pipe *pipe) REQUIRES(usb_lock)
         pipe->up_methods->upm_abort(xfer);
         /* A time-out may be ending it already. */
         while (pipe->up_queue.first() == xfer && xfer->ux_status != USBD_NOT_STARTED)
-            cv_wait(&pipe->up_callingcv, lock);
+            cv_wait(&pipe->up_callingcv, lock_of(bus));
     }
     while (pipe->up_callingxfer)
-        cv_wait(&pipe->up_callingcv, lock);
+        cv_wait(&pipe->up_callingcv, lock_of(bus));
 
     KASSERT(pipe->up_abortlwp == curlwp);
     pipe->up_abortlwp = nullptr;

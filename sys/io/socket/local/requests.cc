@@ -183,7 +183,7 @@ static int get_option(const unpcb *unp, sockopt *option)
     return sockopt_setint(option, (unp->unp_flags & flag) != 0);
 }
 
-static int uipc_ctloutput(int operation, socket *so, sockopt *option)
+static int uipc_ctloutput(int operation, socket *so, sockopt *option) REQUIRES(lock_of(so))
 {
     KASSERT(solocked(so));
     if (option->opt_level != SOL_LOCAL)

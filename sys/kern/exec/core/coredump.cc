@@ -266,7 +266,7 @@ int coredump(lwp *l, const char *pattern)
     return error;
 }
 
-static int coredump_modcmd(modcmd_t command, void *)
+static int coredump_modcmd(modcmd_t command, void *) REQUIRES(kernconfig)
 {
     switch (command) {
     case MODULE_CMD_INIT:

@@ -189,7 +189,10 @@ static bool give_children_away(proc *p) REQUIRES(proc_lock)
     return true;
 }
 
-/* Into the list of zombies, and first among its parent's children, where a wait looks first. */
+/*
+ * Into the list of zombies, with its times, and first among its parent's children, where a wait
+ * looks first.
+ */
 static void leave_lists(lwp *l) REQUIRES(proc_lock)
 {
     proc *p = l->l_proc, *parent = p->p_pptr;
@@ -200,6 +203,7 @@ static void leave_lists(lwp *l) REQUIRES(proc_lock)
     {
         mutex_guard guard(*p->p_lock);
         p->p_stat = SDEAD;
+        calcru(p, &p->p_stats->p_ru.ru_utime, &p->p_stats->p_ru.ru_stime, nullptr, nullptr);
     }
 
     parent->p_nstopchild++;
@@ -210,7 +214,7 @@ static void leave_lists(lwp *l) REQUIRES(proc_lock)
 }
 
 /* With proc_lock held: nothing is left to do for it but to switch away. */
-static void proc_become_zombie(lwp *l)
+static void proc_become_zombie(lwp *l) REQUIRES(proc_lock)
 {
     proc *p = l->l_proc;
 
@@ -248,6 +252,8 @@ void exit1(lwp *l, int exitcode, int signo)
     /* From here on no signal comes any more, and none interrupts a sleep. */
     p->p_sigctx.ps_sigignore = {{~0u, ~0u, ~0u, ~0u}};
     p->p_stat = SDYING;
+    p->p_xexit = exitcode;
+    p->p_xsig = signo;
     lwp_thread_cleanup(l); /* releases the lock */
     sigpend_discard(&p->p_sigpend);
     if (p->p_lwpctl)
@@ -258,8 +264,6 @@ void exit1(lwp *l, int exitcode, int signo)
      * others may wait for it, while a file takes long to close.
      */
     rw_enter(&p->p_reflock, RW_WRITER);
-    p->p_xexit = exitcode;
-    p->p_xsig = signo;
     if (p->p_emul && p->p_emul->e_proc_exit)
         p->p_emul->e_proc_exit(p);
     release_memory(p);
@@ -279,7 +283,6 @@ void exit1(lwp *l, int exitcode, int signo)
         cv_broadcast(&initproc->p_waitcv);
     pg_member_ends(p);
     leave_lists(l);
-    calcru(p, &p->p_stats->p_ru.ru_utime, &p->p_stats->p_ru.ru_stime, nullptr, nullptr);
     tell_who_collects(p);
 
     callout_destroy(&l->l_timeout_ch);

@@ -13,8 +13,8 @@ struct lwp;
 struct proc;
 
 extern "C" {
-/* By its last thread or the one that ends the others, with p_lock held. */
-[[noreturn]] void exit1(lwp *, int code, int sig);
+/* By its last thread or the one that ends the others. */
+[[noreturn]] void exit1(lwp *l, int code, int sig) REQUIRES(l->l_proc->p_lock);
 
 /*
  * Wait for a child; the last two may be null. No child is pid 0, with WNOHANG a success.
@@ -23,9 +23,9 @@ extern "C" {
 int do_sys_waitid(int idtype, int id, int *pid, int *status, int options, wrusage *, siginfo_t *);
 int do_sys_wait(int *pid, int *status, int options, rusage *);
 
-/* With proc_lock held; the second also with the child's p_lock, to give it to a debugger. */
+/* The second gives the child to a debugger. */
 void proc_reparent(proc *child, proc *parent) REQUIRES(proc_lock);
-void proc_changeparent(proc *child, proc *debugger) REQUIRES(proc_lock);
+void proc_changeparent(proc *child, proc *debugger) REQUIRES(child->p_lock, proc_lock);
 }
 
 /* With proc_lock held: process 1 is to collect it, and its parent never knows of it. */
@@ -39,7 +39,7 @@ void proc_disown(proc *child) REQUIRES(proc_lock);
 void tell_who_collects(proc *p) REQUIRES(proc_lock);
 
 /* Send a thread to its end, wherever it is; with p_lock held. */
-void tell_to_exit(lwp *);
+void tell_to_exit(lwp *l) REQUIRES(l->l_proc->p_lock);
 
 /*
  * The thread is to be the only one of its process. False: somebody else ends the whole process, and

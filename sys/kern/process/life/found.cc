@@ -40,5 +40,6 @@ int found_process::find_visible(pid_t pid)
 lwp *found_process::find_lwp(lwpid_t lid) const
 {
     KASSERT(mutex_owned(proc_->p_lock));
+    mutex_is_held(*proc_->p_lock); /* as long as this is about a process */
     return lid == 0 ? lwp_find_first(proc_) : lwp_find(proc_, lid);
 }

@@ -41,6 +41,7 @@ public:
         bool found = false;
 
         KASSERT(mutex_owned(proc_->p_lock));
+        mutex_is_held(*proc_->p_lock); /* as long as this is about a process */
         for (lwp &l : proc_->p_lwps) {
             if ((lid != 0 && l.l_lid != lid) || l.l_stat == LSZOMB)
                 continue;

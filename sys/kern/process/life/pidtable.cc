@@ -211,7 +211,7 @@ static void append_free(pid_slot *slot)
     pid_alloc_cnt--;
 }
 
-static void pid_free_slot(unsigned id, slot_tag tag)
+static void pid_free_slot(unsigned id, slot_tag tag) REQUIRES(proc_lock)
 {
     pid_slot *slot = pid_slot_of(id);
 

@@ -28,13 +28,12 @@ proc *proc_alloc();
 void proc_free_mem(proc *);
 int proc_alloc_lwpid(proc *, lwp *); /* gives the thread its number */
 
-/* With proc_lock held. */
 pid_t proc_alloc_pid(proc *) REQUIRES(proc_lock);
-void proc_free_pid(pid_t);
-void proc_free_lwpid(proc *, lwpid_t);
+void proc_free_pid(pid_t) REQUIRES(proc_lock);
+void proc_free_lwpid(proc *, lwpid_t) REQUIRES(proc_lock);
 
-proc *proc_find_raw(pid_t); /* in whatever state */
-proc *proc_find(pid_t);     /* that lives */
+proc *proc_find_raw(pid_t) REQUIRES(proc_lock); /* in whatever state */
+proc *proc_find(pid_t) REQUIRES(proc_lock);     /* that lives */
 proc *proc_find_lwpid(lwpid_t) REQUIRES(proc_lock);
 pgrp *pgrp_find(pid_t id) REQUIRES(proc_lock); /* that has members */
 

@@ -88,7 +88,7 @@ void ruspace(proc *p)
 }
 
 /* With p_lock held, unless the process is dead and changes no more. */
-static bintime run_time(proc *p) UNCHECKED_LOCKS
+static bintime run_time(proc *p) REQUIRES(p->p_lock)
 {
     bintime total = p->p_rtime;
 

@@ -30,9 +30,10 @@ void pstatsfree(pstats *);
 
 /*
  * The time that the process has run: in its program, in the kernel, for interrupts, and all of
- * it. Any may be null. With p_lock held, unless the process is SDEAD.
+ * it. Any may be null.
  */
-void calcru(proc *, timeval *user, timeval *system, timeval *interrupt, timeval *total);
+void calcru(proc *p, timeval *user, timeval *system, timeval *interrupt, timeval *total)
+    REQUIRES(p->p_lock);
 
 /* Add up times and counts; of the largest sizes the larger one. */
 void ruadd(rusage *to, const rusage *more);

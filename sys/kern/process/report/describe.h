@@ -12,10 +12,10 @@ struct proc;
 
 extern "C" {
 /*
- * Into a record of zeroes, with proc_lock and the process's p_lock held. `ending`: it has no
+ * Into a record of zeroes. `ending`: it has no
  * threads and no memory that could be looked at. `expose`: kernel addresses as they are.
  */
-void fill_kproc2(proc *p, kproc2 *to, bool ending, bool expose) REQUIRES(p->p_lock);
+void fill_kproc2(proc *p, kproc2 *to, bool ending, bool expose) REQUIRES(proc_lock, p->p_lock);
 void fill_eproc(proc *p, eproc *, bool ending, bool expose) REQUIRES(proc_lock, p->p_lock);
 void fill_proc_image(const proc *p, proc_image *to, bool expose) REQUIRES(p->p_lock, proc_lock);
 

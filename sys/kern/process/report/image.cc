@@ -147,7 +147,7 @@ static void describe_memory(const proc *p, eproc *to)
     to->e_vm_ssize = vm->vm_stackpages;
 }
 
-static void describe_wait(proc *p, eproc *to)
+static void describe_wait(proc *p, eproc *to) REQUIRES(p->p_lock)
 {
     lwp *l = proc_active_lwp(p);
 

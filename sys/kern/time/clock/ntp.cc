@@ -68,7 +68,7 @@ static fixed_point over_seconds(fixed_point offset, time_t seconds)
 }
 
 /* The clock is off by so many nanoseconds: learn from it what its frequency is. */
-static void hardupdate(std::int64_t offset)
+static void hardupdate(std::int64_t offset) REQUIRES(timecounter_lock)
 {
     KASSERT(mutex_owned(&timecounter_lock));
     if (!(time_status & STA_PLL))
@@ -116,7 +116,7 @@ static void set_frequency(std::int32_t wanted)
     limit_frequency();
 }
 
-static void change_clock(const timex &wanted)
+static void change_clock(const timex &wanted) REQUIRES(timecounter_lock)
 {
     if (wanted.modes & MOD_MAXERROR)
         time_maxerror = wanted.maxerror;

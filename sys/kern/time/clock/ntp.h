@@ -10,6 +10,7 @@
 #pragma once
 
 #include "abi/types.h"
+#include "kern/time/clock/timecounter.h"
 
 struct ntptimeval;
 struct timex;
@@ -21,10 +22,10 @@ extern std::int64_t time_adjtime;
 void ntp_init();
 
 /*
- * A second begins, with timecounter_lock held: set the correction for it, in ns/s * 2^32. For
+ * A second begins: set the correction for it, in ns/s * 2^32. For
  * a leap second, change the second too.
  */
-void ntp_update_second(std::int64_t *adjustment, time_t *second);
+void ntp_update_second(std::int64_t *adjustment, time_t *second) REQUIRES(timecounter_lock);
 
 void ntp_adjtime1(timex *); /* carries out the modes, and tells how things are then */
 void ntp_gettime(ntptimeval *);

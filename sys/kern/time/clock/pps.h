@@ -1,12 +1,11 @@
 /*
  * Time stamps of pulses. A driver whose hardware sees an edge once a second calls pps_capture() at
- * once and pps_event() when it knows which edge it was. It embeds the state, sets `ppscap`, and
- * holds timecounter_lock around every call.
+ * once and pps_event() when it knows which edge it was. It embeds the state and sets `ppscap`.
  */
 #pragma once
 
 #include "abi/timepps.h"
-#include "kern/time/clock/bintime.h"
+#include "kern/time/clock/timecounter.h"
 
 struct timecounter;
 struct timehands;
@@ -33,9 +32,12 @@ enum : int {
 };
 
 extern "C" {
-void pps_init(pps_state *);
-void pps_capture(pps_state *);
-void pps_event(pps_state *, int event); /* PPS_CAPTUREASSERT or PPS_CAPTURECLEAR */
-void pps_ref_event(pps_state *, int event, const bintime *reference, int mode);
-int pps_ioctl(unsigned long command, void *data, pps_state *); /* EPASSTHROUGH, EINVAL */
+void pps_init(pps_state *) REQUIRES(timecounter_lock);
+void pps_capture(pps_state *) REQUIRES(timecounter_lock);
+/* PPS_CAPTUREASSERT or PPS_CAPTURECLEAR. */
+void pps_event(pps_state *, int event) REQUIRES(timecounter_lock);
+void pps_ref_event(pps_state *, int event, const bintime *reference, int mode)
+    REQUIRES(timecounter_lock);
+/* EPASSTHROUGH, EINVAL. */
+int pps_ioctl(unsigned long command, void *data, pps_state *) REQUIRES(timecounter_lock);
 }

@@ -229,7 +229,7 @@ static std::uint64_t scale_of(const timecounter *tc, std::int64_t adjustment)
 }
 
 /* Returns whether a second has begun, and with it the rate may have changed. */
-static bool begin_seconds(timehands *next, bintime *now, time_t last)
+static bool begin_seconds(timehands *next, bintime *now, time_t last) REQUIRES(timecounter_lock)
 {
     int seconds = int(unsigned(now->sec) - unsigned(last));
 

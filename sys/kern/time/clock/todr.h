@@ -44,6 +44,6 @@ void inittodr(time_t from_root); /* set the time; `from_root` is 0 where nobody 
 void resettodr();                /* set the chip by the time */
 
 /* The same, with the chip locked. */
-void todr_set_systime(time_t from_root);
-void todr_save_systime();
+void todr_set_systime(time_t from_root) REQUIRES(todr_mutex);
+void todr_save_systime() REQUIRES(todr_mutex);
 }

@@ -55,8 +55,8 @@ extern kmutex itimer_mutex;
 
 void time_init();
 
-/* With the lock held, as for all that follow. Only timers that run on a list have one. */
-void itimer_init(itimer *, const itimer_ops *, clockid_t, itimer_list *);
+/* Only timers that run on a list have one. */
+void itimer_init(itimer *, const itimer_ops *, clockid_t, itimer_list *) REQUIRES(itimer_mutex);
 
 /*
  * Arm the timer, or disarm it with a value of zero. The value is a while from now on, or with
@@ -64,16 +64,16 @@ void itimer_init(itimer *, const itimer_ops *, clockid_t, itimer_list *);
  * ERESTART: the lock was released to wait for the timer's function, nothing has changed, and the
  * timer may be gone: look it up again.
  */
-int itimer_settime(itimer *, const itimerspec *, int flags);
+int itimer_settime(itimer *, const itimerspec *, int flags) REQUIRES(itimer_mutex);
 
 /* The value is what is left of it; zero: disarmed. */
-void itimer_gettime(const itimer *, itimerspec *);
+void itimer_gettime(const itimer *, itimerspec *) REQUIRES(itimer_mutex);
 
 /* So much time has passed for the list; at most a tick. */
-void itimer_decr(itimer_list *, std::uint32_t nanoseconds);
+void itimer_decr(itimer_list *, std::uint32_t nanoseconds) REQUIRES(itimer_mutex);
 
 /* The end: it fires no more; then its memory can be freed. The second one releases the lock. */
-void itimer_poison(itimer *);
+void itimer_poison(itimer *) REQUIRES(itimer_mutex);
 void itimer_fini(itimer *) RELEASES(itimer_mutex);
 
 /* Somebody has set the clock. Takes the lock itself. */

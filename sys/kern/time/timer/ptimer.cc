@@ -24,7 +24,7 @@ static void count_overruns(int *total, unsigned more)
     *total = more < unsigned(INT_MAX - *total) ? *total + int(more) : INT_MAX;
 }
 
-static void ptimer_fire(itimer *it)
+static void ptimer_fire(itimer *it) REQUIRES(itimer_mutex)
 {
     auto *pt = record_of<ptimer, &ptimer::pt_itimer>(it);
 
@@ -48,7 +48,7 @@ static constinit const itimer_ops ptimer_itimer_ops = {
 };
 
 /* With the lock held, which it releases meanwhile. */
-static void ptimer_signal(ptimer *pt) REQUIRES(itimer_mutex)
+static void ptimer_signal(ptimer *pt) REQUIRES(proc_lock, itimer_mutex)
 {
     proc *p = pt->pt_proc;
     itimer &it = pt->pt_itimer;
@@ -178,9 +178,9 @@ static int signal_of_clock(clockid_t clock)
     return clock == CLOCK_VIRTUAL ? SIGVTALRM : clock == CLOCK_PROF ? SIGPROF : SIGALRM;
 }
 
-/* Put a new timer into its place in the table; with the lock held. */
+/* Put a new timer into its place in the table. */
 static void ptimer_install(ptimers *pts, ptimer *pt, int entry, clockid_t clock,
-                           const sigevent *event)
+                           const sigevent *event) REQUIRES(itimer_mutex)
 {
     itimer_list *timers = clock == CLOCK_VIRTUAL ? &pts->pts_virtual
                           : clock == CLOCK_PROF  ? &pts->pts_prof

@@ -58,5 +58,5 @@ int dogetitimer(int which, itimerval *);
 }
 
 /* A timer of the current process that its program can name, or null; with the lock held. */
-ptimer *ptimer_find(timer_t);
+ptimer *ptimer_find(timer_t) REQUIRES(itimer_mutex);
 void ptimer_free(ptimers *, int entry) RELEASES(itimer_mutex);

@@ -222,7 +222,7 @@ static int ptrace_common_modcmd(modcmd_t command, void *)
     }
 }
 
-static int ptrace_modcmd(modcmd_t command, void *)
+static int ptrace_modcmd(modcmd_t command, void *) REQUIRES(kernconfig)
 {
     const syscall_patch package[] = {{SYS_ptrace, 0, reinterpret_cast<sy_call_t *>(sys_ptrace)},
                                      {}};
