@@ -64,6 +64,7 @@ struct in_settings {
 
 /* Give up the routes of the old configuration that the new one does not want. */
 static void leave_old_routes(in_ifaddr *ia, const in_settings &old, bool host_changed)
+    REQUIRES(softnet_lock)
 {
     const in_settings now(*ia);
     const in_target own = in_own_target(*ia), network = in_network_target(*ia);
@@ -128,7 +129,7 @@ static void set_destination(const ifnet *ifp, in_ifaddr *ia)
     }
 }
 
-static void join_allhosts(ifnet *ifp, in_ifaddr *ia)
+static void join_allhosts(ifnet *ifp, in_ifaddr *ia) REQUIRES(softnet_lock)
 {
     mutex_guard guard(in_ifaddr_lock);
 
@@ -148,7 +149,7 @@ static void set_address_state(const ifnet *ifp, in_ifaddr *ia, bool host_changed
 }
 
 static int configure(ifnet *ifp, in_ifaddr *ia, const sockaddr_in *local, const sockaddr_in *dest,
-                     const in_addr *mask)
+                     const in_addr *mask) REQUIRES(softnet_lock, ifp->if_ioctl_lock)
 {
     const in_settings old(*ia);
 
