@@ -19,6 +19,7 @@ struct source_location {
 #include "kern/process/proc.h"
 #include "kern/sync/rwlock.h"
 #include "kern/thread/lwp.h"
+#include "net/interface/if.h"
 #include "uvm/map/map.h"
 #include "uvm/page/page.h"
 #include "uvm/pager/buf.h"

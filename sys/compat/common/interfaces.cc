@@ -110,8 +110,10 @@ int compat_ifdatareq(lwp *l, unsigned long command, void *data)
     memcpy(now.ifdr_name, old->ifdr_name, sizeof(now.ifdr_name));
     const if_request request = {
         .command = command == get ? IFIOC_GETDATA : IFIOC_ZERODATA, .data = &now, .l = l};
-    const int error = with_interface(
-        request, [&](ifnet *ifp) { return ifioctl_common(ifp, request.command, &now); });
+    const int error = with_interface(request, [&](ifnet *ifp) {
+        const mutex_guard guard(*ifp->if_ioctl_lock);
+        return ifioctl_common(ifp, request.command, &now);
+    });
     if (error == 0)
         old->ifdr_data = to_old<if_data50>(now.ifdr_data);
     return error;

@@ -30,8 +30,9 @@
 /*
  * Of fields that are written under the lock and that anybody may read, such as words of flags: a
  * reader without the lock bears that the value may change the next moment. `|=` and `++` write,
- * and so does an assignment to a part of the field; calls of a list's functions count as reading,
- * so a list wants GUARDED_BY. The tool goes by the name of the field, which no other record has.
+ * and so does an assignment to a part of the field, or what puts things into a list and takes them
+ * out. Of lists, only a `pslist` can be read meanwhile; others want GUARDED_BY. The tool goes by
+ * the name of the field, which no other record has.
  *
  *     unsigned ld_flags WRITES_GUARDED_BY(ld_lock);
  */

@@ -46,12 +46,12 @@ public:
             end = &link_of<Link>(*end).next;
         insert(end, element, where);
     }
-    static void insert_after(T *before, T *element, here where = here::current())
+    void insert_after(T *before, T *element, here where = here::current())
     {
         insert(&link_of<Link>(before).next, element, where);
     }
 
-    static void remove(T *element, here where = here::current())
+    void remove(T *element, here where = here::current())
     {
         auto &link = link_of<Link>(element);
         LIST_CHECK(link.prev && *link.prev == element, "PSLIST_REMOVE %p", (void *)element);

@@ -21,6 +21,7 @@
 #include "abi/bpf.h"
 #include "io/descriptor/select.h"
 #include "io/descriptor/sleepers.h"
+#include "kern/base/annotations.h"
 #include "kern/sync/pslist.h"
 #include "kern/time/timer/callout.h"
 #include "net/capture/tap.h"
@@ -51,27 +52,30 @@ enum bpf_state : std::uint8_t {
     BPF_TIMED_OUT = 2, /* the next reader gets what there is */
 };
 
+extern kmutex bpf_mtx;
+
 struct bpf_desc {
-    char *bd_sbuf;
-    char *bd_hbuf; /* null: nothing to be read */
-    char *bd_fbuf; /* null: the hold buffer is in use */
-    std::uint32_t bd_slen;
-    std::uint32_t bd_hlen;
-    std::uint32_t bd_bufsize;
-    bool bd_reading; /* a reader copies from the hold buffer */
-    bpf_if *bd_bif;
+    char *bd_sbuf WRITES_GUARDED_BY(bd_buf_mtx);
+    char *bd_hbuf WRITES_GUARDED_BY(bd_buf_mtx); /* null: nothing to be read */
+    char *bd_fbuf WRITES_GUARDED_BY(bd_buf_mtx); /* null: the hold buffer is in use */
+    std::uint32_t bd_slen WRITES_GUARDED_BY(bd_buf_mtx);
+    std::uint32_t bd_hlen WRITES_GUARDED_BY(bd_buf_mtx);
+    std::uint32_t bd_bufsize WRITES_GUARDED_BY(bd_buf_mtx);
+    bool bd_reading GUARDED_BY(bd_buf_mtx); /* a reader copies from the hold buffer */
+    /* To write it takes both locks, to read it either. */
+    bpf_if *bd_bif WRITES_GUARDED_BY(bpf_mtx) WRITES_GUARDED_BY(bd_mtx);
     int bd_rtout; /* in ticks; 0: readers wait for ever */
     volatile unsigned bd_rcount;
     volatile unsigned bd_dcount;
     volatile unsigned bd_ccount;
-    bool bd_promisc; /* by `bpf_mtx` */
+    bool bd_promisc WRITES_GUARDED_BY(bpf_mtx);
     bool bd_immediate;
     bool bd_hdrcmplt;
     bool bd_feedback;
-    bool bd_async;
+    bool bd_async WRITES_GUARDED_BY(bd_mtx);
     bool bd_locked;
     bool bd_signal; /* the owner is to be told */
-    bpf_state bd_state;
+    bpf_state bd_state WRITES_GUARDED_BY(bd_mtx);
     unsigned bd_direction;
     pid_t bd_pgid;
     pid_t bd_pid; /* who used it last */
@@ -80,10 +84,10 @@ struct bpf_desc {
     timespec bd_btime;
     bpf_filter_rec *bd_rfilter; /* null: everything passes */
     bpf_filter_rec *bd_wfilter;
-    selinfo bd_sel;
+    selinfo bd_sel GUARDED_BY(bd_buf_mtx);
     callout bd_callout;
     kcondvar bd_cv;
-    file_sleepers bd_sleepers;
+    file_sleepers bd_sleepers GUARDED_BY(bd_buf_mtx);
     kmutex bd_mtx;
     kmutex bd_buf_mtx;
     pslist_link<bpf_desc> bd_bif_dlist_entry;
@@ -98,14 +102,13 @@ struct bpf_if {
     void *bif_si;
     packet_queue bif_received; /* in interrupts, at IPL_VM */
     pslist_link<bpf_if> bif_iflist_entry;
-    pslist<bpf_desc, &bpf_desc::bd_bif_dlist_entry> bif_dlist;
+    pslist<bpf_desc, &bpf_desc::bd_bif_dlist_entry> bif_dlist WRITES_GUARDED_BY(bpf_mtx);
     psref_target bif_psref;
-    list<bpf_tracker, &bpf_tracker::bpf_link> bif_trackers;
+    list<bpf_tracker, &bpf_tracker::bpf_link> bif_trackers GUARDED_BY(bpf_mtx);
 };
 
-extern pslist<bpf_if, &bpf_if::bif_iflist_entry> bpf_iflist;
-extern pslist<bpf_desc, &bpf_desc::bd_bpf_dlist_entry> bpf_dlist;
-extern kmutex bpf_mtx;
+extern pslist<bpf_if, &bpf_if::bif_iflist_entry> bpf_iflist WRITES_GUARDED_BY(bpf_mtx);
+extern pslist<bpf_desc, &bpf_desc::bd_bpf_dlist_entry> bpf_dlist WRITES_GUARDED_BY(bpf_mtx);
 extern pserialize *bpf_psz;
 extern psref_class *bpf_psref_class;
 extern percpu *bpf_gstats_percpu; /* a bpf_stat for each CPU */

@@ -246,7 +246,7 @@ static constexpr fileops bpf_fileops = {
     .fo_restart = bpf_restart,
 };
 
-static int bpfopen(dev_t, int flags, int, lwp *)
+static int bpfopen(dev_t, int flags, int, lwp *) HAS_IT_ALONE
 {
     file *fp;
     int fd;

@@ -11,10 +11,11 @@ struct bpf_pending_attach {
     bpf_if **pa_driverp;
 };
 
-static constinit tailq<bpf_pending_attach, &bpf_pending_attach::pa_link> lagdrvs;
 static constinit kmutex handovermtx = {};
+static constinit tailq<bpf_pending_attach, &bpf_pending_attach::pa_link>
+    lagdrvs GUARDED_BY(handovermtx);
 static constinit kcondvar handovercv = {};
-static constinit bool handover = false;
+static constinit bool handover GUARDED_BY(handovermtx) = false;
 
 extern "C" {
 

@@ -47,7 +47,7 @@ static void _bpfattach(ifnet *ifp, int dlt, unsigned hdrlen, bpf_if **driverp)
     bpf_iflist.push_front(bp);
 }
 
-static void tell_trackers(bpf_if *bp, int event)
+static void tell_trackers(bpf_if *bp, int event) REQUIRES(bpf_mtx)
 {
     for (bpf_tracker &tracker : bp->bif_trackers)
         tracker.bpf_callback(bp, bp->bif_ifp, bp->bif_dlt, event);
@@ -84,7 +84,7 @@ void bpf_detachd(bpf_desc *d)
     tell_trackers(bp, BPF_TRACK_EVENT_DETACH);
 }
 
-static void destroy_tap(bpf_if *bp)
+static void destroy_tap(bpf_if *bp) REQUIRES(bpf_mtx)
 {
     bpf_iflist.remove(bp);
     pserialize_perform(bpf_psz);

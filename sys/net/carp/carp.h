@@ -31,5 +31,6 @@ bool carp_input(ifnet *, mbuf *);
  * Does this host answer an ARP question for the virtual host's address? It is one of several with
  * that address, this one being the `number`th; `*count`, 0 at first, is kept between the calls.
  */
-bool carp_iamatch(const in_ifaddr *, const std::uint8_t *asker, int *count, int number);
+bool carp_iamatch(const in_ifaddr *, const std::uint8_t *asker, int *count, int number)
+    REQUIRES(softnet_lock);
 }

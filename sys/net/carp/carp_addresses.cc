@@ -21,6 +21,8 @@ static bool is_ours(in_addr addr)
 void carp_setroute(carp_softc *sc, int command)
 {
     if_walk_addresses(sc, [command](ifaddr *ifa) {
+        KASSERT(mutex_owned(softnet_lock));
+        mutex_is_held(*softnet_lock); /* the walk is under it */
         if (ifa->ifa_addr->sa_family != AF_INET)
             return 0;
         const bool ours = is_ours(satocsin(ifa->ifa_addr)->sin_addr);
@@ -58,6 +60,7 @@ static std::uint32_t load_le(const std::uint8_t *bytes, unsigned count)
 
 /* Who asks always gets the same answer: the mixing step of Bob Jenkins' hash of 1996. */
 static std::uint32_t hash_asker(const carp_softc *sc, const std::uint8_t *asker)
+    REQUIRES(softnet_lock)
 {
     std::uint32_t a = 0x9e3779b9 + load_le(asker, 4);
     std::uint32_t b = sc->sc_hashkey[0] + load_le(asker + 4, 2);

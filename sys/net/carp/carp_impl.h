@@ -6,10 +6,9 @@
  * silent for three of its intervals, it becomes the master itself. Where two masters hear each
  * other, the one that speaks less often gives up.
  *
- * All of it is guarded by `softnet_lock`. Timers take it, and look then whether they still count;
- * ioctls and changes of the parent come with or without it (softnet_guard). The list of all
- * virtual hosts and their states are also read without it: in read sections, by who takes a
- * reference on the interface.
+ * Timers take `softnet_lock`, and look then whether they still count; ioctls and changes of the
+ * parent come with or without it (softnet_guard). What is read without it is read in read sections,
+ * by who takes a reference on the interface.
  */
 #pragma once
 
@@ -32,30 +31,33 @@ struct carp_mc_entry {
 
 struct carp_softc : ethercom {
     pslist_link<carp_softc> sc_list;
-    ifnet *sc_carpdev;                   /* the parent; or null */
-    simplehook_entry *sc_linkstate_hook; /* on the parent */
-    list<carp_mc_entry, &carp_mc_entry::mc_entries> sc_mc_list;
-    in_multi *sc_membership; /* in the group of all virtual hosts, while there is an address */
+    ifnet *sc_carpdev WRITES_GUARDED_BY(softnet_lock);            /* the parent; or null */
+    simplehook_entry *sc_linkstate_hook GUARDED_BY(softnet_lock); /* on the parent */
+    list<carp_mc_entry, &carp_mc_entry::mc_entries> sc_mc_list GUARDED_BY(softnet_lock);
+    /* In the group of all virtual hosts, while there is an address. */
+    in_multi *sc_membership GUARDED_BY(softnet_lock);
 
-    carp_state sc_state;
-    int sc_vhid; /* -1: none */
-    int sc_advskew;
-    int sc_advbase;
-    bool sc_suppress;     /* the parent is down, which counts in `carp_suppress_preempt` */
-    bool sc_bow_out;      /* the next message is the last one */
-    int sc_sendad_errors; /* in a row; from 3 on, they count there, too */
-    int sc_sendad_success;
+    carp_state sc_state WRITES_GUARDED_BY(softnet_lock);
+    int sc_vhid WRITES_GUARDED_BY(softnet_lock); /* -1: none */
+    int sc_advskew GUARDED_BY(softnet_lock);
+    int sc_advbase GUARDED_BY(softnet_lock);
+    /* The parent is down, which counts in `carp_suppress_preempt`. */
+    bool sc_suppress GUARDED_BY(softnet_lock);
+    bool sc_bow_out GUARDED_BY(softnet_lock); /* the next message is the last one */
+    /* In a row; from 3 on, they count there, too. */
+    int sc_sendad_errors GUARDED_BY(softnet_lock);
+    int sc_sendad_success GUARDED_BY(softnet_lock);
     callout sc_adv_tmo; /* the master's next message */
     callout sc_md_tmo;  /* then the master has been silent for too long */
 
     /* From here on: who may speak for the virtual host. Derived from its key and addresses. */
-    int sc_naddrs;
-    std::uint8_t sc_key[CARP_KEY_LEN];
-    sha1_context sc_sha1;
-    std::uint8_t sc_pad[64];
-    std::uint32_t sc_hashkey[2];
-    std::uint64_t sc_counter;
-    bool sc_init_counter; /* nobody has been heard yet */
+    int sc_naddrs GUARDED_BY(softnet_lock);
+    std::uint8_t sc_key[CARP_KEY_LEN] GUARDED_BY(softnet_lock);
+    sha1_context sc_sha1 GUARDED_BY(softnet_lock);
+    std::uint8_t sc_pad[64] GUARDED_BY(softnet_lock);
+    std::uint32_t sc_hashkey[2] GUARDED_BY(softnet_lock);
+    std::uint64_t sc_counter GUARDED_BY(softnet_lock);
+    bool sc_init_counter GUARDED_BY(softnet_lock); /* nobody has been heard yet */
 };
 
 inline carp_softc *carp_softc_of(ifnet *ifp)
@@ -114,7 +116,7 @@ private:
     const bool taken_;
 };
 
-extern pslist<carp_softc, &carp_softc::sc_list> carp_list;
+extern pslist<carp_softc, &carp_softc::sc_list> carp_list WRITES_GUARDED_BY(softnet_lock);
 extern percpu *carpstat_percpu;
 
 /* The settings net.inet.carp. */
@@ -124,42 +126,45 @@ extern int carp_logging;
 extern int carp_arpbalance; /* the masters of one address share its questions */
 
 /* How many reasons this host has not to be master: then others, which have none, shall be. */
-extern int carp_suppress_preempt;
+extern int carp_suppress_preempt GUARDED_BY(softnet_lock);
 
 void carp_count(carp_stat);
 /* "carp0: ", the message and a newline, if anybody wants to know. The interface may be null. */
 void carp_log(const ifnet *, const char *format, ...) PRINTF_LIKE(2, 3);
 
 /* Who speaks for the virtual host, and the digest by which others believe it. */
-void carp_identity_changed(carp_softc *);
-void carp_hmac_generate(const carp_softc *, std::uint64_t counter, std::uint8_t digest[20]);
+void carp_identity_changed(carp_softc *) REQUIRES(softnet_lock);
+void carp_hmac_generate(const carp_softc *, std::uint64_t counter, std::uint8_t digest[20])
+    REQUIRES(softnet_lock);
 
 /* States. */
-void carp_set_state(carp_softc *, carp_state);
-void carp_setrun(carp_softc *);
-void carp_master_down(carp_softc *);
-void carp_stop_timers(carp_softc *);
+void carp_set_state(carp_softc *, carp_state) REQUIRES(softnet_lock);
+void carp_setrun(carp_softc *) REQUIRES(softnet_lock);
+void carp_master_down(carp_softc *) REQUIRES(softnet_lock);
+void carp_stop_timers(carp_softc *) REQUIRES(softnet_lock);
 void carp_adv_timer(void *softc);
 void carp_md_timer(void *softc);
 void carp_schedule(callout *, int base, int skew);
-int carp_skew(const carp_softc *); /* larger than configured while there are reasons */
+/* Larger than configured while there are reasons. */
+int carp_skew(const carp_softc *) REQUIRES(softnet_lock);
 
 /* The master's messages. */
-void carp_send_ad(carp_softc *);
-void carp_send_ad_all();
-void carp_process(mbuf *, int offset, int protocol); /* one that came in */
+void carp_send_ad(carp_softc *) REQUIRES(softnet_lock);
+void carp_send_ad_all() REQUIRES(softnet_lock);
+/* One that came in. */
+void carp_process(mbuf *, int offset, int protocol) REQUIRES(softnet_lock);
 
 /* Routes and addresses. */
-void carp_setroute(carp_softc *, int command);
+void carp_setroute(carp_softc *, int command) REQUIRES(softnet_lock);
 
 /* The parent. */
-carp_softc *carp_find(const ifnet *parent, int vhid);
+carp_softc *carp_find(const ifnet *parent, int vhid) REQUIRES(softnet_lock);
 /* These two may give up `softnet_lock` meanwhile. The caller has a reference to the new parent. */
 int carp_set_ifp(carp_softc *, ifnet *parent) REQUIRES(softnet_lock);
 void carpdetach(carp_softc *) REQUIRES(softnet_lock);
 void carp_set_enaddr(carp_softc *);
-int carp_addmulti(carp_softc *, const sockaddr *group);
-int carp_delmulti(carp_softc *, const sockaddr *group);
+int carp_addmulti(carp_softc *, const sockaddr *group) REQUIRES(softnet_lock);
+int carp_delmulti(carp_softc *, const sockaddr *group) REQUIRES(softnet_lock);
 int carp_ioctl(ifnet *, unsigned long command, void *data);
 pfil_event_func carp_address_event; /* an address came or went, on any interface */
-void carp_leave(carp_softc *);      /* the group of all virtual hosts */
+void carp_leave(carp_softc *) REQUIRES(softnet_lock); /* the group of all virtual hosts */

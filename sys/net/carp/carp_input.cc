@@ -56,6 +56,7 @@ static bool is_own_message(const ifnet *parent, in_addr source)
 
 /* Does the sender know the pass phrase, and mean the same addresses? */
 static bool is_authentic(carp_softc *sc, const carp_header *carp, in_addr source)
+    REQUIRES(softnet_lock)
 {
     std::uint8_t digest[sizeof(carp->carp_md)];
     char text[sizeof("255.255.255.255")];
@@ -77,7 +78,7 @@ static bool is_authentic(carp_softc *sc, const carp_header *carp, in_addr source
 }
 
 /* Another master speaks this often. */
-static void carp_compare(carp_softc *sc, std::int64_t theirs)
+static void carp_compare(carp_softc *sc, std::int64_t theirs) REQUIRES(softnet_lock)
 {
     const int skew = carp_skew(sc);
     const std::int64_t ours = carp_interval(sc->sc_advbase, skew);
@@ -101,7 +102,7 @@ static void carp_compare(carp_softc *sc, std::int64_t theirs)
     }
 }
 
-static void carp_receive(ifnet *ifp, mbuf *m)
+static void carp_receive(ifnet *ifp, mbuf *m) REQUIRES(softnet_lock)
 {
     const auto *ip = mtod<ip_header>(m);
     const auto *carp = reinterpret_cast<const carp_header *>(m->m_data + ip->header_length());

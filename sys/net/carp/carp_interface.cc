@@ -78,7 +78,7 @@ bool carp_input(ifnet *parent, mbuf *m)
     return true;
 }
 
-static int carp_clone_create(if_clone *cloner, int unit)
+static int carp_clone_create(if_clone *cloner, int unit) HAS_IT_ALONE
 {
     auto *sc = kmem_new<carp_softc>(KM_NOSLEEP);
     if (!sc)
@@ -113,6 +113,15 @@ static int carp_clone_create(if_clone *cloner, int unit)
     return 0;
 }
 
+static void free_softc(carp_softc *sc) HAS_IT_ALONE
+{
+    callout_destroy(&sc->sc_adv_tmo);
+    callout_destroy(&sc->sc_md_tmo);
+    while (carp_mc_entry *mc = sc->sc_mc_list.pop_front())
+        kmem_delete(mc);
+    kmem_delete(sc);
+}
+
 static int carp_clone_destroy(ifnet *ifp)
 {
     carp_softc *sc = carp_softc_of(ifp);
@@ -127,11 +136,7 @@ static int carp_clone_destroy(ifnet *ifp)
 
     ether_ifdetach(sc);
     if_detach(sc);
-    callout_destroy(&sc->sc_adv_tmo);
-    callout_destroy(&sc->sc_md_tmo);
-    while (carp_mc_entry *mc = sc->sc_mc_list.pop_front())
-        kmem_delete(mc);
-    kmem_delete(sc);
+    free_softc(sc);
     return 0;
 }
 

@@ -10,7 +10,7 @@
 #include "net/ethernet/arp.h"
 #include "netinet/ip/in.h"
 
-static int carp_join(carp_softc *sc)
+static int carp_join(carp_softc *sc) REQUIRES(softnet_lock)
 {
     if (!sc->sc_membership)
         sc->sc_membership = in_addmulti({INADDR_CARP_GROUP}, sc);
@@ -144,7 +144,7 @@ static int set_parent(carp_softc *sc, carp_vhreq *host) REQUIRES(softnet_lock)
     return error;
 }
 
-static void set_state(carp_softc *sc, int state)
+static void set_state(carp_softc *sc, int state) REQUIRES(softnet_lock)
 {
     if (sc->sc_state == CARP_INIT || sc->sc_state == state)
         return;
@@ -194,7 +194,7 @@ static int set_virtual_host(carp_softc *sc, carp_vhreq *host) REQUIRES(softnet_l
 }
 
 /* The pass phrase is only for those who may set it. */
-static void get_virtual_host(carp_softc *sc, carp_vhreq *host)
+static void get_virtual_host(carp_softc *sc, carp_vhreq *host) REQUIRES(softnet_lock)
 {
     *host = {.carpr_state = sc->sc_state,
              .carpr_vhid = sc->sc_vhid,

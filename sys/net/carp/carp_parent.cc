@@ -40,7 +40,7 @@ void carp_set_enaddr(carp_softc *sc)
 }
 
 /* The parent receives what the virtual host receives. */
-static int change_groups(carp_softc *sc, unsigned long command)
+static int change_groups(carp_softc *sc, unsigned long command) REQUIRES(softnet_lock)
 {
     int error = 0;
 
@@ -68,7 +68,7 @@ static int parent_changed(void *parent)
 }
 
 /* It may be on its way out, or have another virtual host with this number. */
-static bool may_be_parent(const carp_softc *sc, const ifnet *ifp)
+static bool may_be_parent(const carp_softc *sc, const ifnet *ifp) REQUIRES(softnet_lock)
 {
     return !if_is_deactivated(ifp) && !(sc->sc_vhid > 0 && carp_find(ifp, sc->sc_vhid));
 }
@@ -106,7 +106,7 @@ int carp_set_ifp(carp_softc *sc, ifnet *parent)
 }
 
 /* This host has one reason less not to be master. */
-static void forget_troubles(carp_softc *sc)
+static void forget_troubles(carp_softc *sc) REQUIRES(softnet_lock)
 {
     carp_suppress_preempt -= sc->sc_suppress;
     carp_suppress_preempt -= sc->sc_sendad_errors >= CARP_MANY_ERRORS;
@@ -182,7 +182,7 @@ int carp_addmulti(carp_softc *sc, const sockaddr *group)
 }
 
 /* The record of the range that the group's frames go to. */
-static carp_mc_entry *find_entry(carp_softc *sc, const sockaddr *group)
+static carp_mc_entry *find_entry(carp_softc *sc, const sockaddr *group) REQUIRES(softnet_lock)
 {
     std::uint8_t low[ETHER_ADDR_LEN], high[ETHER_ADDR_LEN];
 

@@ -27,7 +27,7 @@ struct carp_message {
 };
 static_assert(sizeof(carp_message) == 56);
 
-static mbuf *build_message(carp_softc *sc, int base, int skew)
+static mbuf *build_message(carp_softc *sc, int base, int skew) REQUIRES(softnet_lock)
 {
     mbuf *m = m_gethdr(M_NOSLEEP, MT_HEADER);
     if (!m)
@@ -61,7 +61,7 @@ static mbuf *build_message(carp_softc *sc, int base, int skew)
 }
 
 /* A host that cannot send is no good master, until it could a few times. */
-static void note_success(carp_softc *sc)
+static void note_success(carp_softc *sc) REQUIRES(softnet_lock)
 {
     if (sc->sc_sendad_errors >= CARP_MANY_ERRORS) {
         if (++sc->sc_sendad_success < enough_successes)
@@ -71,7 +71,7 @@ static void note_success(carp_softc *sc)
     sc->sc_sendad_errors = 0;
 }
 
-static void note_failure(carp_softc *sc, int error)
+static void note_failure(carp_softc *sc, int error) REQUIRES(softnet_lock)
 {
     if (error == ENOBUFS)
         carp_count(CARP_STAT_NOMEMOUT);
@@ -85,7 +85,7 @@ static void note_failure(carp_softc *sc, int error)
         carp_send_ad_all();
 }
 
-static void send_message(carp_softc *sc, int base, int skew)
+static void send_message(carp_softc *sc, int base, int skew) REQUIRES(softnet_lock)
 {
     mbuf *m = build_message(sc, base, skew);
 

@@ -125,7 +125,7 @@ void carp_md_timer(void *softc)
         carp_master_down(sc);
 }
 
-static void carp_down(carp_softc *sc)
+static void carp_down(carp_softc *sc) REQUIRES(softnet_lock)
 {
     sc->if_flags &= ~IFF_RUNNING;
     carp_stop_timers(sc);
@@ -137,7 +137,7 @@ static void carp_down(carp_softc *sc)
         carp_send_ad_all();
 }
 
-static void carp_up(carp_softc *sc)
+static void carp_up(carp_softc *sc) REQUIRES(softnet_lock)
 {
     carp_set_state(sc, CARP_INIT);
     if (sc->sc_suppress)

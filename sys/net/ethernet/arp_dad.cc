@@ -3,8 +3,8 @@
  * somebody else has it. If nobody answers, it tells everybody. An address that somebody else took
  * is tested again after a while; whoever took it may be gone.
  *
- * Each address that is tested has a record on `dadq` with a timer. `arp_dad_lock` guards them. A
- * record whose `dad_ifa` is null is being destroyed by who waits for its timer.
+ * Each address that is tested has a record on `dadq` with a timer. A record whose `dad_ifa` is null
+ * is being destroyed by who waits for its timer.
  */
 #include "abi/if_ether.h"
 #include "abi/route.h"
@@ -22,13 +22,15 @@
 
 struct dadq_entry {
     list_link<dadq_entry> dad_list;
-    in_ifaddr *dad_ifa; /* with a reference */
-    int dad_count;      /* questions to ask */
-    int dad_tries;      /* in a row, while the interface did not run */
-    int dad_probes_sent;
-    int dad_announces; /* 0 until it is known that nobody has the address */
-    int dad_announces_sent;
-    bool dad_waits; /* the address is lost, and not tested before the timer ends */
+    in_ifaddr *dad_ifa GUARDED_BY(arp_dad_lock); /* with a reference */
+    int dad_count GUARDED_BY(arp_dad_lock);      /* questions to ask */
+    int dad_tries GUARDED_BY(arp_dad_lock);      /* in a row, while the interface did not run */
+    int dad_probes_sent GUARDED_BY(arp_dad_lock);
+    int dad_announces
+        GUARDED_BY(arp_dad_lock); /* 0 until it is known that nobody has the address */
+    int dad_announces_sent GUARDED_BY(arp_dad_lock);
+    /* The address is lost, and not tested before the timer ends. */
+    bool dad_waits GUARDED_BY(arp_dad_lock);
     callout dad_timer;
 };
 
@@ -38,11 +40,11 @@ static constexpr int defence_seconds = 10;
 static constexpr int lost_seconds = 120;
 
 constinit kmutex arp_dad_lock = {};
-static constinit list<dadq_entry, &dadq_entry::dad_list> dadq;
+static constinit list<dadq_entry, &dadq_entry::dad_list> dadq GUARDED_BY(arp_dad_lock);
 
 static void arp_dad_timer(void *);
 
-static dadq_entry *arp_dad_find(const ifaddr *ifa)
+static dadq_entry *arp_dad_find(const ifaddr *ifa) REQUIRES(arp_dad_lock)
 {
     for (dadq_entry &dp : dadq) {
         if (dp.dad_ifa == ifa)
@@ -129,7 +131,7 @@ void arp_dad_stop(ifaddr *ifa)
 }
 
 /* Ask once more. After the last question there is more time for an answer. */
-static void arp_dad_probe(dadq_entry *dp)
+static void arp_dad_probe(dadq_entry *dp) REQUIRES(arp_dad_lock)
 {
     ifnet *ifp = dp->dad_ifa->ifa_ifp;
 
@@ -145,7 +147,7 @@ static void arp_dad_probe(dadq_entry *dp)
 }
 
 /* Nobody answered. False: everybody has been told by now. */
-static bool arp_dad_announce(dadq_entry *dp)
+static bool arp_dad_announce(dadq_entry *dp) REQUIRES(arp_dad_lock)
 {
     in_ifaddr *ia = dp->dad_ifa;
     const char *name = ia->ifa_ifp->if_name;
@@ -170,7 +172,7 @@ static bool arp_dad_announce(dadq_entry *dp)
 }
 
 /* Does the address still want to be tested? Otherwise, somebody forgot to stop this. */
-static bool is_under_test(const dadq_entry *dp)
+static bool is_under_test(const dadq_entry *dp) REQUIRES(arp_dad_lock)
 {
     const in_ifaddr *ia = dp->dad_ifa;
     const char *state = nullptr;
@@ -186,7 +188,7 @@ static bool is_under_test(const dadq_entry *dp)
 }
 
 /* False: the detection is over. */
-static bool arp_dad_step(dadq_entry *dp)
+static bool arp_dad_step(dadq_entry *dp) REQUIRES(arp_dad_lock)
 {
     if (dp->dad_waits) {
         in_ifaddr *ia = dp->dad_ifa;

@@ -47,9 +47,9 @@ llentry *arp_create(ifnet *, in_addr); /* or the entry that there is; locked for
 /* May a message be reported that somebody sent? Whoever sends many shall not fill the log. */
 bool arp_may_log();
 
-/* With `softnet_lock` held. The first one finds a message's interface and whether it is sound. */
-void arp_receive(mbuf *, void (*process)(ifnet *, mbuf *));
-void in_arpinput(ifnet *, mbuf *);
+/* Find a message's interface and whether it is sound. */
+void arp_receive(mbuf *, void (*process)(ifnet *, mbuf *)) REQUIRES(softnet_lock);
+void in_arpinput(ifnet *, mbuf *) REQUIRES(softnet_lock);
 void arpintr(void *);
 
 /* Duplicate-address detection. */

@@ -88,6 +88,7 @@ static mbuf *arp_check(mbuf *m, const ifnet *ifp)
 
 /* Does this host answer for the address on the link that the message came from? */
 static bool answers_for(const in_ifaddr &ia, const arp_input &in, int *virtual_hosts, int *number)
+    REQUIRES(softnet_lock)
 {
     const ifnet *ifp = ia.ifa_ifp;
 
@@ -98,7 +99,7 @@ static bool answers_for(const in_ifaddr &ia, const arp_input &in, int *virtual_h
 }
 
 /* The host's address that the message speaks of, with a reference; or null. */
-static in_ifaddr *find_own(const arp_input &in, in_addr addr, psref *ref)
+static in_ifaddr *find_own(const arp_input &in, in_addr addr, psref *ref) REQUIRES(softnet_lock)
 {
     const pserialize_read_guard reading;
     int virtual_hosts = 0, number = 0;

@@ -373,6 +373,43 @@ KTEST(a_new_address_is_tested_and_then_announced)
     KCHECK_EQ(t.pause(), -1);
 }
 
+/* Takes its time. Timers run meanwhile, but for those that want the network's lock. */
+static int refuse_late(ifnet *, ifaddr *, bool)
+{
+    for (const unsigned end = getticks() + 6; getticks() < end;) {
+    }
+    return EIO;
+}
+
+/* That nobody has an address turns out while it gets another netmask, or does not. */
+KTEST(an_address_that_changes_is_tested_all_the_same)
+{
+    constexpr in_addr fresh = {0x0a000005};
+
+    for (const bool refused : {true, false}) {
+        arp_fixture t;
+
+        KCHECK_EQ(t.link.add(fresh.s_addr, mask), 0);
+        for (int i = 0; i < 3; i++) {
+            KCHECK(t.pause() <= 2);
+            t.link.forget_sent();
+        }
+        kpause("test", false, 2 * hz - 4, nullptr);
+        KCHECK_EQ(flags_of(t.link, fresh), IN_ADDRF_TENTATIVE);
+        if (refused) {
+            t.link->if_initaddr = refuse_late;
+            KCHECK_EQ(t.link.add(fresh.s_addr, mask << 1), EIO);
+            t.link->if_initaddr = nullptr;
+        }
+        for (const unsigned end = getticks() + 6; !refused && getticks() < end;) {
+            t.link.add(fresh.s_addr, mask << 1);
+            t.link.add(fresh.s_addr, mask);
+        }
+        kpause("test", false, 5 * hz, nullptr);
+        KCHECK_EQ(flags_of(t.link, fresh), 0);
+    }
+}
+
 /* Down and up again: the address is tested once more, and then in use. */
 KTEST(an_address_comes_back_with_its_interface)
 {

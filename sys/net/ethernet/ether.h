@@ -34,19 +34,20 @@ struct vlanid_entry {
 };
 
 struct ethercom : ifnet {
-    list<ether_multi, &ether_multi::enm_list> ec_multiaddrs; /* newest first */
-    int ec_multicnt;
-    int ec_capabilities; /* ETHERCAP_ that the driver offers */
-    int ec_capenable;    /* and those in use */
-    int ec_nvlans;
-    tailq<vlanid_entry, &vlanid_entry::vid_list> ec_vids;
+    /* Newest first. */
+    list<ether_multi, &ether_multi::enm_list> ec_multiaddrs GUARDED_BY(ec_lock);
+    int ec_multicnt WRITES_GUARDED_BY(ec_lock);
+    int ec_capabilities;                               /* ETHERCAP_ that the driver offers */
+    int ec_capenable WRITES_GUARDED_BY(if_ioctl_lock); /* and those in use */
+    int ec_nvlans WRITES_GUARDED_BY(ec_lock);
+    tailq<vlanid_entry, &vlanid_entry::vid_list> ec_vids GUARDED_BY(ec_lock);
     ifmedia *ec_mii;                  /* the media of the PHYs that the driver found, or null */
     ifmedia *ec_ifmedia;              /* those of a driver without PHYs, or null */
     int (*ec_ifflags_cb)(ethercom *); /* flags changed while it runs. ENETRESET: start again */
     int (*ec_vlan_cb)(ethercom *, std::uint16_t vid, bool attached);
     simplehook *ec_ifdetach_hooks;
     kmutex ec_lock; /* stays valid until nobody has the interface any more */
-    int ec_flags;
+    int ec_flags WRITES_GUARDED_BY(ec_lock);
 };
 
 /* `ec_flags` */
@@ -91,13 +92,13 @@ int ether_multiaddr(const sockaddr *, std::uint8_t *low, std::uint8_t *high);
 /* 0, or ENETRESET if the driver has to change its filter, or what is wrong. */
 int ether_addmulti(const sockaddr *, ethercom *);
 int ether_delmulti(const sockaddr *, ethercom *);
-/* With `ec_lock` held. Null: nobody asked for this very range. */
+/* Null: nobody asked for this very range. */
 ether_multi *ether_lookup_multi(const std::uint8_t *low, const std::uint8_t *high, ethercom *ec)
     REQUIRES(ec->ec_lock);
 
 /* VLANs, for their interfaces. -1: the driver does not offer it. */
-int ether_enable_vlan_mtu(ifnet *);
-int ether_disable_vlan_mtu(ifnet *);
+int ether_enable_vlan_mtu(ifnet *ifp) REQUIRES(ifp->if_ioctl_lock);
+int ether_disable_vlan_mtu(ifnet *ifp) REQUIRES(ifp->if_ioctl_lock);
 int ether_add_vlantag(ifnet *, std::uint16_t tag, bool *enabled_mtu);
 int ether_del_vlantag(ifnet *, std::uint16_t tag);
 int ether_inject_vlantag(mbuf **, std::uint16_t type, std::uint16_t tag); /* ENOBUFS */

@@ -15,7 +15,7 @@ constinit const std::uint8_t ethermulticastaddr_slowprotocols[] = {0x01, 0x80, 0
 static constexpr unsigned usual_baudrate = 10000000;
 static constexpr std::uint8_t locally_administered = 0x2; /* in the first byte of an address */
 
-void ether_ifattach(ifnet *ifp, const std::uint8_t *address)
+void ether_ifattach(ifnet *ifp, const std::uint8_t *address) HAS_IT_ALONE
 {
     ethercom *ec = ethercom_of(ifp);
 
@@ -47,6 +47,16 @@ static int ether_nullioctl(ifnet *, unsigned long, void *)
     return ENXIO;
 }
 
+static ether_multi *take_first_range(ethercom *ec)
+{
+    const mutex_guard guard(ec->ec_lock);
+    ether_multi *enm = ec->ec_multiaddrs.pop_front();
+
+    if (enm)
+        ec->ec_multicnt--;
+    return enm;
+}
+
 void ether_ifdetach(ifnet *ifp)
 {
     ethercom *ec = ethercom_of(ifp);
@@ -63,10 +73,8 @@ void ether_ifdetach(ifnet *ifp)
         ec->ec_flags |= ETHER_F_DETACHED;
     }
     /* Nobody adds to the list any more. */
-    while (ether_multi *enm = ec->ec_multiaddrs.pop_front()) {
-        ec->ec_multicnt--;
+    while (ether_multi *enm = take_first_range(ec))
         kmem_intr_delete(enm);
-    }
 }
 
 simplehook_entry *ether_ifdetachhook_establish(ifnet *ifp, int (*function)(void *), void *argument)

@@ -10,7 +10,7 @@
 constinit pktq_rps_hash_func *ether_pktq_rps_hash_p = nullptr;
 
 /* Flags or capabilities changed: have the driver do what they say. */
-static int ether_ioctl_reinit(ethercom *ec)
+static int ether_ioctl_reinit(ethercom *ec) REQUIRES(ec->if_ioctl_lock)
 {
     ifnet *ifp = ec;
     const bool up = ifp->if_flags & IFF_UP, running = ifp->if_flags & IFF_RUNNING;
@@ -30,7 +30,7 @@ static int ether_ioctl_reinit(ethercom *ec)
 }
 
 /* A new address brings the interface up. */
-static int ether_init_address(ifnet *ifp, ifaddr *ifa)
+static int ether_init_address(ifnet *ifp, ifaddr *ifa) REQUIRES(ifp->if_ioctl_lock)
 {
     if (ifa->ifa_addr->sa_family == AF_LINK)
         return 0;
@@ -44,7 +44,7 @@ static int ether_init_address(ifnet *ifp, ifaddr *ifa)
     return 0;
 }
 
-static int ether_set_mtu(ethercom *ec, ifreq *request)
+static int ether_set_mtu(ethercom *ec, ifreq *request) REQUIRES(ec->if_ioctl_lock)
 {
     const int largest = ec->ec_capabilities & ETHERCAP_JUMBO_MTU ? ETHERMTU_JUMBO : ETHERMTU;
 
@@ -56,7 +56,7 @@ static int ether_set_mtu(ethercom *ec, ifreq *request)
     return ec->if_flags & IFF_UP ? if_init(ec) : 0;
 }
 
-static int ether_set_capabilities(ethercom *ec, const eccapreq *request)
+static int ether_set_capabilities(ethercom *ec, const eccapreq *request) REQUIRES(ec->if_ioctl_lock)
 {
     if (request->eccr_capenable & ~ec->ec_capabilities)
         return EINVAL;
@@ -83,9 +83,14 @@ int ether_ioctl(ifnet *ifp, unsigned long command, void *data)
     ethercom *ec = ethercom_of(ifp);
     auto *request = static_cast<ifreq *>(data);
 
+    if (command == IFIOC_ADDMULTI)
+        return ether_addmulti(&request->ifr_addr, ec);
+    if (command == IFIOC_DELMULTI)
+        return ether_delmulti(&request->ifr_addr, ec);
+    KASSERT(IFNET_LOCKED(ec));
     switch (command) {
     case IFIOC_INITADDR:
-        return ether_init_address(ifp, static_cast<ifaddr *>(data));
+        return ether_init_address(ec, static_cast<ifaddr *>(data));
     case IFIOC_SETMTU:
         return ether_set_mtu(ec, request);
     case IFIOC_SETFLAGS: {
@@ -98,14 +103,10 @@ int ether_ioctl(ifnet *ifp, unsigned long command, void *data)
             request->ifr_flags |= IFF_ALLMULTI;
         return error;
     }
-    case IFIOC_ADDMULTI:
-        return ether_addmulti(&request->ifr_addr, ec);
-    case IFIOC_DELMULTI:
-        return ether_delmulti(&request->ifr_addr, ec);
     case IFIOC_SETMEDIA:
     case IFIOC_GETMEDIA:
         if (ifmedia *media = ec->ec_mii ? ec->ec_mii : ec->ec_ifmedia)
-            return ifmedia_ioctl(ifp, request, media, command);
+            return ifmedia_ioctl(ec, request, media, command);
         return ENOTTY;
     case IFIOC_GETETHERCAPS: {
         auto *capabilities = static_cast<eccapreq *>(data);

@@ -74,7 +74,7 @@ void ether_bpf_mtap(bpf_if *bp, mbuf *m, unsigned direction)
 }
 
 /* Change ETHERCAP_VLAN_MTU, and have the driver start again if it runs. */
-static int set_vlan_mtu(ifnet *ifp, bool enable)
+static int set_vlan_mtu(ifnet *ifp, bool enable) REQUIRES(ifp->if_ioctl_lock)
 {
     ethercom *ec = ethercom_of(ifp);
     const int before = ec->ec_capenable;

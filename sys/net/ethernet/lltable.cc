@@ -8,7 +8,7 @@
 #include "net/interface/if.h"
 
 constinit krwlock lltable_rwlock = {};
-static constinit lltable *lltables = nullptr; /* newest first */
+static constinit lltable *lltables GUARDED_BY(lltable_rwlock) = nullptr; /* newest first */
 static constinit pool_of<llentry> llentry_pool = {};
 
 /* Entries that were taken out of their table, and are still locked. */

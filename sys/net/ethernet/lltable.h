@@ -71,12 +71,14 @@ using llentry_list = list<llentry, &llentry::lle_next>;
 inline constexpr int LLTABLE_BUCKET_MAX = 32; /* entries that nobody made to stay */
 using llentry_visitor = int(lltable *, llentry *, void *argument);
 
+extern "C" krwlock lltable_rwlock;
+
 struct lltable {
-    lltable *llt_link;
+    lltable *llt_link GUARDED_BY(lltable_rwlock);
     int llt_af;
     int llt_hsize; /* a power of two */
-    llentry_list *llt_buckets;
-    unsigned llt_lle_count;
+    llentry_list *llt_buckets POINTEE_GUARDED_BY(llt_ifp->if_afdata_lock);
+    unsigned llt_lle_count GUARDED_BY(llt_ifp->if_afdata_lock);
     ifnet *llt_ifp;
 
     /* The family's. Lookups and creations return the entry locked. */
@@ -92,8 +94,6 @@ struct lltable {
 };
 
 extern "C" {
-extern krwlock lltable_rwlock;
-
 void lltableinit();
 
 /* A table with everything that does not depend on the family; it sets the rest, then links it. */
@@ -105,11 +105,14 @@ void lltable_purge_entries(lltable *);
 void lltable_drain(int family); /* drop all packets that wait */
 void lltable_prefix_free(int family, const sockaddr *prefix, const sockaddr *mask, unsigned flags);
 
-int lltable_foreach_lle(lltable *, llentry_visitor *, void *argument); /* stops at an error */
-void lltable_link_entry(lltable *, llentry *);
+/* Stops at an error. */
+int lltable_foreach_lle(lltable *table, llentry_visitor *, void *argument)
+    REQUIRES_SHARED(table->llt_ifp->if_afdata_lock);
+void lltable_link_entry(lltable *table, llentry *) REQUIRES(table->llt_ifp->if_afdata_lock);
 void lltable_unlink_entry(lltable *, llentry *);
 /* Before an entry is added: anybody on the wire can have one made, so the least useful may go. */
-void lltable_make_room(lltable *, const llentry_list &bucket);
+void lltable_make_room(lltable *table, const llentry_list &bucket)
+    REQUIRES(table->llt_ifp->if_afdata_lock);
 
 llentry *llentry_pool_get(unsigned flags); /* PR_WAITOK or PR_NOWAIT */
 void llentry_pool_put(llentry *);
@@ -121,8 +124,8 @@ void lle_addref(llentry *);
 void lle_remref(llentry *);
 void lle_free_locked(llentry *); /* drop a reference and unlock; the last one destroys the entry */
 
-/* An interface's table; null: the family has none there. With `lltable_rwlock` held. */
-lltable *lltable_find(const ifnet *, int family);
+/* An interface's table; null: the family has none there. */
+lltable *lltable_find(const ifnet *, int family) REQUIRES_SHARED(lltable_rwlock);
 
 /* For sysctl: all entries of a family, or this one, as routing messages. */
 int lltable_sysctl_dump(int family, walkarg *);

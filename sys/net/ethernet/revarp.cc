@@ -10,15 +10,16 @@
 
 static constexpr int most_questions = 20;
 
-/* With `softnet_lock`. */
-static constinit ifnet *myip_ifp = nullptr; /* where the question was asked */
-static constinit bool revarp_in_progress = false;
-static constinit bool myip_initialized = false;
-static constinit in_addr myip = {}, srv_ip = {};
+/* Where the question was asked. */
+static constinit ifnet *myip_ifp GUARDED_BY(softnet_lock) = nullptr;
+static constinit bool revarp_in_progress GUARDED_BY(softnet_lock) = false;
+static constinit bool myip_initialized GUARDED_BY(softnet_lock) = false;
+static constinit in_addr myip GUARDED_BY(softnet_lock) = {};
+static constinit in_addr srv_ip GUARDED_BY(softnet_lock) = {};
 static constinit kcondvar answered = {}; /* while a question is in progress */
 
 /* Is this the answer? Only the first one counts. */
-static void take_answer(const ifnet *ifp, arp_header *ah)
+static void take_answer(const ifnet *ifp, arp_header *ah) REQUIRES(softnet_lock)
 {
     if (!revarp_in_progress || ifp != myip_ifp)
         return;
@@ -33,7 +34,7 @@ static void take_answer(const ifnet *ifp, arp_header *ah)
     cv_signal(&answered);
 }
 
-static void in_revarpinput(ifnet *ifp, mbuf *m)
+static void in_revarpinput(ifnet *ifp, mbuf *m) REQUIRES(softnet_lock)
 {
     auto *ah = mtod<arp_header>(m);
 

@@ -94,7 +94,7 @@ static void purge_protocols(const domain &family, std::uint16_t flags, ifnet *if
     }
 }
 
-static ifaddr *first_protocol_address(ifnet *ifp)
+static ifaddr *first_protocol_address(ifnet *ifp) HAS_IT_ALONE
 {
     for (ifaddr &ifa : ifp->if_addrlist) {
         if (ifa.ifa_addr->sa_family != AF_LINK)
@@ -104,7 +104,7 @@ static ifaddr *first_protocol_address(ifnet *ifp)
 }
 
 /* A family takes its addresses down itself: there are routes and memberships that go with them. */
-static void purge_addresses(ifnet *ifp)
+static void purge_addresses(ifnet *ifp) HAS_IT_ALONE
 {
     while (ifaddr *ifa = first_protocol_address(ifp)) {
         const int family = ifa->ifa_addr->sa_family;
@@ -146,7 +146,7 @@ static void unpublish(ifnet *ifp)
     pserialize_perform(ifnet_psz);
 }
 
-static void free_parts(ifnet *ifp)
+static void free_parts(ifnet *ifp) HAS_IT_ALONE
 {
     pfil_run_ifhooks(if_pfil, PFIL_IFNET_DETACH, ifp);
     pfil_head_destroy(ifp->if_pfilhead);
@@ -168,6 +168,21 @@ static int if_delroute_matcher(rtentry *rt, void *ifp)
     return rt->rt_ifp == ifp;
 }
 
+static void delete_routes(ifnet *ifp)
+{
+    const mutex_guard guard(*softnet_lock);
+
+    for (int family = 0; family <= AF_MAX; family++)
+        rt_delete_matched_entries(family, if_delroute_matcher, ifp, false);
+}
+
+static void remove_link_addresses(ifnet *ifp) HAS_IT_ALONE
+{
+    if_free_sadl(ifp, true);
+    while (ifaddr *ifa = ifp->if_addrlist.first())
+        ifa_remove(ifp, ifa);
+}
+
 void if_detach(ifnet *ifp)
 {
     sysctl_teardown(&ifp->if_sysctl_nodes);
@@ -184,11 +199,8 @@ void if_detach(ifnet *ifp)
 
     purge_addresses(ifp);
     /* Who tells of a route shows the link-level address of its interface, too. */
-    for (int family = 0; family <= AF_MAX; family++)
-        rt_delete_matched_entries(family, if_delroute_matcher, ifp, false);
-    if_free_sadl(ifp, true);
-    while (ifaddr *ifa = ifp->if_addrlist.first())
-        ifa_remove(ifp, ifa);
+    delete_routes(ifp);
+    remove_link_addresses(ifp);
     detach_domains(ifp);
 
     psref_target_destroy(&ifp->if_psref, ifnet_psref_class);

@@ -36,7 +36,7 @@ inline constexpr unsigned IP_ENCAP_ADDR_ENABLE = 0x1; /* it is in the map */
 inline constexpr int ADDRESS_PRIORITY = 32;
 
 static constinit struct {
-    pslist<encaptab, &encaptab::chain> list; /* newest first */
+    pslist<encaptab, &encaptab::chain> list WRITES_GUARDED_BY(encap_table); /* newest first */
     pserialize *psz;
     psref_class *elem_class;
 } encaptab_all = {};
@@ -46,7 +46,7 @@ static constinit thmap *encap_map = nullptr;
 static constinit struct {
     kmutex lock;
     kcondvar cv;
-    lwp *busy; /* who changes the table */
+    lwp *busy GUARDED_BY(lock); /* who changes the table */
 } encap_whole = {};
 
 void encapinit()
@@ -74,7 +74,8 @@ int encap_lock_enter()
     return 0;
 }
 
-void encap_lock_exit()
+/* `busy` is what the lock consists of. */
+void encap_lock_exit() UNCHECKED_LOCKS
 {
     mutex_guard guard(encap_whole.lock);
     KASSERT(encap_whole.busy == curlwp);
@@ -84,7 +85,7 @@ void encap_lock_exit()
 
 bool encap_lock_held()
 {
-    return encap_whole.busy == curlwp;
+    return read_unlocked(encap_whole.busy) == curlwp; /* nobody else changes whether */
 }
 
 static encaptab *create_entry(const encaptab &values)
@@ -163,7 +164,7 @@ static int remove_from_map(encaptab *entry)
     return 0;
 }
 
-static int remove_from_list(encaptab *entry)
+static int remove_from_list(encaptab *entry) REQUIRES(encap_table)
 {
     if (!encaptab_all.list.linked(entry))
         return ENOENT;

@@ -21,20 +21,24 @@ struct encapsw {
 /* How much the packet is wanted; not at all: 0 or less. An exact pair of addresses counts 32. */
 using encap_priority_t = int(mbuf *, int offset, int protocol, void *argument);
 
+LOCK_KIND(encap_table); /* in rules, the encapsulation lock */
+
 extern "C" {
 void encapinit();
 void encap_init(); /* the same for each protocol that has encap4_input() */
 
-int encap_lock_enter(); /* EINTR, ERESTART */
-void encap_lock_exit();
-bool encap_lock_held();
+int encap_lock_enter() TRY_ACQUIRES(0, encap_table); /* EINTR, ERESTART */
+void encap_lock_exit() RELEASES(encap_table);
+bool encap_lock_held() ASSERTS_HELD(encap_table);
 
 /* A protocol below 0 stands for all. Null: no such family. */
 encaptab *encap_attach_func(int family, int protocol, encap_priority_t *, const encapsw *,
-                            void *argument);
+                            void *argument) REQUIRES(encap_table);
 encaptab *encap_attach_addr(int family, int protocol, const sockaddr *local, const sockaddr *remote,
-                            encap_priority_t *, const encapsw *, void *argument);
-int encap_detach(encaptab *); /* waits for packets that are on their way. ENOENT */
+                            encap_priority_t *, const encapsw *, void *argument)
+    REQUIRES(encap_table);
+/* Waits for packets that are on their way. ENOENT. */
+int encap_detach(encaptab *) REQUIRES(encap_table);
 
 void encap4_input(mbuf *, int offset, int protocol) REQUIRES(softnet_lock);
 }

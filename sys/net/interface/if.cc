@@ -28,7 +28,7 @@ constinit pserialize *ifnet_psz = nullptr;
 constinit workqueue *iflnkst_wq = nullptr;
 constinit workqueue *ifwdog_wq = nullptr;
 
-static constinit std::uint64_t index_gen = 0;
+static constinit std::uint64_t index_gen GUARDED_BY(ifnet_mtx) = 0;
 
 static workqueue *create_queue(const char *name, void (*function)(work *, void *), int ipl)
 {

@@ -43,6 +43,7 @@ struct ifnet_ops {
     void (*input)(ifnet *, mbuf *);   /* takes the packet */
     void (*start)(ifnet *);           /* there is something on the send queue */
     int (*transmit)(ifnet *, mbuf *); /* a packet with its link header; if_transmit() queues it */
+    /* These three are called with `if_ioctl_lock`, but for IFIOC_ADDMULTI and IFIOC_DELMULTI. */
     int (*ioctl)(ifnet *, unsigned long command, void *data);
     int (*init)(ifnet *);
     void (*stop)(ifnet *, int disable);
@@ -65,22 +66,23 @@ inline constexpr std::size_t IF_AFDATA_COUNT = 37; /* families, from 0 */
 struct ifnet {
     void *if_private; /* the driver's */
     tailq_link<ifnet> if_list_entry;
-    tailq<ifaddr, &ifaddr::ifa_entry> if_addrlist;
+    tailq<ifaddr, &ifaddr::ifa_entry> if_addrlist GUARDED_BY(if_ioctl_lock);
     char if_name[IFNAMSIZ];
-    int if_promisc_count;           /* who wants to see all packets */
-    bpf_if *if_bpf;                 /* null: nobody can capture here */
-    std::uint16_t if_index;         /* from 1 */
-    std::int16_t if_watchdog_timer; /* seconds; 0: off */
-    std::uint16_t if_flags;         /* IFF_ */
-    std::uint16_t if_extflags;      /* IFEF_ */
-    std::uint8_t if_type;           /* IFT_ */
-    std::uint8_t if_addrlen;        /* of link-level addresses */
-    std::uint8_t if_hdrlen;         /* of the link-level header */
-    int if_link_state;
-    std::uint64_t if_mtu;
-    std::int64_t if_metric;
+    int if_promisc_count WRITES_GUARDED_BY(if_ioctl_lock); /* who wants to see all packets */
+    bpf_if *if_bpf;                                        /* null: nobody can capture here */
+    std::uint16_t if_index;                                /* from 1 */
+    std::int16_t if_watchdog_timer;                        /* seconds; 0: off */
+    std::uint16_t if_flags;                                /* IFF_ */
+    std::uint16_t if_extflags;                             /* IFEF_ */
+    std::uint8_t if_type;                                  /* IFT_ */
+    std::uint8_t if_addrlen;                               /* of link-level addresses */
+    std::uint8_t if_hdrlen;                                /* of the link-level header */
+    int if_link_state WRITES_GUARDED_BY(if_sendq.sq_lock);
+    std::uint64_t if_mtu WRITES_GUARDED_BY(if_ioctl_lock);
+    std::int64_t if_metric WRITES_GUARDED_BY(if_ioctl_lock);
     std::uint64_t if_baudrate; /* bits a second */
-    timespec if_lastchange;    /* of IFF_UP, or since when the counters count */
+    /* Of IFF_UP, or since when the counters count. */
+    timespec if_lastchange WRITES_GUARDED_BY(if_ioctl_lock);
     percpu *if_stats;
     ifnet_ops if_ops;
     struct if_sendq if_sendq;
@@ -90,10 +92,10 @@ struct ifnet {
     const std::uint8_t *if_broadcastaddr; /* the link layer's; or null */
     int if_dlt;                           /* what captured packets begin with */
     pfil_head *if_pfilhead;
-    std::uint64_t if_capabilities;  /* IFCAP_ that the driver offers */
-    std::uint64_t if_capenable;     /* and those in use */
-    unsigned if_carp;               /* virtual hosts on this interface */
-    std::uint32_t if_csum_flags_tx; /* M_CSUM_ that the hardware does */
+    std::uint64_t if_capabilities;                               /* IFCAP_ that the driver offers */
+    std::uint64_t if_capenable WRITES_GUARDED_BY(if_ioctl_lock); /* and those in use */
+    unsigned if_carp WRITES_GUARDED_BY(softnet_lock); /* virtual hosts on this interface */
+    std::uint32_t if_csum_flags_tx;                   /* M_CSUM_ that the hardware does */
     std::uint32_t if_csum_flags_rx;
     void *if_afdata[IF_AFDATA_COUNT]; /* what each family keeps here */
     std::uint64_t if_index_gen;       /* no other interface ever has the same */
@@ -101,7 +103,7 @@ struct ifnet {
     int (*if_initaddr)(ifnet *, ifaddr *, bool source); /* in place of IFIOC_INITADDR; or null */
     int (*if_setflags)(ifnet *, std::uint16_t flags);   /* in place of IFIOC_SETFLAGS; or null */
     kmutex *if_ioctl_lock;
-    char *if_description; /* IFDESCRSIZE bytes, or null */
+    char *if_description GUARDED_BY(if_ioctl_lock); /* IFDESCRSIZE bytes, or null */
     if_watchdog_rec *if_slowtimo_rec;
     krwlock *if_afdata_lock;
     struct if_percpuq *if_percpuq; /* null: the driver calls if_input() */
@@ -111,7 +113,7 @@ struct ifnet {
     bool if_link_detaching GUARDED_BY(if_sendq.sq_lock);
     pslist_link<ifnet> if_pslist_entry;
     psref_target if_psref;
-    pslist<ifaddr, &ifaddr::ifa_pslist_entry> if_addr_pslist;
+    pslist<ifaddr, &ifaddr::ifa_pslist_entry> if_addr_pslist WRITES_GUARDED_BY(if_ioctl_lock);
     struct if_deferred_start *if_deferred_start;
     simplehook *if_linkstate_hooks;
 };
@@ -120,9 +122,10 @@ struct ifnet {
 inline constexpr std::uint16_t IFEF_MPSAFE = 0x1; /* the driver needs no big kernel lock */
 
 extern "C" {
-extern tailq<ifnet, &ifnet::if_list_entry> ifnet_list; /* in the order they were registered */
-extern pslist<ifnet, &ifnet::if_pslist_entry> ifnet_pslist;
 extern kmutex ifnet_mtx;
+/* Both in the order in which interfaces were registered. */
+extern tailq<ifnet, &ifnet::if_list_entry> ifnet_list GUARDED_BY(ifnet_mtx);
+extern pslist<ifnet, &ifnet::if_pslist_entry> ifnet_pslist WRITES_GUARDED_BY(ifnet_mtx);
 extern psref_class *ifnet_psref_class;
 extern unsigned if_indexlim;
 extern int ifqmaxlen;      /* packets in a send queue, unless the driver says otherwise */
@@ -162,13 +165,17 @@ void if_down(ifnet *);
 int ifpromisc(ifnet *, int on); /* counted */
 
 /* And these want it held. */
-void if_up_locked(ifnet *);
-void if_down_locked(ifnet *);
-int ifpromisc_locked(ifnet *, int on);
-int if_flags_set(ifnet *, std::uint16_t flags);
+void if_up_locked(ifnet *ifp) REQUIRES(ifp->if_ioctl_lock);
+void if_down_locked(ifnet *ifp) REQUIRES(ifp->if_ioctl_lock);
+int ifpromisc_locked(ifnet *ifp, int on) REQUIRES(ifp->if_ioctl_lock);
+int if_flags_set(ifnet *ifp, std::uint16_t flags) REQUIRES(ifp->if_ioctl_lock);
 int if_ioctl(ifnet *, unsigned long command, void *data);
-int if_init(ifnet *);
-void if_stop(ifnet *, int disable);
+int if_init(ifnet *ifp) REQUIRES(ifp->if_ioctl_lock);
+void if_stop(ifnet *ifp, int disable) REQUIRES(ifp->if_ioctl_lock);
+void ifa_insert(ifnet *ifp, ifaddr *) REQUIRES(ifp->if_ioctl_lock);
+void ifa_remove(ifnet *ifp, ifaddr *) REQUIRES(ifp->if_ioctl_lock);
+/* Tell the driver of an address; without `source` only the peer's is new. */
+int if_addr_init(ifnet *ifp, ifaddr *, bool source) REQUIRES(ifp->if_ioctl_lock);
 
 /* What any interface answers to ioctls, and what a driver passes on to. ENOTTY. */
 int ifioctl_common(ifnet *, unsigned long command, void *data);
@@ -211,7 +218,7 @@ void if_tunnel_free_ro_percpu(percpu *);
 void if_tunnel_ro_percpu_rtcache_free(percpu *);
 }
 
-inline bool IFNET_LOCKED(const ifnet *ifp)
+inline bool IFNET_LOCKED(const ifnet *ifp) ASSERTS_HELD(ifp->if_ioctl_lock)
 {
     return mutex_owned(ifp->if_ioctl_lock);
 }

@@ -11,7 +11,6 @@ extern pserialize *ifnet_psz;
 extern workqueue *iflnkst_wq; /* link-state changes */
 extern workqueue *ifwdog_wq;  /* watchdogs */
 
-/* With `ifnet_mtx`. */
 void if_index_assign(ifnet *) REQUIRES(ifnet_mtx);
 void if_index_release(ifnet *) REQUIRES(ifnet_mtx);
 

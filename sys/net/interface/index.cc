@@ -8,11 +8,12 @@
 
 inline constexpr unsigned IF_INDEX_MAX = 65535;
 
-constinit ifnet **ifindex2ifnet = nullptr;
+constinit ifnet **ifindex2ifnet WRITES_GUARDED_BY(ifnet_mtx) = nullptr;
 constinit unsigned if_indexlim = 0;
-static constinit unsigned if_index = 1; /* where the next search begins */
+/* Where the next search begins. */
+static constinit unsigned if_index GUARDED_BY(ifnet_mtx) = 1;
 
-static void grow_table(unsigned index)
+static void grow_table(unsigned index) REQUIRES(ifnet_mtx)
 {
     unsigned limit = if_indexlim;
     while (limit <= index)
@@ -32,7 +33,7 @@ static void grow_table(unsigned index)
     }
 }
 
-static unsigned choose_index()
+static unsigned choose_index() REQUIRES(ifnet_mtx)
 {
     unsigned index = if_index;
     bool wrapped = false;

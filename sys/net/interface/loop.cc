@@ -96,7 +96,7 @@ static int loioctl(ifnet *ifp, unsigned long command, void *data)
     }
 }
 
-static int loop_clone_create(if_clone *cloner, int unit)
+static int loop_clone_create(if_clone *cloner, int unit) HAS_IT_ALONE
 {
     ifnet *ifp = if_alloc(IFT_LOOP);
 

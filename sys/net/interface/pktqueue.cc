@@ -33,8 +33,9 @@ struct pktqueue {
     list_link<pktqueue> pq_list;
 };
 
-static constinit list<pktqueue, &pktqueue::pq_list> pktqueue_list; /* newest first */
 static constinit krwlock pktqueue_list_lock = {};
+/* Newest first. */
+static constinit list<pktqueue, &pktqueue::pq_list> pktqueue_list GUARDED_BY(pktqueue_list_lock);
 
 /* What a barrier puts into a queue. It never is a packet. */
 static mbuf *const PKTQ_MARKER = reinterpret_cast<mbuf *>(~std::uintptr_t{0});

@@ -29,7 +29,7 @@ int if_tunnel_check_nesting(ifnet *ifp, mbuf *m, int limit)
 
 /* Where a tunnel's packets went last, for each CPU. */
 struct tunnel_ro {
-    rtcache *tr_ro;
+    rtcache *tr_ro POINTEE_GUARDED_BY(tr_lock);
     kmutex *tr_lock;
 };
 

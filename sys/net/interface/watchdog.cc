@@ -16,9 +16,9 @@ struct if_watchdog_rec {
     callout isd_callout;
     work isd_work;
     ifnet *isd_ifp;
-    bool isd_queued;
-    bool isd_dying;
-    bool isd_trigger; /* somebody wants it to run out now */
+    bool isd_queued GUARDED_BY(isd_lock);
+    bool isd_dying GUARDED_BY(isd_lock);
+    bool isd_trigger GUARDED_BY(isd_lock); /* somebody wants it to run out now */
 };
 
 static bool count_down(ifnet *ifp)

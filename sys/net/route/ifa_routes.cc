@@ -7,7 +7,7 @@
 #include "net/route/rtsock.h"
 
 /* Does this very route belong to another address? */
-static bool belongs_to_other(rt_addrinfo *info)
+static bool belongs_to_other(rt_addrinfo *info) REQUIRES(softnet_lock)
 {
     rtentry *rt;
 
@@ -91,7 +91,7 @@ int rt_ifa_addlocal(ifaddr *ifa)
     return error;
 }
 
-static int remove_local(rtentry *rt)
+static int remove_local(rtentry *rt) REQUIRES(softnet_lock)
 {
     rt_addrinfo info = {
         .rti_info = {rt_getkey(rt), rt->rt_gateway, rt_mask(rt)},
@@ -103,7 +103,7 @@ static int remove_local(rtentry *rt)
     return error;
 }
 
-static void pass_local(rtentry *rt, ifaddr *ifa)
+static void pass_local(rtentry *rt, ifaddr *ifa) REQUIRES(softnet_lock)
 {
     const rt_addrinfo info = {
         .rti_info = {rt_getkey(rt), ifa->ifa_ifp->if_dl->ifa_addr},

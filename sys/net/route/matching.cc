@@ -18,7 +18,7 @@ static rtentry *find_matching(int family, int (*matcher)(rtentry *, void *), voi
     return rt;
 }
 
-static void delete_route(rtentry *rt, bool notify)
+static void delete_route(rtentry *rt, bool notify) REQUIRES(softnet_lock)
 {
     /* ESRCH: somebody else was faster. The table knows no other failure. */
     if (rtrequest(RTM_DELETE, rt_getkey(rt), rt->rt_gateway, rt_mask(rt), rt->rt_flags, nullptr))
@@ -44,7 +44,7 @@ static bool is_for_family(const ifaddr *ifa, const rtentry *rt)
 }
 
 /* The address that the route would get if it were new. */
-static void find_other_ifa(rtentry *rt)
+static void find_other_ifa(rtentry *rt) REQUIRES(softnet_lock)
 {
     rt_addrinfo info = {
         .rti_info = {rt_getkey(rt), rt->rt_gateway, rt_mask(rt)},
@@ -69,7 +69,7 @@ struct ifa_routes {
     int gateway; /* RTF_GATEWAY: those through routers; 0: those to interfaces */
 };
 
-static int leave_ifa(rtentry *rt, void *argument)
+static int leave_ifa(rtentry *rt, void *argument) REQUIRES(softnet_lock)
 {
     const auto *routes = static_cast<const ifa_routes *>(argument);
 

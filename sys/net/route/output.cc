@@ -149,7 +149,7 @@ static const sockaddr_dl *gateway_link(const route_request *request)
 }
 
 /* Where a neighbour is to be found: the interface that is named, or the one that leads there. */
-static int neighbour_interface(route_request *request, int *index)
+static int neighbour_interface(route_request *request, int *index) REQUIRES(softnet_lock)
 {
     auto *destination = reinterpret_cast<sockaddr_inarp *>(&request->addresses[RTAX_DST]);
     bool proxy = destination->sin_family == AF_INET && destination->sin_other & SIN_PROXY;
@@ -165,7 +165,7 @@ static int neighbour_interface(route_request *request, int *index)
     return 0;
 }
 
-static int add(route_request *request)
+static int add(route_request *request) REQUIRES(softnet_lock)
 {
     const rt_msghdr &rtm = request->rtm;
     const sockaddr_dl *link = gateway_link(request);
@@ -185,7 +185,7 @@ static int add(route_request *request)
     return 0;
 }
 
-static int remove(route_request *request)
+static int remove(route_request *request) REQUIRES(softnet_lock)
 {
     rt_msghdr &rtm = request->rtm;
 
@@ -201,7 +201,7 @@ static int remove(route_request *request)
     return error;
 }
 
-static int get(route_request *request, rtentry *rt)
+static int get(route_request *request, rtentry *rt) REQUIRES(softnet_lock)
 {
     int flags = request->rtm.rtm_flags;
 
@@ -212,7 +212,7 @@ static int get(route_request *request, rtentry *rt)
 }
 
 /* The best match is not enough to be changed. */
-static int change(route_request *request, rtentry *rt)
+static int change(route_request *request, rtentry *rt) REQUIRES(softnet_lock)
 {
     const sockaddr *destination = request->info.rti_info[RTAX_DST];
     const rt_msghdr &rtm = request->rtm;
@@ -230,7 +230,7 @@ static int change(route_request *request, rtentry *rt)
     return 0;
 }
 
-static int carry_out(route_request *request)
+static int carry_out(route_request *request) REQUIRES(softnet_lock)
 {
     switch (request->rtm.rtm_type) {
     case RTM_ADD:
@@ -253,7 +253,7 @@ static int carry_out(route_request *request)
 }
 
 /* The message becomes the answer; one that makes no sense stays as it is. */
-static int serve(const rtsock_layout &layout, mbuf **message, int *family)
+static int serve(const rtsock_layout &layout, mbuf **message, int *family) REQUIRES(softnet_lock)
 {
     std::uint8_t header[sizeof(rt_msghdr)];
     mbuf *m = *message;

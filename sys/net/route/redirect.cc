@@ -28,7 +28,7 @@ static bool is_shared(const rtentry *rt, int flags)
     return !(rt->rt_flags & RTF_HOST) && rt->rt_flags & RTF_GATEWAY && flags & RTF_HOST;
 }
 
-static int create_route(rt_addrinfo *info, rtentry **result)
+static int create_route(rt_addrinfo *info, rtentry **result) REQUIRES(softnet_lock)
 {
     info->rti_flags |= RTF_GATEWAY | RTF_DYNAMIC;
     if (int error = rtrequest1(RTM_ADD, info, result))
@@ -52,7 +52,7 @@ static int change_route(rt_addrinfo *info, rtentry *rt)
 }
 
 /* `*rt` is the route that there is; it is replaced where a new one is made. */
-static int apply_redirect(rt_addrinfo *info, rtentry **rt)
+static int apply_redirect(rt_addrinfo *info, rtentry **rt) REQUIRES(softnet_lock)
 {
     if (!(info->rti_flags & RTF_DONE) && !credible(*rt, info->rti_ifa, info->rti_info[RTAX_AUTHOR]))
         return EINVAL;

@@ -119,7 +119,7 @@ static int add(radix_node_head *table, rt_addrinfo *info, const sockaddr *netmas
 }
 
 static int remove(radix_node_head *table, const rt_addrinfo *info, const sockaddr *destination,
-                  const sockaddr *netmask, rtentry **result)
+                  const sockaddr *netmask, rtentry **result) REQUIRES(softnet_lock)
 {
     rtentry *rt = rt_deladdr(table, destination, netmask);
     if (!rt)

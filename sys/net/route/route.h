@@ -14,6 +14,7 @@
 
 #include "abi/route.h"
 #include "abi/types.h"
+#include "kern/base/annotations.h"
 #include "kern/thread/workqueue.h"
 #include "lib/libkern/list.h"
 #include "net/route/radix.h"
@@ -50,9 +51,9 @@ struct rttimer {
 
 struct rttimer_queue {
     int rtq_timeout; /* seconds */
-    int rtq_count;
-    tailq<rttimer, &rttimer::rtt_next> rtq_head; /* oldest first */
-    list_link<rttimer_queue> rtq_link;           /* with all others */
+    int rtq_count GUARDED_BY(softnet_lock);
+    tailq<rttimer, &rttimer::rtt_next> rtq_head GUARDED_BY(softnet_lock); /* oldest first */
+    list_link<rttimer_queue> rtq_link;                                    /* with all others */
 };
 
 /* The nodes stand first: a leaf of the table is its entry. */
@@ -67,7 +68,7 @@ struct rtentry {
     void *rt_llinfo;             /* the link layer's own */
     rt_metrics rt_rmx;
     rtentry *rt_gwroute; /* to the gateway; the link layer's own, too */
-    list<rttimer, &rttimer::rtt_link> rt_timer;
+    list<rttimer, &rttimer::rtt_link> rt_timer GUARDED_BY(softnet_lock);
     sockaddr *_rt_key; /* the destination, already masked */
     sockaddr *rt_tag;  /* or null */
     work rt_free_work; /* its destruction */
@@ -113,9 +114,9 @@ bool rt_refines(const sockaddr *mask, const sockaddr *other); /* is it strictly 
  * RTM_ADD, RTM_DELETE or RTM_GET. Whoever wants the entry gets a reference on it, and after a
  * deletion ends with rt_free(). ESRCH, EEXIST, ENETUNREACH, ENOBUFS.
  */
-int rtrequest1(int request, rt_addrinfo *, rtentry **);
+int rtrequest1(int request, rt_addrinfo *, rtentry **) REQUIRES(softnet_lock);
 int rtrequest(int request, const sockaddr *destination, const sockaddr *gateway,
-              const sockaddr *netmask, int flags, rtentry **);
+              const sockaddr *netmask, int flags, rtentry **) REQUIRES(softnet_lock);
 
 /* The best route; null where there is none, which `report` tells the routing sockets. */
 rtentry *rtalloc1(const sockaddr *destination, int report);
@@ -139,27 +140,28 @@ void rt_newmsg(int type, rtentry *);
 void rt_newmsg_dynamic(int type, rtentry *);
 
 /* Changes, as messages ask for them. */
-int rt_update(rtentry *, rt_addrinfo *, const rt_msghdr *);
+int rt_update(rtentry *, rt_addrinfo *, const rt_msghdr *) REQUIRES(softnet_lock);
 void rtredirect(const sockaddr *destination, const sockaddr *gateway, const sockaddr *netmask,
-                int flags, const sockaddr *source, rtentry **);
+                int flags, const sockaddr *source, rtentry **) REQUIRES(softnet_lock);
 
 /* The routes that come with an interface's address. RTM_ADD, RTM_DELETE, RTM_LLINFO_UPD. */
-int rtinit(ifaddr *, int command, int flags);
-int rt_ifa_addlocal(ifaddr *);
-int rt_ifa_remlocal(ifaddr *, ifaddr *alternative);
+int rtinit(ifaddr *, int command, int flags) REQUIRES(softnet_lock);
+int rt_ifa_addlocal(ifaddr *) REQUIRES(softnet_lock);
+int rt_ifa_remlocal(ifaddr *, ifaddr *alternative) REQUIRES(softnet_lock);
 
 /* What a packet to a route with RTF_REJECT ends with; 0: it may go. */
 int rt_check_reject_route(const rtentry *, const ifnet *);
 
 /* Delete all routes of a family that the function wants. */
-void rt_delete_matched_entries(int family, int (*)(rtentry *, void *), void *argument, bool notify);
+void rt_delete_matched_entries(int family, int (*)(rtentry *, void *), void *argument, bool notify)
+    REQUIRES(softnet_lock);
 
 /*
  * An address goes, or has changed, and its own routes are gone already. Those that others made with
  * it find another address, as new ones would, unless it still leads to their router. Where there is
  * none, they go with an address that goes.
  */
-void rt_leave_ifa(ifaddr *);
+void rt_leave_ifa(ifaddr *) REQUIRES(softnet_lock);
 
 /* The debugger's command; it ignores what it is given. */
 void db_show_routes(std::uint32_t address, bool have_address, std::uint32_t count,
@@ -176,16 +178,20 @@ void rtcache_free(rtcache *);
 
 /* One for each processor. */
 percpu *rtcache_percpu_alloc();
-rtcache *rtcache_percpu_get(percpu *); /* this processor's, for who holds `softnet_lock` */
+rtcache *rtcache_percpu_get(percpu *) REQUIRES(softnet_lock); /* this processor's */
 
-/* Timers. With `softnet_lock` held, as their functions are called. */
-rttimer_queue *rt_timer_queue_create(int timeout); /* seconds; null: no memory */
-void rt_timer_queue_change(rttimer_queue *, int timeout);
-void rt_timer_queue_destroy(rttimer_queue *); /* forgets its timers and frees it */
-int rt_timer_count(const rttimer_queue *);
-/* Replaces an earlier one with the same function. The function gets a reference on the route. */
-int rt_timer_add(rtentry *, void (*)(rtentry *, rttimer *), rttimer_queue *); /* ENOBUFS */
-void rt_timer_remove_all(rtentry *);
+/* Timers, whose functions are called with `softnet_lock`, too. Times are seconds. */
+rttimer_queue *rt_timer_queue_create(int timeout) REQUIRES(softnet_lock); /* null: no memory */
+void rt_timer_queue_change(rttimer_queue *, int timeout) REQUIRES(softnet_lock);
+/* Forgets its timers and frees it. */
+void rt_timer_queue_destroy(rttimer_queue *) REQUIRES(softnet_lock);
+int rt_timer_count(const rttimer_queue *) REQUIRES(softnet_lock);
+/*
+ * Replaces an earlier one with the same function. The function gets a reference on the route.
+ * ENOBUFS.
+ */
+int rt_timer_add(rtentry *, void (*)(rtentry *, rttimer *), rttimer_queue *) REQUIRES(softnet_lock);
+void rt_timer_remove_all(rtentry *) REQUIRES(softnet_lock);
 }
 
 inline rtentry *rtcache_lookup(rtcache *ro, const sockaddr *destination)

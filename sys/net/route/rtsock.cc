@@ -58,7 +58,7 @@ static void route_intr(void *argument)
     }
 }
 
-void rtsock_init(route_info *info)
+void rtsock_init(route_info *info) HAS_IT_ALONE
 {
     mutex_init(&info->ri_lock, MUTEX_DEFAULT, IPL_VM);
     info->ri_intrq.sq_maxlen = 256;
@@ -117,7 +117,7 @@ static void route_detach(socket *so) REQUIRES(softnet_lock)
     raw_detach(so);
 }
 
-static int route_disconnect(socket *so)
+static int route_disconnect(socket *so) REQUIRES(softnet_lock)
 {
     KASSERT(solocked(so));
     soisdisconnected(so);
@@ -125,7 +125,7 @@ static int route_disconnect(socket *so)
     return 0;
 }
 
-static int route_shutdown(socket *so)
+static int route_shutdown(socket *so) REQUIRES(softnet_lock)
 {
     KASSERT(solocked(so));
     socantsendmore(so);
@@ -137,14 +137,14 @@ static int route_stat(socket *, struct stat *)
     return 0;
 }
 
-static int route_peeraddr(socket *so, sockaddr *address)
+static int route_peeraddr(socket *so, sockaddr *address) REQUIRES(softnet_lock)
 {
     KASSERT(solocked(so));
     raw_setpeeraddr(sotoroutecb(so), address);
     return 0;
 }
 
-static int route_sockaddr(socket *so, sockaddr *address)
+static int route_sockaddr(socket *so, sockaddr *address) REQUIRES(softnet_lock)
 {
     KASSERT(solocked(so));
     raw_setsockaddr(sotoroutecb(so), address);
@@ -152,6 +152,7 @@ static int route_sockaddr(socket *so, sockaddr *address)
 }
 
 static int route_send(socket *so, mbuf *m, const sockaddr *address, mbuf *control, lwp *l)
+    REQUIRES(softnet_lock)
 {
     KASSERT(solocked(so));
     return raw_send(so, m, address, control, l, route_output);

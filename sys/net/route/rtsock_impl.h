@@ -4,8 +4,6 @@
  * There may be more than one kind of them, for programs of different ages. A kind has a family of
  * its own, its sockets, and a layout of its messages. Everything else is common, and knows only the
  * headers of `abi/route.h`.
- *
- * `softnet_lock` guards the sockets, and `ri_lock` the messages that wait for them.
  */
 #pragma once
 
@@ -36,11 +34,11 @@ struct rtsock_layout {
 struct route_info : domain {
     const rtsock_layout &ri_layout;
     sockaddr ri_addr; /* where all messages come from and go to */
-    rawcb_list ri_rawcb;
-    unsigned ri_sockets;
+    rawcb_list ri_rawcb GUARDED_BY(softnet_lock);
+    unsigned ri_sockets WRITES_GUARDED_BY(softnet_lock);
 
     kmutex ri_lock;
-    packet_queue ri_intrq;
+    packet_queue ri_intrq GUARDED_BY(ri_lock);
     void *ri_sih; /* delivers them */
 };
 

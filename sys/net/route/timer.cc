@@ -17,7 +17,8 @@
 static constexpr int MOST_TIMERS = 1024; /* in a queue */
 
 static constinit pool_of<rttimer> rttimer_pool = {};
-static constinit list<rttimer_queue, &rttimer_queue::rtq_link> rttimer_queue_head = {};
+static constinit list<rttimer_queue, &rttimer_queue::rtq_link>
+    rttimer_queue_head GUARDED_BY(softnet_lock) = {};
 static constinit callout rt_timer_ch = {};
 static constinit workqueue *rt_timer_wq = nullptr;
 static constinit work rt_timer_wk = {};
@@ -27,7 +28,7 @@ static void rt_timer_timer(void *)
     workqueue_enqueue(rt_timer_wq, &rt_timer_wk, nullptr);
 }
 
-static void remove_timer(rttimer *timer)
+static void remove_timer(rttimer *timer) REQUIRES(softnet_lock)
 {
     timer->rtt_rt->rt_timer.remove(timer);
     timer->rtt_queue->rtq_head.remove(timer);
@@ -39,7 +40,7 @@ static bool expired(const rttimer *timer)
     return timer && timer->rtt_time + timer->rtt_queue->rtq_timeout < time_uptime;
 }
 
-static void fire(rttimer *timer)
+static void fire(rttimer *timer) REQUIRES(softnet_lock)
 {
     rtentry *rt = timer->rtt_rt;
 
@@ -102,7 +103,7 @@ int rt_timer_count(const rttimer_queue *queue)
     return queue->rtq_count;
 }
 
-static void free_timer(rttimer *timer)
+static void free_timer(rttimer *timer) REQUIRES(softnet_lock)
 {
     remove_timer(timer);
     pool_put(&rttimer_pool, timer);

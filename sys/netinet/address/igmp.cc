@@ -22,7 +22,7 @@ static constexpr unsigned most_report_delay = 10 * 5;
 static constexpr int version1_lasts = 270 * 2;
 
 static constinit pool_of<igmp_router> igmp_pool = {};
-static constinit list<igmp_router, &igmp_router::rti_link> rti_head = {};
+static constinit list<igmp_router, &igmp_router::rti_link> rti_head GUARDED_BY(in_multilock) = {};
 static constinit bool igmp_timers_are_running = false;
 static constinit percpu *igmpstat_percpu = nullptr;
 
@@ -52,7 +52,7 @@ void igmp_init()
 }
 
 /* Null: there is no memory. */
-static igmp_router *router_on(ifnet *ifp)
+static igmp_router *router_on(ifnet *ifp) REQUIRES(in_multilock)
 {
     for (igmp_router &router : rti_head) {
         if (router.rti_ifp == ifp)
@@ -94,7 +94,7 @@ static bool is_reported(const in_multi *inm)
     return !in_local_group(inm->inm_addr) && !(inm->inm_ifp->if_flags & IFF_LOOPBACK);
 }
 
-static void igmp_sendpkt(const in_multi *inm, std::uint8_t type)
+static void igmp_sendpkt(const in_multi *inm, std::uint8_t type) REQUIRES(softnet_lock)
 {
     struct message {
         ip_header ip;
@@ -126,7 +126,7 @@ static void igmp_sendpkt(const in_multi *inm, std::uint8_t type)
     igmp_count(IGMP_STAT_SND_TOTAL);
 }
 
-static void send_report(const in_multi *inm)
+static void send_report(const in_multi *inm) REQUIRES(softnet_lock)
 {
     igmp_sendpkt(inm, old_router(inm) ? IGMP_V1_REPORT : IGMP_V2_REPORT);
 }
@@ -310,7 +310,7 @@ void igmp_input(mbuf *m, int header_length, int protocol)
         m_freem(m);
 }
 
-static void count_down(in_multi *inm)
+static void count_down(in_multi *inm) REQUIRES(softnet_lock)
 {
     if (inm->inm_timer == 0)
         return;
@@ -329,7 +329,11 @@ void igmp_fasttimo()
     mutex_guard network(*softnet_lock);
     rw_write_guard guard(in_multilock);
     igmp_timers_are_running = false;
-    in_multi_foreach([](in_multi &inm) { count_down(&inm); });
+    in_multi_foreach([](in_multi &inm) {
+        KASSERT(mutex_owned(softnet_lock));
+        mutex_is_held(*softnet_lock); /* the walk is under it */
+        count_down(&inm);
+    });
 }
 
 void igmp_slowtimo()

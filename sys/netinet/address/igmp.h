@@ -8,7 +8,7 @@
 #pragma once
 
 #include "abi/in.h"
-#include "kern/base/annotations.h"
+#include "kern/sync/rwlock.h"
 #include "lib/libkern/list.h"
 
 struct ifnet;
@@ -64,14 +64,15 @@ enum igmp_counter : unsigned {
 };
 
 extern "C" {
+extern krwlock in_multilock;
+
 void igmp_init();
 void igmp_input(mbuf *, int header_length, int protocol) REQUIRES(softnet_lock);
 void igmp_fasttimo();
 void igmp_slowtimo();
 
-/* With `in_multilock` held for writing. */
-int igmp_joingroup(in_multi *); /* ENOMEM */
-void igmp_leavegroup(in_multi *);
+int igmp_joingroup(in_multi *) REQUIRES(softnet_lock, in_multilock); /* ENOMEM */
+void igmp_leavegroup(in_multi *) REQUIRES(softnet_lock, in_multilock);
 
 void igmp_purgeif(ifnet *);
 }

@@ -81,6 +81,7 @@ static void get_alias(in_alias_request *ifra, const in_ifaddr *ia)
 }
 
 static int set_destination(ifnet *ifp, in_ifaddr *ia, const sockaddr_in &dest)
+    REQUIRES(softnet_lock, ifp->if_ioctl_lock)
 {
     return ifp->if_flags & IFF_PTP ? in_ifinit(ifp, ia, nullptr, &dest, nullptr) : EINVAL;
 }
@@ -97,6 +98,7 @@ static int set_broadcast(const ifnet *ifp, in_ifaddr *ia, const sockaddr_in &des
 }
 
 static int set_mask(ifnet *ifp, in_ifaddr *ia, const sockaddr_in &mask)
+    REQUIRES(softnet_lock, ifp->if_ioctl_lock)
 {
     if (int error = check_mask(mask))
         return error;
@@ -105,7 +107,7 @@ static int set_mask(ifnet *ifp, in_ifaddr *ia, const sockaddr_in &mask)
 
 /* Without an alias request, the address alone is new. */
 static int set_address(ifnet *ifp, in_ifaddr *ia, const sockaddr_in &addr,
-                       const in_alias_request *ifra)
+                       const in_alias_request *ifra) REQUIRES(softnet_lock, ifp->if_ioctl_lock)
 {
     if (!ifra)
         return in_ifinit(ifp, ia, &addr, nullptr, nullptr);
@@ -148,11 +150,13 @@ static in_ifaddr *new_address(ifnet *ifp)
 }
 
 static int create_address(ifnet *ifp, const sockaddr_in &addr, const in_alias_request *ifra)
+    REQUIRES(softnet_lock, ifp->if_ioctl_lock)
 {
     in_ifaddr *ia = new_address(ifp);
 
     if (!ia)
         return ENOBUFS;
+    mutex_is_also(*ifp->if_ioctl_lock, *ia->ifa_ifp->if_ioctl_lock);
     int error = set_address(ifp, ia, addr, ifra);
     /* What a failed attempt has installed is found and taken back like that of any address. */
     in_addaddr(ia);
@@ -165,6 +169,7 @@ static int create_address(ifnet *ifp, const sockaddr_in &addr, const in_alias_re
 
 static int change_address(unsigned long command, ifnet *ifp, in_ifaddr *ia,
                           const sockaddr_in &given, const in_alias_request *ifra)
+    REQUIRES(softnet_lock, ifp->if_ioctl_lock)
 {
     sockaddr_in addr;
 
@@ -182,10 +187,11 @@ static int change_address(unsigned long command, ifnet *ifp, in_ifaddr *ia,
     return 0;
 }
 
-static int delete_address(ifnet *ifp, in_ifaddr *ia)
+static int delete_address(ifnet *ifp, in_ifaddr *ia) REQUIRES(softnet_lock, ifp->if_ioctl_lock)
 {
     if (int error = may_configure(ifp, IFIOC_DELADDR))
         return error;
+    mutex_is_also(*ifp->if_ioctl_lock, *ia->ifa_ifp->if_ioctl_lock);
     ifaref(ia);
     in_purgeaddr(ia);
     pfil_run_addrhooks(if_pfil, IFIOC_DELADDR, ia);
@@ -195,6 +201,7 @@ static int delete_address(ifnet *ifp, in_ifaddr *ia)
 
 /* These name one of the interface's addresses, or none and mean the first one. */
 static int named_address_ioctl(unsigned long command, void *data, ifnet *ifp)
+    REQUIRES(softnet_lock, ifp->if_ioctl_lock)
 {
     auto *ifra = static_cast<in_alias_request *>(data);
     const sockaddr_in given = ifra->ifra_addr;
@@ -224,6 +231,7 @@ static int named_address_ioctl(unsigned long command, void *data, ifnet *ifp)
 
 /* And these are always about the first one. */
 static int first_address_ioctl(unsigned long command, ifreq *ifr, ifnet *ifp)
+    REQUIRES(softnet_lock, ifp->if_ioctl_lock)
 {
     const sockaddr_in given = *satocsin(&ifr->ifr_addr);
     in_ifaddr *ia = in_get_ia_from_ifp(ifp);

@@ -52,33 +52,36 @@ struct in_settings {
           flags(ia.ia_addrflags)
     {
     }
-    void restore(in_ifaddr *ia) const
+    /* What the timer of duplicate-address detection decided since the flags were `known` stays. */
+    void restore(in_ifaddr *ia, std::uint32_t known) const
     {
+        const spl_guard level(IPL_SOFTNET);
         ia->ia_local = local;
         ia->ia_dest = dest;
         ia->ia_mask = mask;
         ia->ia_subnet_mask = subnet_mask;
-        ia->ia_addrflags = flags;
+        ia->ia_addrflags ^= flags ^ known;
     }
 };
 
 /* Give up the routes of the old configuration that the new one does not want. */
 static void leave_old_routes(in_ifaddr *ia, const in_settings &old, bool host_changed)
+    REQUIRES(softnet_lock)
 {
-    const in_settings now(*ia);
-    const in_target own = in_own_target(*ia), network = in_network_target(*ia);
-
     if (old.local.sin_family != AF_INET)
         return;
-    old.restore(ia);
     if (host_changed && ia->ia_dad_stop)
         ia->ia_dad_stop(ia);
+
+    const in_settings now(*ia);
+    const in_target own = in_own_target(*ia), network = in_network_target(*ia);
+    old.restore(ia, now.flags);
     const bool moved = host_changed || in_network_target(*ia) != network;
     if (moved)
         in_leave_network_route(ia);
     if (host_changed || (in_own_target(*ia).wanted && in_own_target(*ia) != own))
         in_leave_own_route(ia);
-    now.restore(ia);
+    now.restore(ia, old.flags);
     if (moved)
         rt_leave_ifa(ia);
 }
@@ -128,7 +131,7 @@ static void set_destination(const ifnet *ifp, in_ifaddr *ia)
     }
 }
 
-static void join_allhosts(ifnet *ifp, in_ifaddr *ia)
+static void join_allhosts(ifnet *ifp, in_ifaddr *ia) REQUIRES(softnet_lock)
 {
     mutex_guard guard(in_ifaddr_lock);
 
@@ -148,7 +151,7 @@ static void set_address_state(const ifnet *ifp, in_ifaddr *ia, bool host_changed
 }
 
 static int configure(ifnet *ifp, in_ifaddr *ia, const sockaddr_in *local, const sockaddr_in *dest,
-                     const in_addr *mask)
+                     const in_addr *mask) REQUIRES(softnet_lock, ifp->if_ioctl_lock)
 {
     const in_settings old(*ia);
 
@@ -168,12 +171,14 @@ static int configure(ifnet *ifp, in_ifaddr *ia, const sockaddr_in *local, const 
     }
 
     set_address_state(ifp, ia, host_changed);
+    const std::uint32_t asked = ia->ia_addrflags;
     int error = if_addr_init(ifp, ia, local || mask);
-    ia->ia_addrflags &= ~IN_ADDRF_TRYTENTATIVE;
     if (error) {
-        old.restore(ia);
+        old.restore(ia, asked);
         return error;
     }
+    if (host_changed)
+        ia->ia_addrflags &= ~IN_ADDRF_TRYTENTATIVE;
 
     set_networks(ifp, ia);
     set_destination(ifp, ia);

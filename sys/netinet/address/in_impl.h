@@ -26,7 +26,7 @@ void in_addrhash_insert(in_ifaddr *);
 bool in_addrhash_remove(in_ifaddr *); /* false: it was not there */
 
 /* Join the others, as an address that is complete; in_purgeaddr() is the end of that. */
-void in_addaddr(in_ifaddr *);
+void in_addaddr(in_ifaddr *ia) REQUIRES(ia->ifa_ifp->if_ioctl_lock);
 
 /*
  * The routes that come with an address, to itself and to its network. Taking one that there is
@@ -36,28 +36,28 @@ void in_addaddr(in_ifaddr *);
 bool in_has_other_end(const in_ifaddr &); /* false: that of the link is not known yet */
 in_target in_own_target(const in_ifaddr &);
 in_target in_network_target(const in_ifaddr &);
-void in_take_own_route(in_ifaddr *);
-int in_take_network_route(in_ifaddr *);
-void in_leave_own_route(in_ifaddr *);
-void in_leave_network_route(in_ifaddr *);
+void in_take_own_route(in_ifaddr *) REQUIRES(softnet_lock);
+int in_take_network_route(in_ifaddr *) REQUIRES(softnet_lock);
+void in_leave_own_route(in_ifaddr *) REQUIRES(softnet_lock);
+void in_leave_network_route(in_ifaddr *) REQUIRES(softnet_lock);
 
 /* The ioctls that give the length of a network's prefix in place of a mask. */
-int in_lifaddr_ioctl(socket *, unsigned long command, if_prefixaddr_request *, ifnet *);
+int in_lifaddr_ioctl(socket *, unsigned long command, if_prefixaddr_request *, ifnet *ifp)
+    REQUIRES(softnet_lock, ifp->if_ioctl_lock);
 
 /* A table of neighbours learns what IPv4 addresses are like. */
 void in_lltable_setup(lltable *, ifnet *);
 
-extern krwlock in_multilock;
-extern std::array<in_multi_list, 256> in_multihashtbl;
+extern std::array<in_multi_list, 256> in_multihashtbl GUARDED_BY(in_multilock);
 
 void in_multi_init();
-in_multi *in_lookup_multi(in_addr group, const ifnet *); /* with `in_multilock` held */
+in_multi *in_lookup_multi(in_addr group, const ifnet *) REQUIRES_SHARED(in_multilock);
 sysctl_handler in_multicast_sysctl;
 }
 
-/* Visit all memberships, with `in_multilock` held. */
+/* Visit all memberships. */
 template <class Visit>
-void in_multi_foreach(Visit visit)
+void in_multi_foreach(Visit visit) REQUIRES_SHARED(in_multilock)
 {
     for (in_multi_list &chain : in_multihashtbl) {
         for (in_multi &inm : chain)

@@ -30,11 +30,13 @@ static std::uint32_t in_lltable_hash(const llentry *lle, std::uint32_t buckets)
 }
 
 static const llentry_list &bucket_of(const lltable *table, in_addr addr)
+    REQUIRES_SHARED(table->llt_ifp->if_afdata_lock)
 {
     return table->llt_buckets[in_hash(addr) & (table->llt_hsize - 1)];
 }
 
 static llentry *find_entry(const lltable *table, const sockaddr *sa)
+    REQUIRES_SHARED(table->llt_ifp->if_afdata_lock)
 {
     const in_addr addr = satocsin(sa)->sin_addr;
 

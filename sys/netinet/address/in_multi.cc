@@ -20,14 +20,13 @@ void in_multi_init()
     pool_init(&inmulti_pool, {.name = "inmltpl", .ipl = IPL_SOFTNET});
 }
 
-static in_multi_list &chain_of(in_addr group, const ifnet *ifp)
+static in_multi_list &chain_of(in_addr group, const ifnet *ifp) REQUIRES_SHARED(in_multilock)
 {
     return in_multihashtbl[(in_hash(group) ^ ifp->if_index) % in_multihashtbl.size()];
 }
 
 in_multi *in_lookup_multi(in_addr group, const ifnet *ifp)
 {
-    KASSERT(rw_lock_held(&in_multilock));
     for (in_multi &inm : chain_of(group, ifp)) {
         if (inm.inm_addr == group && inm.inm_ifp == ifp)
             return &inm;
@@ -37,8 +36,10 @@ in_multi *in_lookup_multi(in_addr group, const ifnet *ifp)
 
 bool in_multi_group(in_addr group, const ifnet *ifp, int flags)
 {
-    if (flags & IP_MCASTLOCKED)
+    if (flags & IP_MCASTLOCKED) {
+        KASSERT(rw_lock_held(&in_multilock));
         return in_lookup_multi(group, ifp);
+    }
     rw_read_guard guard(in_multilock);
     return in_lookup_multi(group, ifp);
 }
@@ -51,7 +52,7 @@ static int set_filter(unsigned long command, const in_multi *inm)
     return if_mcast_op(inm->inm_ifp, command, sintocsa(&group));
 }
 
-static in_multi *new_membership(in_addr group, ifnet *ifp)
+static in_multi *new_membership(in_addr group, ifnet *ifp) REQUIRES(softnet_lock, in_multilock)
 {
     in_multi *inm = pool_get(&inmulti_pool, PR_NOWAIT | PR_ZERO);
 

@@ -23,6 +23,7 @@ static bool is_sound(const sockaddr_in *addr, const sockaddr_in *dest)
 }
 
 static int add_address(socket *so, const if_prefixaddr_request *iflr, ifnet *ifp)
+    REQUIRES(softnet_lock)
 {
     auto *dest = reinterpret_cast<const sockaddr_in *>(&iflr->iflr_dstaddr);
     in_alias_request alias = {};
@@ -38,6 +39,7 @@ static int add_address(socket *so, const if_prefixaddr_request *iflr, ifnet *ifp
 }
 
 static in_ifaddr *first_match(const ifnet *ifp, in_addr wanted, in_addr mask)
+    REQUIRES(ifp->if_ioctl_lock)
 {
     for (ifaddr &ifa : ifp->if_addrlist) {
         auto *ia = static_cast<in_ifaddr *>(&ifa);
@@ -57,7 +59,7 @@ static void describe_address(const in_ifaddr *ia, if_prefixaddr_request *iflr)
     iflr->iflr_flags = 0;
 }
 
-static int delete_address(socket *so, const in_ifaddr *ia, ifnet *ifp)
+static int delete_address(socket *so, const in_ifaddr *ia, ifnet *ifp) REQUIRES(softnet_lock)
 {
     ifreq request = {};
 

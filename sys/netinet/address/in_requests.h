@@ -13,10 +13,10 @@ struct inpcbtable;
 
 extern "C" {
 int in_request_shutdown(socket *) REQUIRES(softnet_lock);
-int in_request_ioctl(socket *, unsigned long command, void *data, ifnet *);
+int in_request_ioctl(socket *, unsigned long command, void *data, ifnet *) REQUIRES(softnet_lock);
 int in_request_stat(socket *, struct stat *);
-int in_request_peeraddr(socket *, sockaddr *);
-int in_request_sockaddr(socket *, sockaddr *);
+int in_request_peeraddr(socket *, sockaddr *) REQUIRES(softnet_lock);
+int in_request_sockaddr(socket *, sockaddr *) REQUIRES(softnet_lock);
 
 /* Datagrams know no connections to wait for, and no urgent data. */
 int in_request_accept(socket *, sockaddr *);
@@ -29,7 +29,7 @@ int in_request_sendoob(socket *, mbuf *, mbuf *control);
 }
 
 /* The control block of an Internet socket. */
-inline inpcb *sotoinpcb(const socket *so)
+inline inpcb *sotoinpcb(const socket *so) REQUIRES(softnet_lock)
 {
     KASSERT(solocked(so));
     return static_cast<inpcb *>(so->so_pcb);

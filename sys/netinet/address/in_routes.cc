@@ -74,7 +74,7 @@ static in_ifaddr *find_other(const in_ifaddr *ia, psref *ref, Question question)
     return nullptr;
 }
 
-static void give_up_network_route(in_ifaddr *ia)
+static void give_up_network_route(in_ifaddr *ia) REQUIRES(softnet_lock)
 {
     rtinit(ia, RTM_DELETE, in_network_target(*ia).host ? RTF_HOST : 0);
     ia->ifa_flags &= ~IFA_ROUTE;
@@ -94,7 +94,7 @@ int in_take_network_route(in_ifaddr *ia)
 }
 
 /* Have somebody else take the network's route that this address has just given up. */
-static void pass_on(const in_target &target, const in_ifaddr *ia)
+static void pass_on(const in_target &target, const in_ifaddr *ia) REQUIRES(softnet_lock)
 {
     const bound_guard bound;
     psref ref;

@@ -76,10 +76,13 @@ struct in_multi {
 };
 
 extern "C" {
-extern pslist<in_ifaddr, &in_ifaddr::ia_list_entry> in_ifaddrhead; /* all, oldest first */
-extern std::array<pslist<in_ifaddr, &in_ifaddr::ia_hash_entry>, 256> in_ifaddrhashtbl;
-extern std::array<pslist<in_everybody, &in_everybody::ie_hash_entry>, 256> in_everybodyhashtbl;
 extern kmutex in_ifaddr_lock;
+/* All, oldest first. */
+extern pslist<in_ifaddr, &in_ifaddr::ia_list_entry> in_ifaddrhead WRITES_GUARDED_BY(in_ifaddr_lock);
+extern std::array<pslist<in_ifaddr, &in_ifaddr::ia_hash_entry>, 256>
+    in_ifaddrhashtbl WRITES_GUARDED_BY(in_ifaddr_lock);
+extern std::array<pslist<in_everybody, &in_everybody::ie_hash_entry>, 256>
+    in_everybodyhashtbl WRITES_GUARDED_BY(in_ifaddr_lock);
 extern int in_maxmtu; /* the largest of an interface that has an address */
 
 void in_init();
@@ -93,13 +96,13 @@ in_ifaddr *in_get_ia_on_iface(in_addr, const ifnet *);
 in_ifaddr *in_get_ia_from_ifp(const ifnet *);
 
 /* The ioctls for addresses, of every Internet socket. */
-int in_control(socket *, unsigned long command, void *data, ifnet *);
+int in_control(socket *, unsigned long command, void *data, ifnet *) REQUIRES(softnet_lock);
 
 /* Null keeps what is there. What an interface refuses, with its error, changes nothing. */
-int in_ifinit(ifnet *, in_ifaddr *, const sockaddr_in *local, const sockaddr_in *dest,
-              const in_addr *mask);
-void in_purgeaddr(ifaddr *);
-void in_purgeif(ifnet *); /* which nobody configures any more */
+int in_ifinit(ifnet *ifp, in_ifaddr *, const sockaddr_in *local, const sockaddr_in *dest,
+              const in_addr *mask) REQUIRES(softnet_lock, ifp->if_ioctl_lock);
+void in_purgeaddr(ifaddr *ifa) REQUIRES(softnet_lock, ifa->ifa_ifp->if_ioctl_lock);
+void in_purgeif(ifnet *) REQUIRES(softnet_lock); /* which nobody configures any more */
 
 /* Hooks of the domain. */
 void *in_domifattach(ifnet *);
@@ -121,8 +124,8 @@ in_ifaddr *in_selectsrc(const sockaddr_in *dest, rtcache *, int socket_options, 
                         int *error, psref *);
 
 /* Null: there is no memory, or the interface refuses. */
-in_multi *in_addmulti(in_addr group, ifnet *);
-void in_delmulti(in_multi *);
+in_multi *in_addmulti(in_addr group, ifnet *) REQUIRES(softnet_lock);
+void in_delmulti(in_multi *) REQUIRES(softnet_lock);
 /* Is the interface in the group? With IP_MCASTLOCKED among the flags, the caller has the lock. */
 bool in_multi_group(in_addr group, const ifnet *, int flags);
 }

@@ -1,6 +1,7 @@
 /* What the sources of ICMP have in common. */
 #pragma once
 
+#include "kern/base/annotations.h"
 #include "netinet/icmp/icmp_var.h"
 
 extern "C" {
@@ -14,6 +15,6 @@ void icmp_input_init();
 
 /* Routes that ICMP makes. */
 void icmp_routes_init();
-void icmp_set_redirtimeout(int);
-void icmp_redirect(const icmp_header *, in_addr sender);
+void icmp_set_redirtimeout(int) REQUIRES(softnet_lock);
+void icmp_redirect(const icmp_header *, in_addr sender) REQUIRES(softnet_lock);
 }

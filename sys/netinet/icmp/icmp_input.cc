@@ -106,7 +106,7 @@ static outcome notify(message *msg)
     return outcome::to_sockets;
 }
 
-static outcome redirect(message *msg)
+static outcome redirect(message *msg) REQUIRES(softnet_lock)
 {
     if (msg->icmp()->icmp_code > 3)
         return refuse(ICMP_STAT_BADCODE);
@@ -169,7 +169,7 @@ static outcome tell_mask(message *msg)
     return answer(msg, ICMP_MASKREPLY);
 }
 
-static outcome process(message *msg)
+static outcome process(message *msg) REQUIRES(softnet_lock)
 {
     switch (msg->icmp()->icmp_type) {
     case ICMP_UNREACH:

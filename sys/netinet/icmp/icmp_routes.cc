@@ -20,9 +20,10 @@ static constexpr unsigned mtu_table[] = {65535, 65280, 32000, 17914, 9180, 8166,
 
 static constexpr unsigned SMALLEST_MTU = 296; /* who tells of a smaller one is not believed */
 
-static constinit rttimer_queue *icmp_redirect_timeout_q =
-    nullptr; /* null: redirects are for good */
-static constinit rttimer_queue *icmp_redirects_for_good = nullptr; /* until there are too many */
+/* Null: redirects are for good. */
+static constinit rttimer_queue *icmp_redirect_timeout_q GUARDED_BY(softnet_lock) = nullptr;
+/* Until there are too many. */
+static constinit rttimer_queue *icmp_redirects_for_good GUARDED_BY(softnet_lock) = nullptr;
 
 namespace
 {
@@ -33,7 +34,7 @@ struct mtudisc_callback {
 } // namespace
 static constinit list<mtudisc_callback, &mtudisc_callback::mc_link> icmp_mtudisc_callbacks;
 
-void icmp_routes_init()
+void icmp_routes_init() HAS_IT_ALONE
 {
     icmp_redirect_timeout_q = rt_timer_queue_create(icmp_redirtimeout);
     icmp_redirects_for_good = rt_timer_queue_create(INT_MAX);
@@ -59,7 +60,7 @@ static bool is_own(const rtentry *rt)
     return (rt->rt_flags & (RTF_DYNAMIC | RTF_HOST)) == (RTF_DYNAMIC | RTF_HOST);
 }
 
-static void delete_route(const rtentry *rt)
+static void delete_route(const rtentry *rt) REQUIRES(softnet_lock)
 {
     rtentry *deleted;
 
@@ -74,6 +75,7 @@ static void delete_route(const rtentry *rt)
  * ENOBUFS: there is no memory for a timer. A route that was made for this, and would stay, is gone.
  */
 static int limit_life(rtentry *rt, void (*function)(rtentry *, rttimer *), rttimer_queue *queue)
+    REQUIRES(softnet_lock)
 {
     int error = queue ? rt_timer_add(rt, function, queue) : ENOBUFS;
 
@@ -82,14 +84,14 @@ static int limit_life(rtentry *rt, void (*function)(rtentry *, rttimer *), rttim
     return error;
 }
 
-static void icmp_redirect_timeout(rtentry *rt, rttimer *)
+static void icmp_redirect_timeout(rtentry *rt, rttimer *) REQUIRES(softnet_lock)
 {
     if (is_own(rt))
         delete_route(rt);
     rt_unref(rt);
 }
 
-static void icmp_mtudisc_timeout(rtentry *rt, rttimer *)
+static void icmp_mtudisc_timeout(rtentry *rt, rttimer *) REQUIRES(softnet_lock)
 {
     if (is_own(rt))
         delete_route(rt);
@@ -148,7 +150,7 @@ static unsigned guess_mtu(const rtentry *rt, const ip_header *quoted)
 }
 
 /* The route to one host, which is made if there was a wider one. Null: there is none. */
-static rtentry *host_route(in_addr host)
+static rtentry *host_route(in_addr host) REQUIRES(softnet_lock)
 {
     const sockaddr_in sin = in_sockaddr(host);
     rtentry *rt = rtalloc1(sintocsa(&sin), 1);

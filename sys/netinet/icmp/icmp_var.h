@@ -11,6 +11,7 @@
 #pragma once
 
 #include "io/socket/domain.h"
+#include "kern/base/annotations.h"
 #include "netinet/icmp/icmp.h"
 #include <array>
 
@@ -53,12 +54,13 @@ extern const std::array<int, PRC_NCMDS> inetctlerrmap;
 void icmp_init();
 void icmp_statinc(unsigned counter);
 void icmp_input(mbuf *, int header_length, int protocol);
-void icmp_error(mbuf *, const icmp_fault &);
-void icmp_reflect(mbuf *); /* an answer, back to where the request came from */
-bool icmp_ratelimit();     /* no error may be sent now */
+void icmp_error(mbuf *, const icmp_fault &) REQUIRES(softnet_lock);
+/* An answer, back to where the request came from. */
+void icmp_reflect(mbuf *) REQUIRES(softnet_lock);
+bool icmp_ratelimit(); /* no error may be sent now */
 
 /* A router could not pass on what `foreign` was sent: the path's MTU is smaller than that. */
-void icmp_mtudisc(const icmp_header *, in_addr foreign);
+void icmp_mtudisc(const icmp_header *, in_addr foreign) REQUIRES(softnet_lock);
 /* Call the function then, with the address. For good, and once however often it is asked for. */
 void icmp_mtudisc_callback_register(void (*)(in_addr foreign));
 /* The next smaller usual MTU, or, with a negative direction, the next larger one; 0: none. */

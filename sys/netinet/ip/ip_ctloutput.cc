@@ -149,7 +149,7 @@ static int set_flag(inpcb *inp, int option, int value)
     return 0;
 }
 
-static int set_number(inpcb *inp, const sockopt *option)
+static int set_number(inpcb *inp, const sockopt *option) REQUIRES(softnet_lock)
 {
     int value;
 
@@ -176,7 +176,7 @@ static int set_number(inpcb *inp, const sockopt *option)
     }
 }
 
-static int set(inpcb *inp, const sockopt *option)
+static int set(inpcb *inp, const sockopt *option) REQUIRES(softnet_lock)
 {
     switch (option->opt_name) {
     case IP_OPTIONS:

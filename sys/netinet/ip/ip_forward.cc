@@ -19,7 +19,7 @@ struct datagram_start {
 };
 
 /* Several streams go through a router at once, and each of them both ways. */
-static rtcache *cache_for(in_addr destination)
+static rtcache *cache_for(in_addr destination) REQUIRES(softnet_lock)
 {
     return rtcache_percpu_get(
         ipforward_rt_percpu[in_hash(destination) % ipforward_rt_percpu.size()]);
@@ -49,7 +49,7 @@ static void keep_start(const mbuf *m, datagram_start *start)
 }
 
 /* Tell the sender. Without memory nobody is told. */
-static void report(const datagram_start &start, const icmp_fault &fault)
+static void report(const datagram_start &start, const icmp_fault &fault) REQUIRES(softnet_lock)
 {
     mbuf *m = m_gethdr(M_NOSLEEP, MT_HEADER);
     if (!m)
@@ -88,6 +88,7 @@ static unsigned mtu_of_route(rtcache *ro)
 }
 
 static void report_failure(const datagram_start &start, int error, rtcache *ro)
+    REQUIRES(softnet_lock)
 {
     switch (error) {
     case ENOBUFS: /* to say so would only add to it */

@@ -28,7 +28,7 @@ mbuf *ip_gather_header(mbuf *);
  * Do what the options ask for. Null: that was all, and the datagram is gone. `received_for` is the
  * destination that it came with.
  */
-mbuf *ip_process_options(mbuf *, ifnet *, in_addr received_for);
+mbuf *ip_process_options(mbuf *, ifnet *, in_addr received_for) REQUIRES(softnet_lock);
 
 /* Do the options that a program wrote end where they say, all of them? */
 bool ip_options_valid(const std::uint8_t *, std::size_t length);

@@ -154,7 +154,7 @@ static void create_ip_settings()
                         portalgo_settings);
 }
 
-void ip_init()
+void ip_init() HAS_IT_ALONE
 {
     ip_pktq = pktq_create(QUEUE_LENGTH, ipintr, nullptr);
     KASSERT(ip_pktq != NULL);

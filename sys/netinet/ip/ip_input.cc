@@ -139,7 +139,7 @@ static bool is_broadcast_here(in_addr dst, const ifnet *ifp)
 }
 
 /* Nobody here wants it. Somebody else? */
-static void pass_on(mbuf *m, ifnet *ifp, bool redirected, bool down)
+static void pass_on(mbuf *m, ifnet *ifp, bool redirected, bool down) REQUIRES(softnet_lock)
 {
     if (!ipforwarding) {
         ip_drop(m, IP_STAT_CANTFORWARD);

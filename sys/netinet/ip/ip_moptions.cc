@@ -101,7 +101,7 @@ static unsigned find_membership(const ip_moptions *imo, in_addr group, const ifn
     return i;
 }
 
-static int join_on(ip_moptions *imo, in_addr group, ifnet *ifp)
+static int join_on(ip_moptions *imo, in_addr group, ifnet *ifp) REQUIRES(softnet_lock)
 {
     if (!ifp || !(ifp->if_flags & IFF_MULTICAST))
         return EADDRNOTAVAIL;
@@ -116,7 +116,7 @@ static int join_on(ip_moptions *imo, in_addr group, ifnet *ifp)
     return 0;
 }
 
-static int join(ip_moptions *imo, const ip_mreq &request)
+static int join(ip_moptions *imo, const ip_mreq &request) REQUIRES(softnet_lock)
 {
     const bound_guard bound;
     psref ref;
@@ -129,7 +129,7 @@ static int join(ip_moptions *imo, const ip_mreq &request)
     return error;
 }
 
-static int leave(ip_moptions *imo, const ip_mreq &request)
+static int leave(ip_moptions *imo, const ip_mreq &request) REQUIRES(softnet_lock)
 {
     const bound_guard bound;
     psref ref;
@@ -150,7 +150,7 @@ static int leave(ip_moptions *imo, const ip_mreq &request)
     return 0;
 }
 
-static int set_membership(ip_moptions *imo, const sockopt *option)
+static int set_membership(ip_moptions *imo, const sockopt *option) REQUIRES(softnet_lock)
 {
     ip_mreq request;
 
@@ -161,7 +161,7 @@ static int set_membership(ip_moptions *imo, const sockopt *option)
     return option->opt_name == IP_ADD_MEMBERSHIP ? join(imo, request) : leave(imo, request);
 }
 
-static int set(ip_moptions *imo, const sockopt *option)
+static int set(ip_moptions *imo, const sockopt *option) REQUIRES(softnet_lock)
 {
     switch (option->opt_name) {
     case IP_MULTICAST_IF:

@@ -84,7 +84,7 @@ static void append(std::uint8_t *option, const void *data, std::size_t size)
 }
 
 /* The address of the interface that leads to `dst`. Null: there is none. */
-static in_ifaddr *outgoing_address(in_addr dst, psref *ref)
+static in_ifaddr *outgoing_address(in_addr dst, psref *ref) REQUIRES(softnet_lock)
 {
     const sockaddr_in sin = in_sockaddr(dst);
 
@@ -93,7 +93,7 @@ static in_ifaddr *outgoing_address(in_addr dst, psref *ref)
     return ip_rtaddr(dst, ref);
 }
 
-static verdict record_route(option_walk &walk, std::uint8_t *option)
+static verdict record_route(option_walk &walk, std::uint8_t *option) REQUIRES(softnet_lock)
 {
     if (verdict fault = check_pointer(walk, &walk.record_route, option, 3, IPOPT_MINOFF))
         return fault;
@@ -184,7 +184,7 @@ static void save_route(const option_walk &walk, const std::uint8_t *option)
     m_tag_prepend(walk.packet, tag);
 }
 
-static in_ifaddr *address_towards(in_addr hop, bool strict, psref *ref)
+static in_ifaddr *address_towards(in_addr hop, bool strict, psref *ref) REQUIRES(softnet_lock)
 {
     if (!strict)
         return ip_rtaddr(hop, ref);
@@ -192,7 +192,7 @@ static in_ifaddr *address_towards(in_addr hop, bool strict, psref *ref)
     return static_cast<in_ifaddr *>(ifa_ifwithladdr_psref(sintocsa(&sin), ref));
 }
 
-static verdict source_route(option_walk &walk, std::uint8_t *option)
+static verdict source_route(option_walk &walk, std::uint8_t *option) REQUIRES(softnet_lock)
 {
     const bool strict = option[IPOPT_OPTVAL] == IPOPT_SSRR;
 
@@ -220,7 +220,7 @@ static verdict source_route(option_walk &walk, std::uint8_t *option)
     return {};
 }
 
-static verdict obey(option_walk &walk, std::uint8_t *option)
+static verdict obey(option_walk &walk, std::uint8_t *option) REQUIRES(softnet_lock)
 {
     switch (option[IPOPT_OPTVAL]) {
     case IPOPT_RR:
@@ -234,7 +234,7 @@ static verdict obey(option_walk &walk, std::uint8_t *option)
     return {};
 }
 
-static verdict walk_options(option_walk &walk)
+static verdict walk_options(option_walk &walk) REQUIRES(softnet_lock)
 {
     auto *option = reinterpret_cast<std::uint8_t *>(walk.ip + 1);
     unsigned left = walk.ip->header_length() - sizeof(ip_header);

@@ -5,8 +5,7 @@
  * arrives. So a datagram is complete when its last fragment is there and the lengths of all add up
  * to that one's end.
  *
- * `ipfr_lock` guards all of it. Whole datagrams are freed after it was let go, since it holds off
- * interrupts.
+ * Whole datagrams are freed after `ipfr_lock` was let go, since it holds off interrupts.
  */
 #include "abi/errno.h"
 #include "io/mbuf/mbuf.h"
@@ -69,10 +68,12 @@ using partial_list = list<partial, &partial::p_link>;
 static constinit kmutex ipfr_lock = {};
 static constinit pool_cache_of<fragment> *fragment_cache = nullptr;
 static constinit pool_of<partial> partial_pool = {};
-static constinit partial_list ip_frags[64] = {};
-static constinit tailq<partial, &partial::p_age> partials = {}; /* all of them, oldest first */
-static constinit int ip_nfragpackets = 0; /* datagrams, and fragments of all of them */
-static constinit int ip_nfrags = 0;
+static constinit partial_list ip_frags[64] GUARDED_BY(ipfr_lock) = {};
+/* All of them, oldest first. */
+static constinit tailq<partial, &partial::p_age> partials GUARDED_BY(ipfr_lock) = {};
+/* Datagrams, and fragments of all of them. */
+static constinit int ip_nfragpackets GUARDED_BY(ipfr_lock) = 0;
+static constinit int ip_nfrags GUARDED_BY(ipfr_lock) = 0;
 static constinit int ip_maxfragpackets = 200; /* negative: any number */
 
 void ip_reass_init()
@@ -94,7 +95,7 @@ static void fragment_free(fragment *f)
 }
 
 /* Nobody finds the datagram any more. */
-static void partial_unlink(partial *p)
+static void partial_unlink(partial *p) REQUIRES(ipfr_lock)
 {
     partial_list::remove(p);
     partials.remove(p);
@@ -117,20 +118,20 @@ static void free_all(partial_list &doomed)
         partial_free(p);
 }
 
-static void ip_freef(partial *p, partial_list &doomed)
+static void ip_freef(partial *p, partial_list &doomed) REQUIRES(ipfr_lock)
 {
     partial_unlink(p);
     doomed.push_front(p);
 }
 
-static partial_list &bucket_of(const ip_header *ip)
+static partial_list &bucket_of(const ip_header *ip) REQUIRES(ipfr_lock)
 {
     const std::uint32_t src = ip->ip_src.s_addr;
 
     return ip_frags[(((src & 0xf) | (src >> 4 & 0xf0)) ^ ip->ip_id) % std::size(ip_frags)];
 }
 
-static partial *find(const ip_header *ip)
+static partial *find(const ip_header *ip) REQUIRES(ipfr_lock)
 {
     for (partial &p : bucket_of(ip)) {
         if (p.p_id == ip->ip_id && p.p_src == ip->ip_src && p.p_dst == ip->ip_dst &&
@@ -144,7 +145,7 @@ static partial *find(const ip_header *ip)
  * The oldest ones make room for others: a datagram that has a chance is complete soon, and anybody
  * can send fragments of those that never are.
  */
-static void limit_to(int most, partial_list &doomed)
+static void limit_to(int most, partial_list &doomed) REQUIRES(ipfr_lock)
 {
     while (ip_nfragpackets > most) {
         partial *oldest = partials.first();
@@ -156,6 +157,7 @@ static void limit_to(int most, partial_list &doomed)
 
 /* Null: none are wanted, or there is no memory. */
 static partial *partial_create(const ip_header *ip, int security, partial_list &doomed)
+    REQUIRES(ipfr_lock)
 {
     if (ip_maxfragpackets == 0)
         return nullptr;
@@ -181,7 +183,7 @@ static partial *partial_create(const ip_header *ip, int security, partial_list &
  * Put the fragment among the others. What came earlier is kept against it, but for whole fragments
  * that it covers. False: it brings nothing new, or lies behind the end.
  */
-static bool insert(partial *p, fragment *f)
+static bool insert(partial *p, fragment *f) REQUIRES(ipfr_lock)
 {
     auto &fragments = p->p_fragments;
     fragment *before = fragments.find_leq(unsigned{f->f_offset});
@@ -278,6 +280,7 @@ static int check(const ip_header *ip)
  * error the fragment is as it was.
  */
 static int add_fragment(mbuf *m, ip_header *ip, partial **completed, partial_list &doomed)
+    REQUIRES(ipfr_lock)
 {
     const int security = m->m_flags & SECURITY;
     const unsigned header_length = ip->header_length();
@@ -347,7 +350,7 @@ int ip_reass_packet(mbuf **datagram)
  * Let all datagrams age, and give up those whose time is over. The result is the time left to the
  * fragment in the middle: ageing by so much more gives up the older half, and who is of that age.
  */
-static unsigned ip_reass_ttl_decr(unsigned ticks, partial_list &doomed)
+static unsigned ip_reass_ttl_decr(unsigned ticks, partial_list &doomed) REQUIRES(ipfr_lock)
 {
     static constinit int fragments_of_age[LIFE + 1];
 

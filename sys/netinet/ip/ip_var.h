@@ -147,17 +147,17 @@ void ip_statinc(unsigned counter);
 
 /* Receiving. */
 void ipintr(void *);
-void ip_input(mbuf *, ifnet *);
-void ip_forward(mbuf *, bool source_routed, ifnet *received_from);
+void ip_input(mbuf *, ifnet *) REQUIRES(softnet_lock);
+void ip_forward(mbuf *, bool source_routed, ifnet *received_from) REQUIRES(softnet_lock);
 /* What the socket wants to know of a datagram, in control messages. Null: nothing. */
 mbuf *ip_savecontrol(const inpcb *, const ip_header *, const mbuf *);
 /* The source route that the datagram took, turned round, as options for an answer. Or null. */
 mbuf *ip_srcroute(mbuf *);
 /* The address that datagrams to `destination` leave from. Or null. */
-in_ifaddr *ip_rtaddr(in_addr destination, psref *);
+in_ifaddr *ip_rtaddr(in_addr destination, psref *) REQUIRES(softnet_lock);
 
 /* Sending. */
-int ip_output(mbuf *, const ip_sending & = {});
+int ip_output(mbuf *, const ip_sending & = {}) REQUIRES(softnet_lock);
 /* The way to an address, mostly the one that the cache has. Null: there is none. */
 rtentry *ip_find_route(rtcache *, const sockaddr_in &);
 int ip_if_output(ifnet *, mbuf *, const sockaddr *destination, const rtentry *);
@@ -179,9 +179,9 @@ void ip_drainstub();
 
 /* Options of sockets. */
 int ip_ctloutput(int operation, socket *, sockopt *) REQUIRES(softnet_lock);
-int ip_setmoptions(ip_moptions **, const sockopt *);
+int ip_setmoptions(ip_moptions **, const sockopt *) REQUIRES(softnet_lock);
 int ip_getmoptions(const ip_moptions *, sockopt *);
-void ip_freemoptions(ip_moptions *); /* leaves all groups; may be null */
+void ip_freemoptions(ip_moptions *) REQUIRES(softnet_lock); /* leaves all groups; may be null */
 /* `control` stays the caller's and may be null. Flags for ip_output() are added. */
 int ip_setpktopts(const mbuf *control, ip_pktopts *, int *flags, inpcb *, kauth_cred *);
 }

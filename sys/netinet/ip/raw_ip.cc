@@ -53,7 +53,7 @@ static void deliver(inpcb *inp, mbuf *m, int header_length) REQUIRES(softnet_loc
 }
 
 /* No socket wants it. If the kernel has no use for the protocol either, tell the sender. */
-static void refuse(mbuf *m, int protocol)
+static void refuse(mbuf *m, int protocol) REQUIRES(softnet_lock)
 {
     if (inetsw[ip_protox[protocol]].pr_input != rip_input) {
         m_freem(m);
@@ -87,7 +87,7 @@ void rip_input(mbuf *m, int header_length, int protocol)
 
 static int rip_connect_pcb(inpcb *inp, const sockaddr *sa)
 {
-    if (ifnet_list.empty())
+    if (ifnet_pslist.empty())
         return EADDRNOTAVAIL;
     if (sa->sa_family != AF_INET)
         return EAFNOSUPPORT;
@@ -132,7 +132,7 @@ static int check_header(mbuf **packet)
     return ip_options_valid(options, header_length - sizeof(ip_header)) ? 0 : EINVAL;
 }
 
-static int send_with_header(mbuf *m, ip_sending sending)
+static int send_with_header(mbuf *m, ip_sending sending) REQUIRES(softnet_lock)
 {
     if (int error = check_header(&m)) {
         m_freem(m);
@@ -200,6 +200,7 @@ int rip_ctloutput(int operation, socket *so, sockopt *option)
 
 /* Those that the offending datagram could be from have to look for another route. */
 static void rip_pcbnotify(in_addr foreign, const ip_header *offending, int error)
+    REQUIRES(softnet_lock)
 {
     for (inpcb &inp : rawcbtable.inpt_queue) {
         if ((inp.inp_iphdr.ip_p == 0 || inp.inp_iphdr.ip_p == offending->ip_p) &&
@@ -253,13 +254,13 @@ static bool is_own(const sockaddr *sa)
     return ia && !(ia->ia_addrflags & IN_ADDRF_DETACHED);
 }
 
-static int rip_bind(socket *so, const sockaddr *sa, lwp *)
+static int rip_bind(socket *so, const sockaddr *sa, lwp *) REQUIRES(softnet_lock)
 {
     inpcb *inp = sotoinpcb(so);
 
     if (sa->sa_len != sizeof(sockaddr_in))
         return EINVAL;
-    if (ifnet_list.empty())
+    if (ifnet_pslist.empty())
         return EADDRNOTAVAIL;
     if (sa->sa_family != AF_INET)
         return EAFNOSUPPORT;

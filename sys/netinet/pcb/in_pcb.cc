@@ -18,7 +18,8 @@
 
 static constinit pool_cache_of<inpcb> *inpcb_cache = nullptr;
 
-void inpcb_init(inpcbtable *table, unsigned bound_hash_size, unsigned connected_hash_size)
+void inpcb_init(inpcbtable *table, unsigned bound_hash_size,
+                unsigned connected_hash_size) HAS_IT_ALONE
 {
     if (!inpcb_cache)
         inpcb_cache = pool_cache_init<inpcb>(
@@ -137,6 +138,7 @@ static bool port_in_use(inpcb *inp, const sockaddr_in *sin) REQUIRES(softnet_loc
 
 /* The system chooses a port, or puts that off. */
 static int bind_ephemeral_port(inpcb *inp, sockaddr_in *sin, kauth_cred *cred)
+    REQUIRES(softnet_lock)
 {
     const bool reserved = inp->inp_flags & INP_LOWPORTRANGE;
     std::uint16_t port;

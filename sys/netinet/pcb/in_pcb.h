@@ -59,7 +59,7 @@ struct inpcb {
     list_link<inpcb> inp_port_link;
     tailq_link<inpcb> inp_table_link;
 
-    void *inp_protocb; /* the protocol's own record, such as a tcpcb */
+    void *inp_protocb GUARDED_BY(softnet_lock); /* the protocol's own record, such as a tcpcb */
     inpcb_state inp_state;
     int inp_algo; /* how a port is chosen; PORTALGO_DEFAULT */
     socket *inp_socket;
@@ -99,13 +99,14 @@ struct inpcb_walker {
 };
 
 struct inpcbtable {
-    tailq<inpcb, &inpcb::inp_table_link> inpt_queue; /* newest first */
-    list<inpcb_walker, &inpcb_walker::link> inpt_walkers;
-    inpcb_hash<&inpcb::inp_port_link> inpt_port;
-    inpcb_hash<&inpcb::inp_hash_link> inpt_bound;
-    inpcb_hash<&inpcb::inp_hash_link> inpt_connected;
-    std::uint16_t inpt_lastport; /* that the system chose; the next ones are below it */
-    std::uint16_t inpt_lastlow;  /* the same, of the reserved ones */
+    tailq<inpcb, &inpcb::inp_table_link> inpt_queue GUARDED_BY(softnet_lock); /* newest first */
+    list<inpcb_walker, &inpcb_walker::link> inpt_walkers GUARDED_BY(softnet_lock);
+    inpcb_hash<&inpcb::inp_port_link> inpt_port GUARDED_BY(softnet_lock);
+    inpcb_hash<&inpcb::inp_hash_link> inpt_bound GUARDED_BY(softnet_lock);
+    inpcb_hash<&inpcb::inp_hash_link> inpt_connected GUARDED_BY(softnet_lock);
+    /* That the system chose last; the next ones are below it. And of the reserved ones. */
+    std::uint16_t inpt_lastport GUARDED_BY(softnet_lock);
+    std::uint16_t inpt_lastlow GUARDED_BY(softnet_lock);
     const vestige_ops *inpt_vestige;
     void (*inpt_describe)(const inpcb *, pcbinfo *); /* what the protocol adds; or null */
 };
@@ -142,17 +143,17 @@ void inpcb_fetch_peeraddr(const inpcb *, sockaddr_in *);
  * answer is null and the record valid.
  */
 inpcb *inpcb_lookup(inpcbtable *, in_addr faddr, std::uint16_t fport, in_addr laddr,
-                    std::uint16_t lport, vestige_rec *);
-inpcb *inpcb_lookup_bound(inpcbtable *, in_addr laddr, std::uint16_t lport);
+                    std::uint16_t lport, vestige_rec *) REQUIRES(softnet_lock);
+inpcb *inpcb_lookup_bound(inpcbtable *, in_addr laddr, std::uint16_t lport) REQUIRES(softnet_lock);
 
 /* Who has a local port? `wildcard`: also with another address, as far as 0.0.0.0 stands for it. */
 inpcb *inpcb_lookup_local(inpcbtable *, in_addr laddr, std::uint16_t lport, bool wildcard,
-                          vestige_rec *);
+                          vestige_rec *) REQUIRES(softnet_lock);
 
 /* Tell those who are connected to somewhere of an error. The first answers how many there were. */
 using inpcb_notify_function = void (*)(inpcb *, int error);
 int inpcb_notify(inpcbtable *, in_addr faddr, std::uint16_t fport, in_addr laddr,
-                 std::uint16_t lport, int error, inpcb_notify_function);
+                 std::uint16_t lport, int error, inpcb_notify_function) REQUIRES(softnet_lock);
 void inpcb_notifyall(inpcbtable *, in_addr faddr, int error, inpcb_notify_function)
     REQUIRES(softnet_lock);
 void inpcb_rtchange(inpcb *, int error); /* such a function: the route is looked up again */
@@ -160,11 +161,11 @@ void inpcb_rtchange(inpcb *, int error); /* such a function: the route is looked
 /* The route to the foreign address. */
 rtentry *inpcb_rtentry(inpcb *);
 void inpcb_rtentry_unref(rtentry *, inpcb *);
-void inpcb_losing(inpcb *); /* nothing gets through: is there another one? */
+void inpcb_losing(inpcb *) REQUIRES(softnet_lock); /* nothing gets through: is there another one? */
 
 /* An interface goes away: forget the memberships there, and then the routes through it. */
-void inpcb_purgeif0(inpcbtable *, ifnet *);
-void inpcb_purgeif(inpcbtable *, ifnet *);
+void inpcb_purgeif0(inpcbtable *, ifnet *) REQUIRES(softnet_lock);
+void inpcb_purgeif(inpcbtable *, ifnet *) REQUIRES(softnet_lock);
 }
 
 /*

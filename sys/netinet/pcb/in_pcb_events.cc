@@ -66,7 +66,7 @@ void inpcb_losing(inpcb *inp)
 }
 
 /* Leave the groups of an interface, and do not send through it any more. */
-static void in_purgeifmcast(ip_moptions *options, const ifnet *ifp)
+static void in_purgeifmcast(ip_moptions *options, const ifnet *ifp) REQUIRES(softnet_lock)
 {
     unsigned kept = 0;
 

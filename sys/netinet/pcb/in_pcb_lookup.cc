@@ -149,6 +149,7 @@ inpcb *inpcb_lookup(inpcbtable *table, in_addr faddr, std::uint16_t fport, in_ad
 }
 
 static inpcb *lookup_bound_to(inpcbtable *table, in_addr laddr, std::uint16_t lport)
+    REQUIRES(softnet_lock)
 {
     auto &hash = table->inpt_bound;
 

@@ -18,10 +18,11 @@ constinit int lowportmax = IPPORT_RESERVED - 1;
 
 static constexpr unsigned algorithms = 6;
 
-static constinit int inet4_portalgo = 0;
+static constinit int inet4_portalgo WRITES_GUARDED_BY(softnet_lock) = 0;
 
 /* Where each way goes on: for streams and datagrams, ordinary and reserved ports. */
-static constinit std::uint16_t portalgo_next_ephemeral[2][2][algorithms] = {};
+static constinit std::uint16_t
+    portalgo_next_ephemeral[2][2][algorithms] GUARDED_BY(softnet_lock) = {};
 
 /* A bit for each port that no socket gets this way. */
 static constinit aligned_be32 inet4_reserve[65536 / 32] = {};
@@ -52,6 +53,7 @@ static int pcb_getports(const inpcb *inp, int algo, port_range *range)
 }
 
 static bool check_suitable_port(std::uint16_t port, inpcb *inp, kauth_cred *cred)
+    REQUIRES(softnet_lock)
 {
     vestige_rec vestige;
 
@@ -70,7 +72,7 @@ static bool check_suitable_port(std::uint16_t port, inpcb *inp, kauth_cred *cred
 /* Try what `candidate` proposes, as often as there are ports. */
 template <class Candidate>
 static int first_suitable_port(std::uint16_t *port, const port_range &range, inpcb *inp,
-                               kauth_cred *cred, Candidate candidate)
+                               kauth_cred *cred, Candidate candidate) REQUIRES(softnet_lock)
 {
     for (unsigned i = 0; i < range.size(); i++) {
         *port = candidate();
@@ -82,6 +84,7 @@ static int first_suitable_port(std::uint16_t *port, const port_range &range, inp
 
 /* One after the other, downwards. */
 static int algo_orq(std::uint16_t *port, const port_range &range, inpcb *inp, kauth_cred *cred)
+    REQUIRES(softnet_lock)
 {
     return first_suitable_port(port, range, inp, cred, [&] {
         std::uint16_t next = *range.next;
@@ -93,7 +96,7 @@ static int algo_orq(std::uint16_t *port, const port_range &range, inpcb *inp, ka
 
 /* Upwards from anywhere. */
 static int algo_random_start(std::uint16_t *port, const port_range &range, inpcb *inp,
-                             kauth_cred *cred)
+                             kauth_cred *cred) REQUIRES(softnet_lock)
 {
     unsigned next = cprng_fast32() % range.size();
 
@@ -102,7 +105,7 @@ static int algo_random_start(std::uint16_t *port, const port_range &range, inpcb
 }
 
 static int algo_random_pick(std::uint16_t *port, const port_range &range, inpcb *inp,
-                            kauth_cred *cred)
+                            kauth_cred *cred) REQUIRES(softnet_lock)
 {
     return first_suitable_port(port, range, inp, cred, [&] {
         return std::uint16_t(range.min + cprng_fast32() % range.size());
@@ -169,6 +172,7 @@ static int algo_doublehash(std::uint16_t *port, const port_range &range, inpcb *
 
 /* Upwards in steps that nobody can guess. */
 static int algo_randinc(std::uint16_t *port, const port_range &range, inpcb *inp, kauth_cred *cred)
+    REQUIRES(softnet_lock)
 {
     if (*range.next == 0)
         *range.next = std::uint16_t(cprng_fast32());

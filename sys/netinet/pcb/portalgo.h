@@ -1,10 +1,11 @@
 /*
  * Which local port a socket gets when its program does not say. There are several ways to choose
  * one; the setting net.inet.ip.anonportalgo.selected names the one that sockets use which did not
- * ask for another by IP_PORTALGO. All of this needs `softnet_lock`.
+ * ask for another by IP_PORTALGO.
  */
 #pragma once
 
+#include "kern/base/annotations.h"
 #include "kern/sysctl/sysctl.h"
 #include <cstdint>
 
@@ -21,8 +22,8 @@ extern int lowportmin; /* the superuser's */
 extern int lowportmax;
 
 /* EAGAIN: all are taken. Port 0: it is chosen when the foreign address is known. */
-int portalgo_randport(std::uint16_t *port, inpcb *, kauth_cred *);
-int portalgo_algo_index_select(inpcb *, int algo); /* EINVAL */
+int portalgo_randport(std::uint16_t *port, inpcb *, kauth_cred *) REQUIRES(softnet_lock);
+int portalgo_algo_index_select(inpcb *, int algo) REQUIRES(softnet_lock); /* EINVAL */
 
 /* Below net.inet.ip.anonportalgo. */
 sysctl_handler sysctl_portalgo_available;

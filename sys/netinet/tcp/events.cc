@@ -77,7 +77,7 @@ void tcp_mtudisc_callback(in_addr foreign)
  * on its way; and where so much has got through already, nothing is believed until a timer says
  * that something is missing.
  */
-static void path_became_smaller(const ip_header *ip, const tcp_header *th)
+static void path_became_smaller(const ip_header *ip, const tcp_header *th) REQUIRES(softnet_lock)
 {
     const inpcb *inp =
         inpcb_lookup(&tcbtable, ip->ip_dst, th->th_dport, ip->ip_src, th->th_sport, nullptr);
@@ -104,6 +104,7 @@ static void path_became_smaller(const ip_header *ip, const tcp_header *th)
 
 /* An error that a segment met: whose was it? */
 static void notify_sender(const ip_header *ip, const tcp_header *th, int error)
+    REQUIRES(softnet_lock)
 {
     if (inpcb_notify(&tcbtable, ip->ip_dst, th->th_dport, ip->ip_src, th->th_sport, error,
                      tcp_notify) == 0 &&

@@ -43,7 +43,7 @@ static int read_ends(const sysctl_request *request, ends *ends)
     return error ? error : check_end(ends->local);
 }
 
-static inpcb *find(const ends &ends)
+static inpcb *find(const ends &ends) REQUIRES(softnet_lock)
 {
     return inpcb_lookup(&tcbtable, ends.foreign.sin_addr, ends.foreign.sin_port,
                         ends.local.sin_addr, ends.local.sin_port, nullptr);

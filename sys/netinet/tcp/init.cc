@@ -16,7 +16,7 @@ constinit inpcbtable tcbtable = {};
 constinit std::uint64_t tcp_stats[TCP_NSTATS] = {};
 
 /* For the list of sockets. */
-static void describe_connection(const inpcb *inp, pcbinfo *info)
+static void describe_connection(const inpcb *inp, pcbinfo *info) REQUIRES(softnet_lock)
 {
     if (const tcpcb *tp = intotcpcb(inp)) {
         info->pi_tstate = tp->t_state;

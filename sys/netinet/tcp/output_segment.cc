@@ -66,7 +66,7 @@ static void list_options(tcpcb *tp, const tcp_departure &out, option_list *optio
     options->finish();
 }
 
-static void count_departure(tcpcb *tp, const tcp_departure &out)
+static void count_departure(tcpcb *tp, const tcp_departure &out) REQUIRES(softnet_lock)
 {
     if (out.length == 0) {
         tcp_statinc(tp->t_flags & TF_ACK_NOW        ? TCP_STAT_SENT_ACKS
@@ -134,6 +134,7 @@ static mbuf *make_packet(tcpcb *tp, const tcp_departure &out, int headers) REQUI
 
 /* Routers that meet congestion mark packets instead of dropping them, RFC 3168. */
 static void set_ecn(tcpcb *tp, const tcp_departure &out, tcp_headers *headers)
+    REQUIRES(softnet_lock)
 {
     std::uint8_t &flags = headers->th.th_flags;
 
@@ -220,7 +221,7 @@ static void write_headers(tcpcb *tp, const tcp_departure &out, unsigned options,
 }
 
 /* The segment takes its sequence numbers. */
-static void advance(tcpcb *tp, const tcp_departure &out)
+static void advance(tcpcb *tp, const tcp_departure &out) REQUIRES(softnet_lock)
 {
     const tcp_seq first = tp->snd_nxt;
     const auto numbers = std::uint32_t(out.length + ((out.flags & (TH_SYN | TH_FIN)) != 0));
@@ -265,7 +266,7 @@ static void arm_a_timer(tcpcb *tp, const tcp_departure &out) REQUIRES(softnet_lo
 }
 
 /* Also when nothing could be sent, somebody has to try again. */
-static int no_memory(tcpcb *tp)
+static int no_memory(tcpcb *tp) REQUIRES(softnet_lock)
 {
     tcp_statinc(TCP_STAT_NO_BUFFERS);
     tcp_quench(tp);
@@ -274,7 +275,7 @@ static int no_memory(tcpcb *tp)
     return ENOBUFS;
 }
 
-static void note_departure(tcpcb *tp, int length, int window)
+static void note_departure(tcpcb *tp, int length, int window) REQUIRES(softnet_lock)
 {
     tcp_statinc(TCP_STAT_SENT);
     tp->t_pmtud_mtu_sent = max(tp->t_pmtud_mtu_sent, length);
@@ -286,7 +287,7 @@ static void note_departure(tcpcb *tp, int length, int window)
     tp->t_flags &= ~(TF_ACK_NOW | TF_DELAYED_ACK);
 }
 
-static int note_failure(tcpcb *tp, const tcp_departure &out, int error)
+static int note_failure(tcpcb *tp, const tcp_departure &out, int error) REQUIRES(softnet_lock)
 {
     if (out.hole)
         out.hole->rxmit = out.hole->rxmit - std::uint32_t(out.length);

@@ -12,7 +12,7 @@
 
 static constexpr unsigned LINGER = 120; /* seconds, for a new socket that would not linger at all */
 
-static tcpcb *connection_of(const socket *so)
+static tcpcb *connection_of(const socket *so) REQUIRES(softnet_lock)
 {
     const inpcb *inp = sotoinpcb(so);
     return inp ? intotcpcb(inp) : nullptr;
@@ -123,7 +123,7 @@ static int tcp_abort(socket *so) REQUIRES(softnet_lock)
     return 0;
 }
 
-static int tcp_accept(socket *so, sockaddr *peer)
+static int tcp_accept(socket *so, sockaddr *peer) REQUIRES(softnet_lock)
 {
     return connection_of(so) ? in_request_peeraddr(so, peer) : EINVAL;
 }

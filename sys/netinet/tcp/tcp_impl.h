@@ -15,8 +15,9 @@ void tcp_iss_advance(); /* with every slow tick */
 mbuf *tcp_header_mbuf(int length);
 void tcp_send_reset(tcpcb *) REQUIRES(softnet_lock);
 /* A segment without data, in answer to a received packet, which this consumes. */
-void tcp_respond(mbuf *, const tcp_answer &, const option_list &);
-int tcp_send_bare(tcp_headers, const option_list &, const tcp_answer &, const ip_sending &);
+void tcp_respond(mbuf *, const tcp_answer &, const option_list &) REQUIRES(softnet_lock);
+int tcp_send_bare(tcp_headers, const option_list &, const tcp_answer &, const ip_sending &)
+    REQUIRES(softnet_lock);
 
 /* What the time stamps for a peer are behind `tcp_now`: always the same, which nobody can guess. */
 std::uint32_t tcp_timebase(in_addr laddr, in_addr faddr);

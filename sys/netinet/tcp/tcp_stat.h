@@ -1,6 +1,7 @@
 /* What TCP counts: the setting net.inet.tcp.stats is an array of 64-bit numbers in this order. */
 #pragma once
 
+#include "kern/base/annotations.h"
 #include <cstdint>
 
 enum tcp_stat : unsigned {
@@ -83,15 +84,14 @@ enum tcp_stat : unsigned {
     TCP_NSTATS = 76,
 };
 
-/* `softnet_lock` guards them. */
-extern "C" std::uint64_t tcp_stats[TCP_NSTATS];
+extern "C" std::uint64_t tcp_stats[TCP_NSTATS] GUARDED_BY(softnet_lock);
 
-inline void tcp_statadd(tcp_stat counter, unsigned amount)
+inline void tcp_statadd(tcp_stat counter, unsigned amount) REQUIRES(softnet_lock)
 {
     tcp_stats[counter] += amount;
 }
 
-inline void tcp_statinc(tcp_stat counter)
+inline void tcp_statinc(tcp_stat counter) REQUIRES(softnet_lock)
 {
     tcp_stats[counter]++;
 }

@@ -228,7 +228,7 @@ struct tcp_answer {
 };
 
 extern "C" {
-extern std::uint32_t tcp_now;
+extern std::uint32_t tcp_now WRITES_GUARDED_BY(softnet_lock);
 extern inpcbtable tcbtable;
 extern const pr_usrreqs tcp_usrreqs;
 
@@ -241,7 +241,7 @@ void tcp_fasttimo();
 void tcp_drainstub();
 
 /* A connection's life. */
-tcpcb *tcp_newtcpcb(inpcb *); /* null: no memory */
+tcpcb *tcp_newtcpcb(inpcb *) REQUIRES(softnet_lock); /* null: no memory */
 void tcp_close(tcpcb *) REQUIRES(softnet_lock);
 void tcp_drop(tcpcb *, int error) REQUIRES(softnet_lock); /* tells both sides */
 void tcp_established(tcpcb *) REQUIRES(softnet_lock);
@@ -250,7 +250,7 @@ void tcp_time_wait(tcpcb *) REQUIRES(softnet_lock); /* both sides are done */
 bool tcp_usrclosed(tcpcb *) REQUIRES(softnet_lock);
 
 /* Sending. */
-int tcp_output(tcpcb *);
+int tcp_output(tcpcb *) REQUIRES(softnet_lock);
 void tcp_template(tcpcb *);                    /* once both addresses are known */
 int tcp_probe(tcpcb *) REQUIRES(softnet_lock); /* something that the peer has to answer */
 
@@ -264,7 +264,7 @@ tcp_seq tcp_new_iss(in_addr laddr, in_addr faddr, std::uint16_t lport, std::uint
 
 /* What others tell of the path. */
 void tcp_notify(inpcb *, int error) REQUIRES(softnet_lock);
-void tcp_mtudisc(inpcb *, int error);
+void tcp_mtudisc(inpcb *, int error) REQUIRES(softnet_lock);
 void tcp_mtudisc_callback(in_addr foreign) REQUIRES(softnet_lock);
 void tcp_quench(tcpcb *); /* no memory to send */
 
@@ -273,7 +273,7 @@ void tcp_reass_init();
 bool tcp_freeq(tcpcb *); /* was there any? */
 }
 
-inline tcpcb *intotcpcb(const inpcb *inp)
+inline tcpcb *intotcpcb(const inpcb *inp) REQUIRES(softnet_lock)
 {
     return static_cast<tcpcb *>(inp->inp_protocb);
 }

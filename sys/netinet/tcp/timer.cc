@@ -40,7 +40,7 @@ void tcp_slowtimo_init()
  * A router said that the path has become smaller, which was doubtful as so much had got through
  * before. That the first segment of all now is missing speaks for it.
  */
-static bool believe_late_report(tcpcb *tp)
+static bool believe_late_report(tcpcb *tp) REQUIRES(softnet_lock)
 {
     inpcb *inp = tp->t_inpcb;
 
@@ -87,7 +87,7 @@ void tcp_relax_timeout(tcpcb *tp)
 }
 
 /* Nothing gets through. Do packets of this size vanish, or is it the route? */
-static void doubt_path(tcpcb *tp)
+static void doubt_path(tcpcb *tp) REQUIRES(softnet_lock)
 {
     const bool size_is_good = tp->t_pmtud_mss_acked >= tp->t_seg_size;
 
@@ -104,7 +104,7 @@ static void doubt_path(tcpcb *tp)
 }
 
 /* Whatever there is, even a piece that would wait for more, or for room in the peer's window. */
-static void send_anything(tcpcb *tp)
+static void send_anything(tcpcb *tp) REQUIRES(softnet_lock)
 {
     tp->t_force = true;
     tcp_output(tp);
@@ -199,7 +199,7 @@ static void tcp_timer_2msl(tcpcb *tp) REQUIRES(softnet_lock)
     tcp_timer_arm(tp, TCPT_2MSL, tp->t_keepintvl);
 }
 
-static void tcp_delack(tcpcb *tp)
+static void tcp_delack(tcpcb *tp) REQUIRES(softnet_lock)
 {
     if (!(tp->t_flags & TF_DELAYED_ACK))
         return;

@@ -35,8 +35,9 @@ void tcp_init_timers(tcpcb *);
 void tcp_destroy_timers(tcpcb *); /* waits for their handlers, without `softnet_lock` */
 void tcp_canceltimers(tcpcb *);
 void tcp_setpersist(tcpcb *);
-void tcp_xmit_timer(tcpcb *, int rtt); /* a segment and its answer took so long */
-void tcp_relax_timeout(tcpcb *);       /* something new has arrived there */
+/* A segment and its answer took so long. */
+void tcp_xmit_timer(tcpcb *, int rtt) REQUIRES(softnet_lock);
+void tcp_relax_timeout(tcpcb *); /* something new has arrived there */
 void tcp_delay_ack(tcpcb *);
 }
 

@@ -203,7 +203,7 @@ static int wire_ioctl(ifnet *ifp, unsigned long command, void *data)
     return error == ENETRESET ? 0 : error;
 }
 
-static void wire_attach_network(ifnet *ifp)
+static void wire_attach_network(ifnet *ifp) HAS_IT_ALONE
 {
     ifp->if_mtu = 1500;
     ifp->if_flags = IFF_PTP | IFF_MULTICAST | IFF_RUNNING;

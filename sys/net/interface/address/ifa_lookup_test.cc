@@ -77,6 +77,7 @@ KTEST(factory_address_stays_when_another_is_used)
     sockaddr_dl_setaddr(other, sockaddr_dl_measure(other->sdl_nlen, 6), "\2\0\0\0\0\1", 6);
     {
         mutex_guard guard(*link->if_ioctl_lock);
+        mutex_guard network(*softnet_lock);
         ifa_insert(link, ifa);
         if_activate_sadl(link, ifa, other);
     }

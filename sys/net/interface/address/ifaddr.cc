@@ -73,7 +73,7 @@ void ifa_remove(ifnet *ifp, ifaddr *ifa)
     ifafree(ifa);
 }
 
-static ifaddr *first_of(const ifnet *ifp, int family)
+static ifaddr *first_of(const ifnet *ifp, int family) HAS_IT_ALONE
 {
     for (ifaddr &ifa : ifp->if_addrlist) {
         if (ifa.ifa_addr->sa_family == family)

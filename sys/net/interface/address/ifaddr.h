@@ -11,6 +11,7 @@
 #pragma once
 
 #include "abi/socket.h"
+#include "kern/base/annotations.h"
 #include "kern/sync/pslist.h"
 #include "kern/sync/psref.h"
 #include "lib/libkern/list.h"
@@ -58,9 +59,7 @@ void ifa_acquire(ifaddr *, psref *);
 void ifa_release(ifaddr *, psref *); /* null is allowed */
 bool ifa_held(const ifaddr *);
 
-void ifa_insert(ifnet *, ifaddr *);
-void ifa_remove(ifnet *, ifaddr *);
-/* Have a function remove each address of a family. */
+/* Have a function remove each address of a family, once nobody configures the interface. */
 void if_purgeaddrs(ifnet *, int family, void (*)(ifaddr *));
 
 /*
@@ -94,10 +93,8 @@ ifaddr *if_dl_create(ifnet *, sockaddr_dl **, int flags);
 void if_alloc_sadl(ifnet *);
 void if_set_sadl(ifnet *, const void *address, std::uint8_t length, bool factory);
 void if_free_sadl(ifnet *, bool factory_too);
-void if_activate_sadl(ifnet *, ifaddr *, const sockaddr_dl *);
+void if_activate_sadl(ifnet *, ifaddr *, const sockaddr_dl *) REQUIRES(softnet_lock);
 
-/* Tell the driver. With the interface's lock held. */
-int if_addr_init(ifnet *, ifaddr *, bool source); /* false: only the peer's address is new */
 int if_mcast_op(ifnet *, unsigned long command, const sockaddr *group); /* IFIOC_ADDMULTI, …DEL… */
 
 bool if_do_dad(const ifnet *); /* duplicates of its addresses are looked for */

@@ -87,7 +87,7 @@ static int get_address(const ifnet *ifp, const sockaddr *wanted, if_prefixaddr_r
 }
 
 /* EBUSY: the interface or a route uses the address. */
-static int delete_address(ifnet *ifp, const sockaddr *wanted)
+static int delete_address(ifnet *ifp, const sockaddr *wanted) REQUIRES(ifp->if_ioctl_lock)
 {
     psref reference;
     ifaddr *ifa = find_address(ifp, wanted, &reference);
@@ -108,6 +108,7 @@ static int delete_address(ifnet *ifp, const sockaddr *wanted)
 
 /* The socket is locked, and the clock's soft interrupt needs its lock: null without memory. */
 static ifaddr *new_address(ifnet *ifp, const sockaddr_dl *wanted, psref *reference)
+    REQUIRES(ifp->if_ioctl_lock)
 {
     sockaddr_dl *address;
     ifaddr *ifa = if_dl_create(ifp, &address, MALLOC_NOWAIT);
@@ -121,6 +122,7 @@ static ifaddr *new_address(ifnet *ifp, const sockaddr_dl *wanted, psref *referen
 }
 
 static int add_address(ifnet *ifp, const sockaddr *wanted, bool activate)
+    REQUIRES(softnet_lock, ifp->if_ioctl_lock)
 {
     const auto sdl = reinterpret_cast<const sockaddr_dl *>(wanted);
     psref reference;
@@ -140,8 +142,8 @@ static int add_address(ifnet *ifp, const sockaddr *wanted, bool activate)
     return error;
 }
 
-/* With the interface's lock held. */
 static int link_ioctl(socket *, unsigned long command, void *data, ifnet *ifp)
+    REQUIRES(softnet_lock, ifp->if_ioctl_lock)
 {
     if (command != IFIOC_GETLADDR && command != IFIOC_ADDLADDR && command != IFIOC_DELLADDR)
         return ENOTTY;

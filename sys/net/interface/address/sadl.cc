@@ -1,5 +1,6 @@
 /* The link-level addresses that interfaces have, and the routes of addresses on them. */
 #include "io/socket/domain.h"
+#include "io/socket/sockbuf.h"
 #include "kern/alloc/kern_malloc.h"
 #include "kern/sync/pserialize.h"
 #include "kern/thread/bound.h"
@@ -47,7 +48,7 @@ static void use_link_address(ifnet *ifp, ifaddr *ifa)
 }
 
 /* An interface that works always has an address, so the old one goes last. */
-void if_alloc_sadl(ifnet *ifp)
+void if_alloc_sadl(ifnet *ifp) HAS_IT_ALONE
 {
     ifaddr *before = ifp->if_dl;
     sockaddr_dl *address;
@@ -75,7 +76,7 @@ void if_set_sadl(ifnet *ifp, const void *address, std::uint8_t length, bool fact
     ifaref(ifp->if_hwdl);
 }
 
-void if_free_sadl(ifnet *ifp, bool factory_too)
+void if_free_sadl(ifnet *ifp, bool factory_too) HAS_IT_ALONE
 {
     if (factory_too && ifp->if_hwdl) {
         ifafree(ifp->if_hwdl);
@@ -107,6 +108,8 @@ void if_activate_sadl(ifnet *ifp, ifaddr *ifa0, const sockaddr_dl *)
 
     /* Neighbours hear of the new address. */
     if_walk_addresses(ifp, [](ifaddr *ifa) {
+        KASSERT(mutex_owned(softnet_lock));
+        mutex_is_held(*softnet_lock); /* the walk is under it */
         rtinit(ifa, RTM_LLINFO_UPD, 0);
         return 0;
     });

@@ -8,8 +8,9 @@
 #include "machine/copy.h"
 
 constinit kmutex if_clone_mtx = {};
-static constinit list<if_clone, &if_clone::ifc_list> if_cloners; /* newest first */
-static constinit int if_cloners_count = 0;
+/* Newest first. */
+static constinit list<if_clone, &if_clone::ifc_list> if_cloners GUARDED_BY(if_clone_mtx);
+static constinit int if_cloners_count GUARDED_BY(if_clone_mtx) = 0;
 
 void if_clone_attach(if_clone *cloner)
 {
@@ -48,7 +49,7 @@ static bool parse_unit(const char *digits, int *unit)
     return true;
 }
 
-static if_clone *find_cloner(const char *name)
+static if_clone *find_cloner(const char *name) REQUIRES(if_clone_mtx)
 {
     for (if_clone &cloner : if_cloners) {
         if (strcmp(cloner.ifc_name, name) == 0)
@@ -86,7 +87,7 @@ if_clone *if_clone_lookup(const char *name, int *unit)
 }
 
 /* The names are collected first: nobody waits for a program's memory with the lock. */
-static int collect_names(char (*names)[IFNAMSIZ], int count)
+static int collect_names(char (*names)[IFNAMSIZ], int count) REQUIRES(if_clone_mtx)
 {
     int done = 0;
     for (const if_clone &cloner : if_cloners) {

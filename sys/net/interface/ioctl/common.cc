@@ -20,7 +20,7 @@ void if_export_if_data(ifnet *ifp, if_data *to, bool zero)
     to->ifi_lastchange = ifp->if_lastchange;
 }
 
-static int set_flags(ifnet *ifp, std::uint16_t wanted)
+static int set_flags(ifnet *ifp, std::uint16_t wanted) REQUIRES(ifp->if_ioctl_lock)
 {
     {
         const spl_guard level(IPL_SOFTNET);
@@ -37,7 +37,7 @@ static int set_flags(ifnet *ifp, std::uint16_t wanted)
     return 0;
 }
 
-static int set_mtu(ifnet *ifp, std::int32_t mtu)
+static int set_mtu(ifnet *ifp, std::int32_t mtu) REQUIRES(ifp->if_ioctl_lock)
 {
     const auto wanted = std::uint64_t(std::int64_t{mtu});
     if (ifp->if_mtu == wanted)
@@ -46,7 +46,7 @@ static int set_mtu(ifnet *ifp, std::int32_t mtu)
     return ENETRESET;
 }
 
-static int set_capabilities(ifnet *ifp, std::uint64_t enable)
+static int set_capabilities(ifnet *ifp, std::uint64_t enable) REQUIRES(ifp->if_ioctl_lock)
 {
     struct capability {
         std::uint32_t bit;
@@ -84,6 +84,7 @@ int ifioctl_common(ifnet *ifp, unsigned long command, void *data)
     auto caps = static_cast<if_capabilities_request *>(data);
     auto counters = static_cast<if_data_request *>(data);
 
+    KASSERT(IFNET_LOCKED(ifp));
     switch (command) {
     case IFIOC_GETFLAGS:
         ifr->ifr_flags = ifp->if_flags;

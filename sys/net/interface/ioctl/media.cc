@@ -12,17 +12,17 @@
 #include <utility>
 
 /* The set's lock for a scope: its own, which may be held already, or the driver's. */
-class media_guard
+class SCOPED_GUARD media_guard
 {
 public:
-    explicit media_guard(ifmedia *ifm) : ifm_(ifm)
+    explicit media_guard(ifmedia *ifm) ACQUIRES(ifm->ifm_mtx) : ifm_(ifm)
     {
         if (ifm->ifm_legacy)
             ifmedia_lock_for_legacy(ifm);
         else
             mutex_enter(ifm->ifm_mtx);
     }
-    ~media_guard()
+    ~media_guard() RELEASES()
     {
         if (ifm_->ifm_legacy)
             ifmedia_unlock_for_legacy(ifm_);
@@ -72,7 +72,7 @@ void ifmedia_unlock_for_legacy(ifmedia *ifm) UNCHECKED_LOCKS
 }
 
 void ifmedia_init_with_lock(ifmedia *ifm, int dontcare, int (*change)(ifnet *),
-                            void (*status)(ifnet *, if_media_request *), kmutex *lock)
+                            void (*status)(ifnet *, if_media_request *), kmutex *lock) HAS_IT_ALONE
 {
     ifm->ifm_mtx = lock ? lock : mutex_obj_alloc(MUTEX_DEFAULT, IPL_VM);
     ifm->ifm_dontcare = dontcare;
@@ -153,8 +153,8 @@ void ifmedia_removeall(ifmedia *ifm)
     ifmedia_delete_instance(ifm, IFM_INST_ANY);
 }
 
-/* With the lock held. Of several that match, the first one. */
-static ifmedia_entry *match(const ifmedia *ifm, int word, int dontcare)
+/* Of several that match, the first one. */
+static ifmedia_entry *match(const ifmedia *ifm, int word, int dontcare) REQUIRES(ifm->ifm_mtx)
 {
     ifmedia_entry *found = nullptr;
     for (ifmedia_entry &entry : ifm->ifm_entries) {
@@ -176,8 +176,7 @@ ifmedia_entry *ifmedia_match(ifmedia *ifm, int word, int dontcare)
     return match(ifm, word, dontcare);
 }
 
-/* With the lock held. */
-static bool select_medium(ifmedia *ifm, int word)
+static bool select_medium(ifmedia *ifm, int word) REQUIRES(ifm->ifm_mtx)
 {
     ifmedia_entry *found = match(ifm, word, ifm->ifm_dontcare);
     if (found)
@@ -259,8 +258,8 @@ static int list_words(ifmedia *ifm, std::int32_t *words, int room)
 }
 
 /* Others configure the interface meanwhile: the caller has a reference to it. */
-static int copy_words_out(ifnet *ifp, const std::int32_t *words, int count,
-                          user_ptr<void> to) UNCHECKED_LOCKS
+static int copy_words_out(ifnet *ifp, const std::int32_t *words, int count, user_ptr<void> to)
+    REQUIRES(ifp->if_ioctl_lock)
 {
     mutex_exit(ifp->if_ioctl_lock);
     const int error = copyout(words, to, count * sizeof(*words));
@@ -269,6 +268,7 @@ static int copy_words_out(ifnet *ifp, const std::int32_t *words, int count,
 }
 
 static int get_media(ifnet *ifp, ifmedia *ifm, if_media_request *request)
+    REQUIRES(ifp->if_ioctl_lock)
 {
     const int room = request->ifm_count;
     if (room < 0)

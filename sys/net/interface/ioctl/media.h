@@ -38,10 +38,10 @@ static_assert(sizeof(void *) != 4 || sizeof(ifmedia_entry) == 20);
 
 struct ifmedia {
     kmutex *ifm_mtx;
-    int ifm_dontcare; /* bits of a word that need not match */
-    int ifm_word;     /* what was asked for last */
-    ifmedia_entry *ifm_current;
-    tailq<ifmedia_entry, &ifmedia_entry::ifm_list> ifm_entries;
+    int ifm_dontcare;                 /* bits of a word that need not match */
+    int ifm_word GUARDED_BY(ifm_mtx); /* what was asked for last */
+    ifmedia_entry *ifm_current GUARDED_BY(ifm_mtx);
+    tailq<ifmedia_entry, &ifmedia_entry::ifm_list> ifm_entries GUARDED_BY(ifm_mtx);
     int (*ifm_change_cb)(ifnet *);
     void (*ifm_status_cb)(ifnet *, if_media_request *); /* fills in status and active medium */
     std::uintptr_t ifm_legacy; /* who holds the set's own mutex; 0: it is the driver's */
@@ -69,7 +69,8 @@ void ifmedia_removeall(ifmedia *);
 ifmedia_entry *ifmedia_match(ifmedia *, int word, int dontcare); /* null: none */
 void ifmedia_set(ifmedia *, int word); /* choose, without telling the driver */
 int ifmedia_change(ifmedia *, ifnet *);
-int ifmedia_ioctl(ifnet *, ifreq *, ifmedia *, unsigned long command);
+int ifmedia_ioctl(ifnet *ifp, ifreq *, ifmedia *, unsigned long command)
+    REQUIRES(ifp->if_ioctl_lock);
 
 std::uint64_t ifmedia_baudrate(int word); /* bits a second; 0: unknown */
 

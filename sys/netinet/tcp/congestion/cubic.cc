@@ -95,7 +95,7 @@ static void tcp_cubic_congestion_exp(tcpcb *tp)
     tcp_reduce_window(tp, DECREASE, DECREASE_OF);
 }
 
-static bool tcp_cubic_fast_retransmit(tcpcb *tp, tcp_seq ack)
+static bool tcp_cubic_fast_retransmit(tcpcb *tp, tcp_seq ack) REQUIRES(softnet_lock)
 {
     if (ack < tp->snd_high) {
         tp->t_dupack_count = 0;

@@ -43,7 +43,7 @@ void tcp_note_timeout(tcpcb *tp)
 }
 
 /* One segment from `ack` on, and then on from where one was. */
-static void resend_first(tcpcb *tp, tcp_seq ack, int window)
+static void resend_first(tcpcb *tp, tcp_seq ack, int window) REQUIRES(softnet_lock)
 {
     const tcp_seq next = tp->snd_nxt;
 
@@ -83,7 +83,7 @@ void tcp_leave_recovery(tcpcb *tp, tcp_seq ack)
     tp->snd_fack = max(tp->snd_fack, ack);
 }
 
-static bool tcp_reno_fast_retransmit(tcpcb *tp, tcp_seq ack)
+static bool tcp_reno_fast_retransmit(tcpcb *tp, tcp_seq ack) REQUIRES(softnet_lock)
 {
     tcp_reduce_window(tp, 1, 2);
     tcp_do_fast_retransmit(tp, ack);
@@ -143,7 +143,7 @@ void tcp_reno_congestion_exp(tcpcb *tp)
     tcp_reduce_window(tp, 1, 2);
 }
 
-static bool tcp_newreno_fast_retransmit(tcpcb *tp, tcp_seq ack)
+static bool tcp_newreno_fast_retransmit(tcpcb *tp, tcp_seq ack) REQUIRES(softnet_lock)
 {
     if (ack < tp->snd_high) {
         /* They answer what was sent again without need after a timeout. */
@@ -154,7 +154,7 @@ static bool tcp_newreno_fast_retransmit(tcpcb *tp, tcp_seq ack)
 }
 
 /* The next loss begins where this acknowledgement ends. */
-static void go_on_mending(tcpcb *tp, tcp_seq ack)
+static void go_on_mending(tcpcb *tp, tcp_seq ack) REQUIRES(softnet_lock)
 {
     const int acked = ack - tp->snd_una;
     const int window = tp->snd_cwnd;

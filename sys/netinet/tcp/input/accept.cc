@@ -12,7 +12,7 @@
 
 static constexpr std::uint32_t PAWS_IDLE = 24u * 24 * 60 * 60 * 2; /* 24 days */
 
-static void count_both(tcp_stat segments, tcp_stat bytes, int length)
+static void count_both(tcp_stat segments, tcp_stat bytes, int length) REQUIRES(softnet_lock)
 {
     tcp_statinc(segments);
     tcp_statadd(bytes, unsigned(length));
@@ -24,7 +24,7 @@ bool tcp_from_the_past(const tcp_segment &seg, tcp_seq recent)
            seg.options.ts_val < recent;
 }
 
-static disposition check_timestamp(tcpcb *tp, const tcp_segment &seg)
+static disposition check_timestamp(tcpcb *tp, const tcp_segment &seg) REQUIRES(softnet_lock)
 {
     if (!tcp_from_the_past(seg, tp->ts_recent))
         return GO_ON;
@@ -98,7 +98,7 @@ bool tcp_deserves_answer(tcpcb *tp, const tcp_segment &seg)
     return true;
 }
 
-static disposition take_off_old(tcpcb *tp, tcp_segment *seg)
+static disposition take_off_old(tcpcb *tp, tcp_segment *seg) REQUIRES(softnet_lock)
 {
     const tcp_seq from = seg->seq;
 
@@ -112,7 +112,7 @@ static disposition take_off_old(tcpcb *tp, tcp_segment *seg)
 }
 
 /* Nothing of it fits into the window, but who asks whether that is still closed gets an answer. */
-static disposition all_beyond(tcpcb *tp, const tcp_segment &seg)
+static disposition all_beyond(tcpcb *tp, const tcp_segment &seg) REQUIRES(softnet_lock)
 {
     tcp_statadd(TCP_STAT_BEYOND_WINDOW_BYTES, unsigned(seg.length));
     if (tp->rcv_wnd != 0 || seg.seq != tp->rcv_nxt)
@@ -122,7 +122,7 @@ static disposition all_beyond(tcpcb *tp, const tcp_segment &seg)
     return GO_ON;
 }
 
-static disposition take_off_beyond(tcpcb *tp, tcp_segment *seg)
+static disposition take_off_beyond(tcpcb *tp, tcp_segment *seg) REQUIRES(softnet_lock)
 {
     const int beyond = seg->end() - (tp->rcv_nxt + std::uint32_t(tp->rcv_wnd));
 
@@ -162,7 +162,7 @@ bool tcp_begins_another(const tcp_segment &seg, tcp_seq rcv_nxt, tcp_seq recent)
 }
 
 /* Of what was never sent, or older than anything that may still be on its way: somebody guesses. */
-static disposition check_ack(const tcpcb *tp, tcp_seq ack)
+static disposition check_ack(const tcpcb *tp, tcp_seq ack) REQUIRES(softnet_lock)
 {
     if (ack > tp->snd_max) {
         tcp_statinc(TCP_STAT_ACKS_OF_UNSENT);

@@ -69,7 +69,7 @@ void tcp_syn_acked(tcpcb *tp, const tcp_segment &seg)
 }
 
 /* Nothing new, for the third time: something must be missing there. */
-static disposition count_duplicate(tcpcb *tp, const tcp_segment &seg)
+static disposition count_duplicate(tcpcb *tp, const tcp_segment &seg) REQUIRES(softnet_lock)
 {
     const int threshold = tcprexmtthresh;
 
@@ -91,7 +91,7 @@ static disposition count_duplicate(tcpcb *tp, const tcp_segment &seg)
     return DROP;
 }
 
-static disposition process_old_ack(tcpcb *tp, const tcp_segment &seg)
+static disposition process_old_ack(tcpcb *tp, const tcp_segment &seg) REQUIRES(softnet_lock)
 {
     if (seg.length > 0 || seg.duplicate || seg.is(TH_FIN) || seg.window != tp->snd_wnd)
         return GO_ON;

@@ -49,7 +49,7 @@ bool tcp_may_log()
     return lines.allows(most_a_second);
 }
 
-static bool refuse(mbuf *m, tcp_stat reason)
+static bool refuse(mbuf *m, tcp_stat reason) REQUIRES(softnet_lock)
 {
     tcp_statinc(reason);
     m_freem(m);
@@ -57,7 +57,7 @@ static bool refuse(mbuf *m, tcp_stat reason)
 }
 
 /* Have both headers in one piece. False: the packet is gone. */
-static bool read_headers(mbuf *m, int offset, tcp_segment *seg)
+static bool read_headers(mbuf *m, int offset, tcp_segment *seg) REQUIRES(softnet_lock)
 {
     if (m->m_len < offset + int(sizeof(tcp_header)) &&
         !(m = m_pullup(m, offset + int(sizeof(tcp_header)))))
@@ -87,7 +87,7 @@ static bool read_headers(mbuf *m, int offset, tcp_segment *seg)
 }
 
 /* Was it meant for this host alone, and is it as it was sent? */
-static bool arrived_well(const tcp_segment &seg, int offset)
+static bool arrived_well(const tcp_segment &seg, int offset) REQUIRES(softnet_lock)
 {
     ip_reception reception;
 
@@ -101,7 +101,7 @@ static bool arrived_well(const tcp_segment &seg, int offset)
            refuse(seg.m, TCP_STAT_BAD_SUM);
 }
 
-static disposition nobody_listens(const tcp_segment &seg)
+static disposition nobody_listens(const tcp_segment &seg) REQUIRES(softnet_lock)
 {
     char to[16], from[16];
 
@@ -186,7 +186,7 @@ static disposition deliver(tcp_segment *seg, tcpcb **tp) REQUIRES(softnet_lock)
 }
 
 /* There is no such connection. */
-static void reset(const tcp_segment &seg)
+static void reset(const tcp_segment &seg) REQUIRES(softnet_lock)
 {
     const tcp_seq end = seg.end() + std::uint32_t((seg.flags & TH_SYN) != 0);
 
@@ -198,7 +198,7 @@ static void reset(const tcp_segment &seg)
         tcp_respond(seg.m, {.seq = tcp_seq(0), .ack = end, .flags = TH_RST | TH_ACK}, {});
 }
 
-static void dispose(const tcp_segment &seg, tcpcb *tp, disposition what)
+static void dispose(const tcp_segment &seg, tcpcb *tp, disposition what) REQUIRES(softnet_lock)
 {
     if (what == CONSUMED)
         return;

@@ -22,7 +22,7 @@ void tcp_setup_ack(tcpcb *tp, const tcp_segment &seg)
 }
 
 /* Routers mark packets when they are nearly full. The receiver tells the sender, who slows down. */
-static void notice_ecn(tcpcb *tp, const tcp_segment &seg)
+static void notice_ecn(tcpcb *tp, const tcp_segment &seg) REQUIRES(softnet_lock)
 {
     const unsigned mark = seg.ip->ip_tos & IPTOS_ECN_MASK;
 

@@ -119,7 +119,7 @@ static tcpipqent *make_way(tcpcb *tp, tcpipqent *fresh, int *overlap, bool *know
     return old;
 }
 
-static void count_waiting(tcpcb *tp, int length, int overlap)
+static void count_waiting(tcpcb *tp, int length, int overlap) REQUIRES(softnet_lock)
 {
     tp->t_rcvoopack++;
     tcp_statinc(TCP_STAT_OUT_OF_ORDER);

@@ -65,7 +65,7 @@ disposition tcp_process(tcpcb **tp, tcp_segment *) REQUIRES(softnet_lock);
 disposition tcp_predict(tcpcb *, tcp_segment *) REQUIRES(softnet_lock);
 disposition tcp_accept_segment(tcpcb **, tcp_segment *) REQUIRES(softnet_lock);
 disposition tcp_process_ack(tcpcb **, tcp_segment *) REQUIRES(softnet_lock);
-void tcp_update_window(tcpcb *, tcp_segment *);
+void tcp_update_window(tcpcb *, tcp_segment *) REQUIRES(softnet_lock);
 void tcp_take_urgent(tcpcb *, tcp_segment *) REQUIRES(softnet_lock);
 disposition tcp_take_data(tcpcb *, tcp_segment *) REQUIRES(softnet_lock);
 
@@ -83,10 +83,11 @@ bool tcp_from_the_past(const tcp_segment &, tcp_seq recent);
  * will be told from these by their numbers or by their time? RFC 6191
  */
 bool tcp_begins_another(const tcp_segment &, tcp_seq rcv_nxt, tcp_seq recent);
-disposition tcp_trim_front(tcp_seq rcv_nxt, tcp_segment *);
+disposition tcp_trim_front(tcp_seq rcv_nxt, tcp_segment *) REQUIRES(softnet_lock);
 void tcp_setup_ack(tcpcb *, const tcp_segment &);
-void tcp_believe(tcpcb *, const tcp_segment &); /* once it is known to be the peer's */
-void tcp_sample_rtt(tcpcb *, const tcp_segment &);
+/* Once it is known to be the peer's. */
+void tcp_believe(tcpcb *, const tcp_segment &) REQUIRES(softnet_lock);
+void tcp_sample_rtt(tcpcb *, const tcp_segment &) REQUIRES(softnet_lock);
 void tcp_drop_acked(tcpcb *, int bytes, tcp_seq ack) REQUIRES(softnet_lock);
 void tcp_syn_acked(tcpcb *, const tcp_segment &) REQUIRES(softnet_lock);
 }

@@ -44,7 +44,7 @@ int syn_cache_respond(syn_cache *sc)
                           .flags = ip_mtudisc ? int{IP_MTUDISC} : 0});
 }
 
-static void count_answer()
+static void count_answer() REQUIRES(softnet_lock)
 {
     tcp_statinc(TCP_STAT_SENT_ACKS);
     tcp_statinc(TCP_STAT_SENT);
@@ -52,6 +52,7 @@ static void count_answer()
 
 /* A SYN that was sent again wants its answer again. */
 static void answer_again(syn_cache *sc, const tcp_segment &seg, mbuf *way_back)
+    REQUIRES(softnet_lock)
 {
     tcp_statinc(TCP_STAT_SC_DUPLICATE_SYNS);
     if (way_back) {
@@ -190,7 +191,7 @@ static void take_over(tcpcb *tp, const syn_cache *sc, const tcpcb *listener) REQ
 }
 
 /* There can be no connection. */
-static syn_cache_result refuse(syn_cache *sc, tcp_segment *seg)
+static syn_cache_result refuse(syn_cache *sc, tcp_segment *seg) REQUIRES(softnet_lock)
 {
     tcp_respond(seg->m, {.seq = seg->ack, .ack = tcp_seq(0), .flags = TH_RST}, {});
     tcp_statinc(TCP_STAT_SC_ABORTED);
@@ -208,7 +209,7 @@ static bool completes(const syn_cache &sc, const tcp_segment &seg)
 }
 
 /* Whoever sent this may not have heard the answer to his SYN. */
-static void remind(syn_cache *sc, const tcp_segment &seg)
+static void remind(syn_cache *sc, const tcp_segment &seg) REQUIRES(softnet_lock)
 {
     m_freem(seg.m);
     if (std::exchange(sc->sc_reminded, tcp_now) != tcp_now)

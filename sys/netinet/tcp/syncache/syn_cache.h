@@ -84,10 +84,10 @@ bool syn_cache_add(socket *listening, tcp_segment *) REQUIRES(softnet_lock);
 /* An acknowledgement for one. */
 syn_cache_result syn_cache_get(socket *listening, tcp_segment *, socket **connected)
     REQUIRES(softnet_lock);
-void syn_cache_reset(const tcp_segment *); /* a reset for one */
+void syn_cache_reset(const tcp_segment *) REQUIRES(softnet_lock); /* a reset for one */
 
 /* What a router quotes of a SYN|ACK that did not arrive. */
 void syn_cache_unreach(in_addr foreign, std::uint16_t fport, in_addr local, std::uint16_t lport,
-                       tcp_seq);
-void syn_cache_cleanup(tcpcb *listener);
+                       tcp_seq) REQUIRES(softnet_lock);
+void syn_cache_cleanup(tcpcb *listener) REQUIRES(softnet_lock);
 }

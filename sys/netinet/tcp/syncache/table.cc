@@ -8,8 +8,8 @@
 #include "netinet/tcp/timer.h"
 
 static constinit pool_cache_of<syn_cache> *syn_cache_pool = nullptr;
-static constinit std::array<syn_cache_bucket, 293> tcp_syn_cache = {};
-static constinit int syn_cache_count = 0;
+static constinit std::array<syn_cache_bucket, 293> tcp_syn_cache GUARDED_BY(softnet_lock) = {};
+static constinit int syn_cache_count GUARDED_BY(softnet_lock) = 0;
 
 /* Nobody can choose addresses that all fall into one bucket. */
 static constinit std::uint32_t syn_hash1 = 0;
@@ -103,7 +103,7 @@ void syn_cache_rm(syn_cache *sc)
     callout_stop(&sc->sc_timer);
 }
 
-static void evict_oldest(syn_cache_bucket *bucket, tcp_stat reason)
+static void evict_oldest(syn_cache_bucket *bucket, tcp_stat reason) REQUIRES(softnet_lock)
 {
     syn_cache *oldest = bucket->entries.first();
 
@@ -113,7 +113,7 @@ static void evict_oldest(syn_cache_bucket *bucket, tcp_stat reason)
 }
 
 /* From this bucket, or the next one that has anything. */
-static void evict_from(syn_cache_bucket *bucket)
+static void evict_from(syn_cache_bucket *bucket) REQUIRES(softnet_lock)
 {
     while (bucket->count == 0) {
         if (++bucket == tcp_syn_cache.end())

@@ -30,9 +30,9 @@ static constexpr unsigned MOST = 16, SHARE = MOST / 3;
 constinit int tcp4_vtw_enable = 0;
 constinit int tcp_vtw_entries = MOST;
 
-static constinit std::array<vtw_entry, MOST> vtw_entries = {};
-static constinit tailq<vtw_entry, &vtw_entry::link> vtw_free;
-static constinit std::array<vtw_class_ctl, VTW_CLASSES> vtw_tcpv4 = {};
+static constinit std::array<vtw_entry, MOST> vtw_entries GUARDED_BY(softnet_lock) = {};
+static constinit tailq<vtw_entry, &vtw_entry::link> vtw_free GUARDED_BY(softnet_lock);
+static constinit std::array<vtw_class_ctl, VTW_CLASSES> vtw_tcpv4 GUARDED_BY(softnet_lock) = {};
 static constinit callout vtw_cs = {};
 
 static vtw_class class_for(int msl)
@@ -54,7 +54,7 @@ static unsigned seconds_of(vtw_class owner)
     return unsigned(tcp_msl_remote ? tcp_msl_remote : 60);
 }
 
-static void vtw_del(vtw_entry *entry)
+static void vtw_del(vtw_entry *entry) REQUIRES(softnet_lock)
 {
     vtw_class_ctl &ctl = vtw_tcpv4[entry->owner];
 
@@ -65,7 +65,7 @@ static void vtw_del(vtw_entry *entry)
 }
 
 /* Begin a life, with all others of its class before it. */
-static void start_wait(vtw_entry *entry)
+static void start_wait(vtw_entry *entry) REQUIRES(softnet_lock)
 {
     vtw_class_ctl &ctl = vtw_tcpv4[entry->owner];
 
@@ -77,13 +77,13 @@ static void start_wait(vtw_entry *entry)
 /* The caller picks those with its port. There is one visitor at a time. */
 static constinit const vtw_entry *next_visited = nullptr;
 
-static void *tcp_init_ports_v4(in_addr, std::uint16_t, bool)
+static void *tcp_init_ports_v4(in_addr, std::uint16_t, bool) REQUIRES(softnet_lock)
 {
     next_visited = vtw_entries.begin();
     return &next_visited;
 }
 
-static bool tcp_next_port_v4(void *, vestige_rec *found)
+static bool tcp_next_port_v4(void *, vestige_rec *found) REQUIRES(softnet_lock)
 {
     while (next_visited != vtw_entries.end()) {
         *found = next_visited++->what;
@@ -95,7 +95,7 @@ static bool tcp_next_port_v4(void *, vestige_rec *found)
 }
 
 static bool tcp_lookup_v4(in_addr faddr, std::uint16_t fport, in_addr laddr, std::uint16_t lport,
-                          vestige_rec *found)
+                          vestige_rec *found) REQUIRES(softnet_lock)
 {
     for (const vtw_entry &entry : vtw_entries) {
         const vestige_rec &what = entry.what;
@@ -135,7 +135,7 @@ static void vtw_tick(void *)
         tcbtable.inpt_vestige = nullptr;
 }
 
-void vtw_earlyinit()
+void vtw_earlyinit() HAS_IT_ALONE
 {
     callout_init(&vtw_cs, CALLOUT_MPSAFE);
     callout_setfunc(&vtw_cs, vtw_tick, nullptr);
@@ -144,7 +144,7 @@ void vtw_earlyinit()
 }
 
 /* Null: all are taken by other classes. */
-static vtw_entry *vtw_alloc(vtw_class owner)
+static vtw_entry *vtw_alloc(vtw_class owner) REQUIRES(softnet_lock)
 {
     vtw_class_ctl &ctl = vtw_tcpv4[owner];
 
@@ -188,7 +188,7 @@ bool vtw_add(tcpcb *tp)
 }
 
 /* The peer is still there, so what it sends may be, too. */
-static void vtw_restart(vtw_entry *entry)
+static void vtw_restart(vtw_entry *entry) REQUIRES(softnet_lock)
 {
     vtw_class_ctl &ctl = vtw_tcpv4[entry->owner];
 

@@ -5,7 +5,7 @@
  *
  * Records live for twice as long as a segment may. There are few of them, so near connections,
  * which take a shorter time, do not crowd out far ones: each class has its share, and the oldest
- * makes room for a new one. `softnet_lock` guards them.
+ * makes room for a new one.
  */
 #pragma once
 
@@ -22,5 +22,5 @@ void vtw_earlyinit();
 bool vtw_add(tcpcb *) REQUIRES(softnet_lock);
 
 /* A segment for one of these. */
-disposition vtw_input(tcp_segment *, vestige_rec *);
+disposition vtw_input(tcp_segment *, vestige_rec *) REQUIRES(softnet_lock);
 }
