@@ -13,6 +13,7 @@
 #include "kern/base/user_ptr.h"
 #include "kern/sync/mutex.h"
 #include "lib/container/specificdata.h"
+#include "vfs/mount/errand.h"
 #include "vfs/vnode/vnode.h"
 
 struct fid;
@@ -58,6 +59,7 @@ struct mount {
     volatile unsigned mnt_forced; /* attempts to unmount it by force that are under way */
     int mnt_synclist_slot;
     syncer *mnt_syncer; /* null: that of the disks */
+    errands mnt_errands;
     tailq<vnode, &vnode::v_mntvnodes> mnt_vnodelist GUARDED_BY(mnt_vnodelock);
     statvfs mnt_stat;
 };

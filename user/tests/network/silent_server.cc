@@ -52,15 +52,6 @@ static void leave_changed_file()
     CHECK(munmap(memory, 1) == 0);
 }
 
-/* Close a descriptor by way of a message that nobody reads. */
-static void lose(int fd)
-{
-    int ends[2];
-    CHECK(socketpair(AF_LOCAL, SOCK_STREAM, 0, ends) == 0 && pass(ends[0], &fd, 1) == 1);
-    for (const int end : {fd, ends[0], ends[1]})
-        close(end);
-}
-
 static bool pipe_ends()
 {
     int ends[2];
