@@ -48,11 +48,23 @@ struct modelled_file : mounted_file {
         rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
         KCHECK_EQ(VOP_PUTPAGES(vp, 0, 0, PGO_CLEANIT), 0);
     }
-    void close_and_open()
+    void close()
     {
         const vnode_lock_guard guard(vp);
         KCHECK_EQ(VOP_CLOSE(vp, FREAD | FWRITE, curlwp->l_cred), 0);
+    }
+    void close_and_open()
+    {
+        close();
+        const vnode_lock_guard guard(vp);
         KCHECK_EQ(VOP_OPEN(vp, FREAD | FWRITE, curlwp->l_cred), 0);
+    }
+    /* Another machine writes to the file, and here some time passes. */
+    void change_elsewhere(std::uint32_t offset)
+    {
+        expected[offset] = ++disk.memory[offset];
+        disk.changes++;
+        nfs_invalidate_attributes(node());
     }
     int sync()
     {
@@ -255,8 +267,8 @@ KTEST(each_block_is_sent_once)
     }
 }
 
-/* Also if the file was being written here, and was looked at in between. */
-KTEST(who_opens_a_file_sees_what_others_wrote_to_it)
+/* Also if the file was being written here: at the latest when it is opened again. */
+KTEST(what_others_write_is_seen)
 {
     test_disk disk;
     test_server server(SOCK_STREAM, test_disk::serve, &disk);
@@ -266,11 +278,14 @@ KTEST(who_opens_a_file_sees_what_others_wrote_to_it)
     file.close_and_open();
     file.read(0, 50000);
     file.write(0, 100);
-    file.expected[40000] = ++disk.memory[40000];
-    disk.changes++;
-    nfs_invalidate_attributes(file.node());
+    file.change_elsewhere(40000);
     file.read(0, 100);
     file.close_and_open();
+    file.read(0, 50000);
+
+    file.write(0, 50000);
+    file.close(); /* somebody else has it open still */
+    file.change_elsewhere(40000);
     file.read(0, 50000);
 }
 

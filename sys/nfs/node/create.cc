@@ -101,6 +101,11 @@ static int conclude(int error, vnode *dvp, const componentname *cnp, vnode *vp, 
     return 0;
 }
 
+static bool is_exclusive(const vattr &va)
+{
+    return va.va_vaflags & VA_EXCLUSIVE;
+}
+
 static int create_once(vnode *dvp, const componentname *cnp, const vattr &va, std::uint32_t how,
                        vnode **vpp)
 {
@@ -117,7 +122,8 @@ static int create_once(vnode *dvp, const componentname *cnp, const vattr &va, st
     } else {
         nfs_put_attributes(call, va, VREG, nfs_setting::creation, 0);
     }
-    return make(call, dvp, cnp, VNON, vpp);
+    const bool may_be_repeated = version3 && how == NFS_CREATE_GUARDED && !is_exclusive(va);
+    return make(call, dvp, cnp, may_be_repeated ? VREG : VNON, vpp);
 }
 
 /* Where the attributes should be, the server has kept what it knows the request by. */
@@ -133,11 +139,11 @@ static int set_first_attributes(vnode *vp, vattr *vap, kauth_cred *cred)
     return nfs_setattrrpc(vp, vap, cred, curlwp);
 }
 
+/* EEXIST: somebody else has made the file. Who just wants to open it still has to be asked for. */
 static int create_file(vnode *dvp, const componentname *cnp, vattr *vap, vnode **vpp)
 {
     const bool version3 = VFSTONFS(dvp->v_mount)->version3();
-    std::uint32_t how =
-        vap->va_vaflags & VA_EXCLUSIVE ? NFS_CREATE_EXCLUSIVE : NFS_CREATE_UNCHECKED;
+    std::uint32_t how = is_exclusive(*vap) ? NFS_CREATE_EXCLUSIVE : NFS_CREATE_GUARDED;
 
     int error = create_once(dvp, cnp, *vap, how, vpp);
     while (version3 && error == ENOTSUP && how != NFS_CREATE_UNCHECKED)

@@ -366,7 +366,13 @@ static const wrong_answer wrong_answers[] = {
      0,
      NFSPROC_RENAME,
      2},
+    {[](mounted_directory &d) { return d.create("new"); },
+     {{NFSPROC_CREATE, 1, LOST}},
+     0,
+     NFSPROC_CREATE,
+     2},
     {[](mounted_directory &d) { return d.make_directory("b"); }, {}, EEXIST, NFSPROC_MKDIR, 1},
+    {[](mounted_directory &d) { return d.create("b"); }, {}, EEXIST, NFSPROC_CREATE, 1},
     /* Is a name free that the server says nothing about? */
     {[](mounted_directory &d) { return d.remove("a"); },
      {{NFSPROC_LOOKUP, 2, EACCES}},

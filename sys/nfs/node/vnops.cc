@@ -77,6 +77,16 @@ static int write_back(vnode *vp)
     return np->n_error;
 }
 
+static bool note_if_clean(vnode *vp)
+{
+    const rw_read_guard guard(*vp->v_uobj.vmobjlock);
+    const bool is_clean = uvm_obj_clean_p(&vp->v_uobj);
+
+    if (is_clean)
+        VTONFS(vp)->n_flag &= ~NMODIFIED;
+    return is_clean;
+}
+
 int nfs_close(vop_close_args *ap)
 {
     vnode *vp = ap->a_vp;
@@ -84,11 +94,11 @@ int nfs_close(vop_close_args *ap)
 
     if (vp->v_type != VREG || !(np->n_flag & (NMODIFIED | NWRITEERR)))
         return 0;
-    const int error = write_back(vp);
-    {
-        const rw_read_guard guard(*vp->v_uobj.vmobjlock);
-        if (uvm_obj_clean_p(&vp->v_uobj))
-            np->n_flag &= ~NMODIFIED;
+    int error = write_back(vp);
+    /* Of pages that were on their way, another look tells that they have not changed since. */
+    if (!note_if_clean(vp) && !error) {
+        error = write_back(vp);
+        note_if_clean(vp);
     }
     nfs_invalidate_attributes(np);
     return error;

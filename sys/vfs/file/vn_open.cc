@@ -142,6 +142,12 @@ static int take_descriptor(int error, bool *domove, int *fd)
     return 0;
 }
 
+/* What was known of the name is not true any more: somebody else has replaced or made the file. */
+static bool is_outdated(int error, int flags)
+{
+    return error == ESTALE || (error == EEXIST && !(flags & O_EXCL));
+}
+
 int vn_open(vnode *directory, pathbuf *pb, int nameflags, int flags, int mode, vnode **vpp,
             bool *domove, int *fd)
 {
@@ -175,9 +181,8 @@ int vn_open(vnode *directory, pathbuf *pb, int nameflags, int flags, int mode, v
             vput(nd.ni_vp);
         else if (error == 0)
             *vpp = nd.ni_vp;
-        if (error != ESTALE || attempt > 0)
+        if (!is_outdated(error, wanted) || attempt > 0)
             break;
-        /* Somebody else has put another file in the place of the one whose name was cached. */
         nd.ni_cnd.cn_flags = how;
         flags = wanted;
         pathbuf_restore(pb);

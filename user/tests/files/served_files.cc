@@ -211,6 +211,10 @@ static void see_changes_of_others()
     CHECK(holds("/other/file", "no"));
     fill("next", "yes");
     CHECK(rename("next", "file") == 0 && holds("/other/file", "yes"));
+    CHECK(access("new", 0) == -1);
+    fill("/other/new", "yours");
+    fill("new", "no");
+    CHECK(holds("new", "no") && unlink("new") == 0);
     install("program");
     install("next");
     for (int i = 0; i < 2; i++) /* after that, nothing is asked for the name any more */

@@ -66,9 +66,14 @@ static void keep_many()
 static int work()
 {
     CHECK(chmod(".", 0777) == 0);
-    load_fingerprint();
     {
         const staying_children<1> user(keep_many);
+        load_fingerprint();
+        expect_success(in_child([] {
+            CHECK(setuid(1000) == 0);
+            make_and_remove();
+            replace_files();
+        }));
         make_and_remove();
         /* The superuser may have more. */
         expect_success(in_child([] { CHECK(keep_without_name()); }));

@@ -235,14 +235,16 @@ static void try_old_data()
     CHECK(close(fd) == 0 && unlink("small") == 0);
 }
 
-static int update(int flags)
+static int update(int flags, const char *device = nullptr)
 {
-    ufs_mount_args args = {};
+    ufs_mount_args args = {as_user_ptr(device)};
     return mount("ffs", "/mnt", MNT_UPDATE | flags, &args, sizeof(args));
 }
 
 static void try_updates()
 {
+    mknod("/dev/sd1a", S_IFBLK | 0600, 8 << 8 | 8);
+    CHECK(update(0, "/dev/sd1a") == -1 && errno == EINVAL && update(0, "/dev/sd0a") == 0);
     int fd = open("kept", O_RDWR | O_CREAT, 0644);
     CHECK(write(fd, data, 5000) == 5000);
     CHECK(update(MNT_RDONLY) == -1 && errno == EBUSY);
