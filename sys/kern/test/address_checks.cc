@@ -26,16 +26,18 @@ enum : shadow_t {
     FREED = -3,
 };
 
-/* Directly mapped memory and the start of the kernel's map, where allocators get theirs. */
+/*
+ * Directly mapped memory and the start of the kernel's map, where allocators get theirs. The image
+ * is at the start of the first, where nothing needs a shadow: the map has it.
+ */
 static constexpr std::uintptr_t DIRECT_START = 0x80000000;
 static constexpr std::uintptr_t MAPPED_START = 0xc0000000;
 static constexpr std::size_t DIRECT_SIZE = 128 << 20;
 static constexpr std::size_t MAPPED_SIZE = 32 << 20;
-static shadow_t direct_shadow[DIRECT_SIZE / 8];
-static shadow_t mapped_shadow[MAPPED_SIZE / 8];
+static shadow_t shadow[DIRECT_SIZE / 8];
 
 /* The first mark opens the checks: before it, the memory above may not be cleared yet. */
-[[gnu::section(".data")]] static constinit std::size_t covered = 0;
+[[gnu::section(".data")]] static constinit bool open = false;
 
 struct free_record {
     std::uintptr_t start;
@@ -49,11 +51,9 @@ static constinit volatile unsigned free_count = 0;
 
 static shadow_t *shadow_of(std::uintptr_t address)
 {
-    if (address - DIRECT_START < covered)
-        return &direct_shadow[(address - DIRECT_START) / 8];
-    if (address - MAPPED_START < MAPPED_SIZE && covered)
-        return &mapped_shadow[(address - MAPPED_START) / 8];
-    return nullptr;
+    const bool direct = address - DIRECT_START - MAPPED_SIZE < DIRECT_SIZE - MAPPED_SIZE;
+    const bool mapped = address - MAPPED_START < MAPPED_SIZE;
+    return open && (direct || mapped) ? &shadow[address % DIRECT_SIZE / 8] : nullptr;
 }
 
 static const free_record *last_free(std::uintptr_t address)
@@ -116,11 +116,13 @@ bool may_be_touched(const void *p, std::size_t size)
         report(address, size, access, __builtin_return_address(0));
 }
 
-/* Every access comes here, and most find all of their 8 bytes usable. They lie within 8. */
+/*
+ * Every access comes here, and most find all of their 8 bytes usable. They lie within 8. What has no
+ * shadow sees that of others, and is not taken for theirs after a closer look.
+ */
 static inline void check_aligned(std::uintptr_t address, std::size_t size, const char *access)
 {
-    std::uintptr_t offset = address - DIRECT_START;
-    if (offset >= covered || direct_shadow[offset / 8] != USABLE)
+    if (shadow[address % DIRECT_SIZE / 8] != USABLE)
         look_closely(address, size, access);
 }
 
@@ -225,14 +227,13 @@ int copyout(const void *kernel, user_ptr<void> user, std::size_t length)
 
 static void set_shadow(const void *p, std::size_t size, shadow_t value)
 {
-    shadow_t *shadow = shadow_of(reinterpret_cast<std::uintptr_t>(p));
-    if (shadow)
-        unchecked_memset(shadow, value, (size + 7) / 8);
+    if (shadow_t *first = shadow_of(reinterpret_cast<std::uintptr_t>(p)))
+        unchecked_memset(first, value, (size + 7) / 8);
 }
 
 void mark_unallocated(const void *p, std::size_t size)
 {
-    covered = DIRECT_SIZE;
+    open = true;
     set_shadow(p, size, UNALLOCATED);
 }
 
@@ -246,8 +247,8 @@ void mark_allocated(const void *p, std::size_t size, std::size_t given)
 
 void mark_freed(const void *p, std::size_t size, const void *caller)
 {
-    const shadow_t *shadow = shadow_of(reinterpret_cast<std::uintptr_t>(p));
-    if (shadow && *shadow < 0 && !panicstr) {
+    const shadow_t *first = shadow_of(reinterpret_cast<std::uintptr_t>(p));
+    if (first && *first < 0 && !panicstr) {
         const free_record *record = last_free(reinterpret_cast<std::uintptr_t>(p));
         panic("%p freed by %s, and before by %s", p, place_name(caller).text,
               record ? place_name(record->caller).text : "nobody");
