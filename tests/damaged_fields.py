@@ -29,6 +29,8 @@ CASES = [
         (92, 4096), (96, 160), (96, 4096), (104, 438), (104, 4096), (108, 160), (108, 4096),
         (112, 1 << 20), (116, 1 << 20), (120, 1 << 20), (120, 17))),
     ("handle", ESTALE, ("group", (120, "i"), 0)),
+    # A volume without a root. Whoever mounts it is in the directory that it covers.
+    ("readlink", ENOENT, ("root", (0, "H"), 0)),
     # Links: one is longer than its inode has room for.
     ("readlink", EIO, (*LINK_LENGTH, 0), ("link", FILE_SIZE, 121)),
     ("readlink", EIO, (*LINK_LENGTH, 0), ("link", FILE_SIZE, 3000)),
@@ -89,6 +91,8 @@ def damage(volume, changes):
     for where, (offset, form), value in changes:
         if where == "superblock":
             at = SUPERBLOCK
+        elif where == "root":
+            at = inode(volume, 2)
         elif where == "group":
             at = number(volume, SUPERBLOCK + 12, "i") * 512
         else:

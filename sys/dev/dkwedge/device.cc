@@ -126,7 +126,9 @@ static int dkclose(dev_t dev, int, int mode, lwp *)
     disk *parent = sc->sc_parent;
     mutex_guard guard(sc->sc_dk.dk_openlock);
     mutex_guard raw_guard(parent->dk_rawlock);
-    KASSERT(sc->sc_dk.dk_openmask != 0);
+    /* Whoever was opening it when its disk went closes it, too, without having got in. */
+    if (!(mask_of(sc, mode) & 1))
+        return 0;
     mask_of(sc, mode) &= ~1u;
     sc->sc_dk.dk_openmask = sc->sc_dk.dk_copenmask | sc->sc_dk.dk_bopenmask;
     if (sc->sc_dk.dk_openmask != 0)

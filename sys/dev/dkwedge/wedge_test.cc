@@ -178,6 +178,7 @@ KTEST(wedges_are_disks)
     dkwedge_info a = wedge(md, "a", 10, 5), b = wedge(md, "b", 15, 20, "swap"), found;
     KCHECK_EQ(dkwedge_add(&a), 0);
     KCHECK_EQ(dkwedge_add(&b), 0);
+    KCHECK_EQ(bdev_close(number_of(a), FREAD, S_IFBLK, curlwp), 0); /* of who did not get in */
 
     vnode *first = open_wedge(a), *second = open_wedge(b);
     KREQUIRE(first && second);

@@ -156,6 +156,12 @@ KTEST(what_is_written_is_flushed)
         KCHECK(sd->flags & SDF_DIRTY);
     }
 
+    /* A dump that fails keeps nobody from the last flush. */
+    t->fail(medium_error, WRITE_10);
+    const dk_softc &disk = sd->sc_dksc;
+    KCHECK_EQ(disk.sc_dkdev.dk_driver->d_dumpblocks(disk.sc_dev, data, 0, 1), EIO);
+    check_idle(t, sd);
+
     /* Something is written while the flush runs. */
     t->hook = [](scsi_target *target, std::uint8_t code) {
         if (code == SYNCHRONIZE_CACHE)
@@ -411,6 +417,24 @@ KTEST(a_disk_may_go_at_any_time)
     threads.join();
     KCHECK_EQ(ended, 6);
     KCHECK_EQ(failed, 6);
+}
+
+KTEST(a_disk_goes_after_its_dump)
+{
+    static scsi_target *t;
+    static std::uint8_t data[BLOCK];
+    t = create_scsi_target(100, BLOCK);
+    const dk_softc &disk = sd_of(t)->sc_dksc;
+    test_threads threads;
+    threads.start(
+        [](void *) {
+            remove_scsi_target(t);
+            kthread_exit(0);
+        },
+        nullptr);
+    t->hook = [](scsi_target *, std::uint8_t) { kpause("slow", false, 9, nullptr); };
+    KCHECK_EQ(disk.sc_dkdev.dk_driver->d_dumpblocks(disk.sc_dev, data, 0, 1), EIO);
+    threads.join();
 }
 
 /* The control device of a bus that goes is closed, and holds the adapter no longer. */

@@ -377,7 +377,8 @@ static int sd_dumpblocks(device *dev, void *address, daddr_t block, int count) S
 {
     static constinit scsipi_xfer dump = {};
     sd_softc *sd = softc_of(dev);
-    scsipi_channel *chan = sd->sc_periph->periph_channel;
+    scsipi_periph *periph = sd->sc_periph;
+    scsipi_channel *chan = periph->periph_channel;
     if (count == 0)
         return sd_flush(sd, XS_CTL_NOSLEEP | XS_CTL_POLL);
     if (block + count > std::int64_t{0x100000000})
@@ -386,7 +387,7 @@ static int sd_dumpblocks(device *dev, void *address, daddr_t block, int count) S
     new (&dump) scsipi_xfer{};
     callout_init(&dump.xs_callout, CALLOUT_MPSAFE);
     dump.xs_control = XS_CTL_NOSLEEP | XS_CTL_POLL | XS_CTL_DATA_OUT;
-    dump.xs_periph = sd->sc_periph;
+    dump.xs_periph = periph;
     dump.xs_retries = SDRETRIES;
     dump.timeout = SD_DUMP_TIMEOUT;
     dump.cmd = dump.cmdstore;
@@ -397,10 +398,16 @@ static int sd_dumpblocks(device *dev, void *address, daddr_t block, int count) S
     dump.data = static_cast<std::uint8_t *>(address);
     dump.datalen = dump.resid = count * int(sd->params.blksize);
     sd->flags |= SDF_DIRTY;
-    sd->sc_periph->periph_sent++;
+    periph->periph_active++; /* a disk that is pulled out meanwhile waits for it */
+    periph->periph_sent++;
     openings_of(chan)--;
     scsipi_adapter_request(chan, ADAPTER_REQ_RUN_XFER, &dump);
-    return (dump.xs_status & XS_STS_DONE) && dump.error == XS_NOERROR ? 0 : EIO;
+    const bool done = dump.xs_status & XS_STS_DONE, good = done && dump.error == XS_NOERROR;
+    if (done && !good)
+        scsipi_periph_thaw(periph, 1); /* the last flush is still to come */
+    periph->periph_active--;
+    cv_broadcast(&periph->periph_cv);
+    return good ? 0 : EIO;
 }
 
 static int sddump(dev_t dev, daddr_t block, void *address, std::size_t size)

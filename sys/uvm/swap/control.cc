@@ -413,7 +413,8 @@ static int change_swap(lwp *l, const sys_swapctl_args *uap)
 
     if (uap->cmd == SWAPCTL_OFF) {
         mutex_enter(&uvm_swap_data_lock);
-        if (swapdev *gone = find_gone(named.path()))
+        /* A lookup that the disk's end overtakes still finds the vnode, and has it locked. */
+        if (swapdev *gone = find_gone(named.path()); gone && gone->swd_vp != named.vp())
             return turn_off(gone, l);
         mutex_exit(&uvm_swap_data_lock);
     }

@@ -16,10 +16,12 @@
 #include "lib/libkern/minmax.h"
 #include "uvm/pager/pager.h"
 #include "uvm/swap/device.h"
+#include "uvm/uvm.h"
 #include "vfs/buffer/bufq.h"
 #include "vfs/file/resident.h"
 #include "vfs/mount/mount.h"
 #include "vfs/vnode/spec.h"
+#include "vfs/vnode/vnode_call.h"
 #include "vfs/vnode/vnode_impl.h"
 #include <new>
 
@@ -121,12 +123,26 @@ struct file_piece {
     int length;
 };
 
+/* Whoever suspends the file system may wait for memory, and so for the page daemon. */
+static int start_paging(mount *mp)
+{
+    if (curlwp == uvm.pagedaemon_lwp)
+        return fstrans_start_lazy_nowait(mp) ? ENOMEM : 0;
+    fstrans_start_lazy(mp);
+    return 0;
+}
+
 static int find_piece(const swapdev *device, off_t offset, int left, file_piece *piece)
 {
     const int size = device->swd_fsbsize, within = int(offset % size);
     int ahead = 0;
+    mount *mp;
 
-    if (int error = VOP_BMAP(device->swd_vp, offset / size, &piece->vp, &piece->block, &ahead))
+    if (int error = start_transaction(device->swd_vp, &mp, start_paging))
+        return error;
+    const int error = VOP_BMAP(device->swd_vp, offset / size, &piece->vp, &piece->block, &ahead);
+    fstrans_done(mp);
+    if (error)
         return error;
     if (piece->block != HOLE)
         piece->block += within / BLOCK;

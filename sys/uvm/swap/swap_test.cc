@@ -16,6 +16,7 @@
 #include "uvm/pager/buf.h"
 #include "uvm/pager/swap.h"
 #include "uvm/swap/device.h"
+#include "vfs/mount/fstrans.h"
 #include "vfs/vnode/vnode.h"
 
 static constexpr int DISK_PAGES = 1024;
@@ -274,7 +275,10 @@ KTEST(a_file_serves_as_swap)
         signing_program program(MANY_PAGES);
         {
             page_hog hog(FREE_PAGES);
+            /* Those who have still to leave the file system may wait for memory. */
+            KREQUIRE(fstrans_setstate(file->v_mount, FSTRANS_SUSPENDING) == 0);
             program.write();
+            KCHECK_EQ(fstrans_setstate(file->v_mount, FSTRANS_NORMAL), 0);
             KCHECK(uvmexp.swpgonly > MANY_PAGES / 2);
             KCHECK(program.is_whole());
         }

@@ -181,7 +181,8 @@ static int update_suspended(mount *mp, const sys___mount50_args *uap, void *data
 static int mount_update(lwp *l, vnode *vp, const sys___mount50_args *uap, void *data,
                         std::size_t *length)
 {
-    mount *mp = vp->v_mount;
+    const mount_record record(vp);
+    mount *mp = record;
     const std::uint32_t flags = uap->flags;
     if (!is_root(vp))
         return EINVAL;
@@ -287,24 +288,61 @@ int sys___mount50(lwp *l, const sys___mount50_args *uap, register_t *retval)
     return error;
 }
 
-static int check_unmount(lwp *l, const vnode *vp)
+static int check_unmount(lwp *l, mount *mp, bool at_root)
 {
-    mount *mp = vp->v_mount;
     if (int error = kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_MOUNT,
                                            KAUTH_REQ_SYSTEM_MOUNT_UNMOUNT, mp))
         return error;
-    return mp->mnt_flag & MNT_ROOTFS || !is_root(vp) ? EINVAL : 0;
+    return mp->mnt_flag & MNT_ROOTFS || !at_root ? EINVAL : 0;
+}
+
+static bool has_root(mount *mp)
+{
+    vnode *root;
+    if (VFS_ROOT(mp, LK_NONE, &root) != 0)
+        return false;
+    vrele(root);
+    return true;
+}
+
+/*
+ * Paths lead into a mount by its root. One whose root cannot be read any more, since the disk is
+ * damaged or gone, still has its name. It comes with a reference. Null: there is none.
+ */
+static mount *find_without_root(user_ptr<const char> path)
+{
+    const path_guard name(path);
+    if (name.error())
+        return nullptr;
+    mount *found = nullptr;
+    mount_walk all;
+    while (mount *mp = all.next()) {
+        if (strcmp(mp->mnt_stat.f_mntonname, pathbuf_as_given(name)) != 0 || has_root(mp))
+            continue;
+        if (found)
+            vfs_rele(found);
+        vfs_ref(mp);
+        found = mp;
+    }
+    return found;
 }
 
 int sys_unmount(lwp *l, const sys_unmount_args *uap, register_t *)
 {
     vnode *vp;
-    if (int error = namei_simple_user(uap->path, NSM_NOFOLLOW_TRYEMULROOT, &vp))
-        return error;
-    mount *mp = vfs_busy_mount_of(vp);
-    int error = check_unmount(l, vp);
-    fstrans_done(mp);
-    vrele(vp);
+    mount *mp;
+    int error = namei_simple_user(uap->path, NSM_NOFOLLOW_TRYEMULROOT, &vp);
+    if (error) {
+        mp = find_without_root(uap->path);
+        if (!mp)
+            return error;
+        error = check_unmount(l, mp, true);
+    } else {
+        mp = vfs_busy_mount_of(vp);
+        error = check_unmount(l, mp, is_root(vp));
+        fstrans_done(mp);
+        vrele(vp);
+    }
     if (error == 0)
         error = dounmount_unless_covered(mp, uap->flags, l);
     vfs_rele(mp);

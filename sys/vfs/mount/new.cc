@@ -58,7 +58,7 @@ static void mount_checkdirs(mount *mp, vnode *covered)
         return;
     vnode *root;
     if (VFS_ROOT(mp, LK_EXCLUSIVE, &root))
-        panic("mount: lost mount");
+        return; /* the disk is damaged, or gone: they stay below */
     while (cwdinfo *cwdi = find_inside(covered)) {
         replace_directories(cwdi, covered, root);
         cwdfree(cwdi);

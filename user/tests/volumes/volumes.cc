@@ -159,10 +159,14 @@ static void wait_for_disk()
         nanosleep(&moment, nullptr);
 }
 
+/* Whoever is in the directory gets into the volume. */
 static bool mount_it(int flags)
 {
     ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
-    return worked(mount("ffs", "/mnt", flags, &args, sizeof(args)));
+    chdir("/mnt");
+    const bool mounted = worked(mount("ffs", "/mnt", flags, &args, sizeof(args)));
+    chdir("/");
+    return mounted;
 }
 
 static void unmount_it()
@@ -385,7 +389,7 @@ static void use()
         print("first error: mount ", errno);
         return;
     }
-    if (access("/mnt/fields", F_OK) == 0) {
+    if (access("/mnt/fields", F_OK) == 0 || access("/mnt", F_OK) != 0) {
         use_fields();
         unmount_it();
         return;

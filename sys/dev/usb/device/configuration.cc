@@ -58,24 +58,21 @@ static usb_endpoint_descriptor *next_endpoint(std::uint8_t *&at, const std::uint
     }
 }
 
-/* High speed leaves no choice, and controllers rely on it. */
-static void correct_packet_size(usb_endpoint_descriptor *edesc)
+/* At low, full and high speed, by an endpoint's type. */
+static constexpr std::uint16_t largest_packets[][4] = {
+    {8, 8, 8, 8}, {64, 1023, 64, 64}, {64, 1024, 512, 1024}};
+
+/* Controllers rely on it. High speed leaves control and bulk endpoints no choice. */
+static void correct_packet_size(usb_speed speed, usb_endpoint_descriptor *edesc)
 {
-    unsigned size;
-    switch (edesc->bmAttributes & UE_XFERTYPE) {
-    case UE_CONTROL:
-        size = 64;
-        break;
-    case UE_BULK:
-        size = 512;
-        break;
-    default:
+    const unsigned type = edesc->bmAttributes & UE_XFERTYPE, said = edesc->wMaxPacketSize;
+    const std::uint16_t most = largest_packets[speed - USB_SPEED_LOW][type];
+    const bool no_choice = speed == USB_SPEED_HIGH && (type == UE_CONTROL || type == UE_BULK);
+
+    if (no_choice ? said == most : UE_GET_SIZE(said) <= most && UE_GET_TRANS(said) <= 3)
         return;
-    }
-    if (edesc->wMaxPacketSize != size) {
-        edesc->wMaxPacketSize = std::uint16_t(size);
-        printf("usbd_fill_iface_data: bad max packet size\n");
-    }
+    edesc->wMaxPacketSize = most;
+    printf("usbd_fill_iface_data: bad max packet size\n");
 }
 
 usbd_status usbd_fill_iface_data(usbd_device *dev, int index, int altindex)
@@ -99,8 +96,8 @@ usbd_status usbd_fill_iface_data(usbd_device *dev, int index, int altindex)
             kmem_free_array(endpoints, count);
             return USBD_INVAL;
         }
-        if (dev->ud_speed == USB_SPEED_HIGH)
-            correct_packet_size(endpoints[i].ue_edesc);
+        if (!is_super_speed(dev->ud_speed))
+            correct_packet_size(dev->ud_speed, endpoints[i].ue_edesc);
     }
 
     if (iface->ui_endpoints)

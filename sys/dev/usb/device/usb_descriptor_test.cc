@@ -1,4 +1,5 @@
 /* Descriptors come from devices, which may be broken, or worse. */
+#include "dev/usb/device/configuration.h"
 #include "dev/usb/device/descriptor.h"
 #include "dev/usb/device/device.h"
 #include "dev/usb/device/quirk.h"
@@ -63,6 +64,45 @@ KTEST(broken_descriptors_end_the_walk)
             interfaces++;
         KCHECK_EQ(interfaces, 2);
     }
+}
+
+/* What the controllers cannot send never gets to them. */
+KTEST(packets_are_no_larger_than_the_speed_allows)
+{
+    static constexpr struct {
+        usb_speed speed;
+        std::uint8_t type;
+        std::uint16_t said, used;
+    } cases[] = {
+        {USB_SPEED_FULL, UE_BULK, 1088, 64},
+        {USB_SPEED_FULL, UE_BULK, 32, 32},
+        {USB_SPEED_LOW, UE_INTERRUPT, 64, 8},
+        {USB_SPEED_HIGH, UE_BULK, 64, 512},
+        {USB_SPEED_HIGH, UE_INTERRUPT, 1025, 1024},
+        {USB_SPEED_HIGH, UE_ISOCHRONOUS, 2 << 11 | 1024, 2 << 11 | 1024},
+        {USB_SPEED_HIGH, UE_ISOCHRONOUS, 3 << 11 | 8, 1024},
+    };
+    static constinit kmutex lock = {};
+    static constinit usbd_bus bus = {.ub_lock = &lock};
+    mutex_init(&lock, MUTEX_DEFAULT, IPL_NONE);
+    for (const auto &each : cases) {
+        configuration c;
+        usbd_interface iface = {};
+        usbd_device dev = {};
+        dev.ud_bus = &bus;
+        dev.ud_cdesc = c.desc;
+        dev.ud_ifaces = &iface;
+        dev.ud_speed = each.speed;
+        iface.ui_dev = &dev;
+        c.bytes[30] = each.type;
+        c.bytes[31] = std::uint8_t(each.said);
+        c.bytes[32] = std::uint8_t(each.said >> 8);
+        usbd_iface_exlock(&iface);
+        KREQUIRE(usbd_fill_iface_data(&dev, 0, 1) == USBD_NORMAL_COMPLETION);
+        KCHECK_EQ(unsigned{iface.ui_endpoints[0].ue_edesc->wMaxPacketSize}, each.used);
+        usbd_free_iface_data(&dev, 0);
+    }
+    mutex_destroy(&lock);
 }
 
 /* The device cannot describe itself, so a list answers: as much as was asked for, or nothing. */
