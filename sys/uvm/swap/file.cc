@@ -10,6 +10,7 @@
 #include "kern/base/assert.h"
 #include "kern/sched/priorities.h"
 #include "kern/signal/in_sleep.h"
+#include "kern/thread/lwp.h"
 #include "kern/thread/workqueue.h"
 #include "lib/libkern/member.h"
 #include "lib/libkern/minmax.h"
@@ -234,6 +235,9 @@ int sw_reg_attach(swapdev *device, int pages)
 {
     device->swd_fsbsize = 1 << device->swd_vp->v_mount->mnt_fs_bshift;
     device->swd_maxio = device->swd_vp->v_tag == VT_NFS ? 2 : 8;
+    /* What memory still has for the file would get there later, over pages of programs. */
+    if (int error = VOP_FSYNC(device->swd_vp, curlwp->l_cred, FSYNC_WAIT, 0, 0))
+        return error;
     if (int error = check_blocks(device, off_t{pages} * PAGE_SIZE))
         return error;
     if (sw_reg_count++ > 0)

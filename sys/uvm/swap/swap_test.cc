@@ -225,6 +225,7 @@ KTEST(memory_is_encrypted_and_a_bad_sector_costs_none)
 /* The file's blocks lie on the disk in pieces of 4 KiB, each two of them in the wrong order. */
 static constinit vnode *disk_of_file = nullptr;
 static constinit daddr_t missing_piece = -1;
+static constinit bool is_written = false; /* all that memory had for the file */
 
 static int map_block(void *arguments)
 {
@@ -252,6 +253,10 @@ KTEST(a_file_serves_as_swap)
     vnodeop_t *const usual = file->v_op;
     memcpy(operations, usual, sizeof(operations));
     operations[vop_bmap_args::desc.vdesc_offset] = map_block;
+    operations[vop_fsync_args::desc.vdesc_offset] = [](void *) {
+        is_written = true;
+        return 0;
+    };
     file->v_op = operations;
 
     auto use = [=] { return swap_add_device(file, "file", 0, curlwp); };
@@ -261,7 +266,9 @@ KTEST(a_file_serves_as_swap)
     missing_piece = -1;
 
     uvm_swap_encrypt = false;
+    is_written = false;
     KREQUIRE(swap_disk::locked(file, use) == 0);
+    KCHECK(is_written);
     KCHECK_EQ(uvmexp.swpages, DISK_PAGES);
     missing_piece = 41; /* a hole that came later costs its place, not the memory */
     {

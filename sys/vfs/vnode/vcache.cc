@@ -12,6 +12,7 @@
 #include "lib/container/hash_table.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
+#include "uvm/pager/readahead.h"
 #include "uvm/pager/vnode.h"
 #include "vfs/name/namecache.h"
 #include "vfs/vnode/dead.h"
@@ -320,6 +321,9 @@ void vcache_free(vnode *vp)
         vfs_insmntque(vip, nullptr);
     if (vip->v_type == VBLK || vip->v_type == VCHR)
         spec_node_destroy(vip);
+    /* Those who had the file mapped may have read ahead, too, when it was taken away from them. */
+    if (vip->v_type == VREG && vip->v_ractx)
+        uvm_ra_freectx(vip->v_ractx);
     cache_vnode_fini(vip);
     delete_vnode(vip);
 }

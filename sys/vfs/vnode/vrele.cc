@@ -14,7 +14,6 @@
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
-#include "uvm/pager/readahead.h"
 #include "uvm/uvm.h"
 #include "vfs/file/advlock.h"
 #include "vfs/journal/journal.h"
@@ -298,10 +297,6 @@ void vcache_reclaim(vnode *vp, bool inactive)
         panic("%s: cannot reclaim", __func__);
     KASSERT(!vp->v_data);
     KASSERT((vp->v_iflag & VI_PAGES) == 0);
-    if (vp->v_type == VREG && vp->v_ractx) {
-        uvm_ra_freectx(vp->v_ractx);
-        vp->v_ractx = nullptr;
-    }
     key.remove_from_cache();
 
     mutex_enter(vp->v_interlock);

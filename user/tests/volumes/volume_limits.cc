@@ -302,11 +302,16 @@ static int volume_limits()
     CHECK(write(fd, data, 30000) == 30000);
     CHECK(write(gone, data, 30000) == 30000);
     CHECK(unlink("gone") == 0);
+    auto *mapped = static_cast<volatile char *>(mmap(nullptr, 30000, PROT_READ, MAP_SHARED, fd, 0));
     const pid_t waiter = wait_for_lock(fd);
     CHECK(chdir("/") == 0);
     CHECK(unmount("/mnt", 0) == -1 && errno == EBUSY);
     CHECK(unmount("/mnt", MNT_FORCE) == 0);
     expect_success(waiter);
+    int status = 0;
+    const pid_t reader = in_child([=] { data[0] = mapped[0]; });
+    CHECK(waitpid(reader, &status, 0) == reader && WIFSIGNALED(status));
+    CHECK(munmap(const_cast<char *>(mapped), 30000) == 0);
     CHECK(write(fd, data, 100) == -1);
     CHECK(read(gone, data, 100) <= 0);
     CHECK(close(fd) == 0);
