@@ -19,7 +19,8 @@ struct carp_vhreq {
     char carpr_carpdev[IFNAMSIZ]; /* the interface to talk through; empty: none */
     std::int32_t carpr_vhid;      /* the virtual host's number, from 1 to 255 */
     /*
-     * The master speaks every `advbase` + `advskew` / 256 seconds. Who would more often is better.
+     * The master speaks every `carpr_advbase` + `carpr_advskew` / 256 seconds. Who would more often
+     * is better.
      */
     std::int32_t carpr_advskew;
     std::int32_t carpr_advbase;

@@ -253,8 +253,9 @@ int nfs_suspendctl(mount *mp, int command)
 
     if (by_force)
         nfs_force(nmp, true);
+    /* For hidden names that are to go. */
     if (begins)
-        nfs_await_removals(mp);
+        errands_await(mp, 5 * hz);
     else if (nmp)
         nfs_suspended(nmp, false);
     const int error = genfs_suspendctl(mp, command);

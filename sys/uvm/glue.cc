@@ -1,4 +1,3 @@
-/* Virtual memory for processes and threads; see uvm_glue.h. */
 #include "uvm/glue.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/assert.h"

@@ -1,6 +1,6 @@
 /*
  * Timers. A note's `kn_hook` is its event_timer, `kn_sdata` its period in ticks or TIMER_ONCE, and
- * `kn_data` counts how often it has run out since that was told.
+ * `kn_kevent.data` counts how often it has run out since that was told.
  */
 #include "abi/errno.h"
 #include "io/event/queue.h"

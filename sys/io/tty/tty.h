@@ -161,7 +161,7 @@ void tty_attach(tty *);
 void tty_detach(tty *);
 void tty_free(tty *);
 
-/* With tty_lock held, as tty_wait_carrier(). EBUSY, EINTR, ERESTART. */
+/* Wait for the line, if the terminal is opened for calls from outside. EBUSY, EINTR, ERESTART. */
 int ttyopen(tty *, int dialout, int nonblock);
 int ttyclose(tty *); /* the last one */
 void ttychars(tty *);

@@ -1,10 +1,10 @@
 /* Event counts of the CPUs and their sums. */
 #include "kern/base/system.h"
 #include "kern/cpu/cpu.h"
-#include "kern/sched/preempt.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
+#include "machine/interrupts_off.h"
 #include "machine/ipl.h"
 
 static constexpr unsigned CPU_COUNT_SYNC = CPU_COUNT_MAX - 1; /* how often the sums were made */
@@ -13,9 +13,8 @@ constinit std::int64_t cpu_counts[CPU_COUNT_MAX] = {};
 
 void cpu_count(unsigned counter, std::int64_t delta)
 {
-    kpreempt_disable();
+    const interrupts_off closed;
     curcpu()->ci_data.cpu_counts[counter] += delta;
-    kpreempt_enable();
 }
 
 void cpu_count_sync(bool poll)

@@ -1,5 +1,5 @@
 /*
- * Event counts. Each CPU counts for itself, with preemption off and without a lock; who
+ * Event counts. Each CPU counts for itself, with interrupts off and without a lock; who
  * wants to know adds all CPUs up with cpu_count_sync(), and finds the sums in `cpu_counts`.
  */
 #pragma once

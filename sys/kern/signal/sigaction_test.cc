@@ -110,6 +110,11 @@ static void install_actions()
 KTEST(actions_follow_the_rules_of_their_signals)
 {
     run_process(install_actions);
+    /* The next process has nothing of them. */
+    run_process([] {
+        for (int sig = 1; sig < NSIG; sig++)
+            KCHECK(!action_now(sig).sa_handler);
+    });
 }
 
 static constexpr stack_t stack_of(std::uint32_t size, int flags)

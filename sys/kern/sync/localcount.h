@@ -10,7 +10,7 @@
 struct percpu;
 
 struct localcount {
-    std::int64_t *lc_totalp; /* null; while draining, the drainer's sum; then LC_DRAINED */
+    std::int64_t *lc_totalp; /* null; while draining, the drainer's sum; then 1 */
     percpu *lc_pcpu;
 };
 

@@ -17,12 +17,15 @@
     const std::uint32_t taken = rw_held_alone(how);
     return atomic_change(&rw->rw_owner, [taken](unsigned old) { return old ? old : taken; }) == 0;
 }
-[[gnu::always_inline]] inline bool rw_exit_alone(krwlock *rw, krw_t how) RELEASES_ANY(*rw)
+[[gnu::always_inline]] inline bool rw_exit_alone(krwlock *rw) RELEASES_ANY(*rw)
     TRY_ACQUIRES(false, *rw)
 {
-    const std::uint32_t taken = rw_held_alone(how);
-    return atomic_change(&rw->rw_owner, [taken](unsigned old) { return old == taken ? 0 : old; }) ==
-           taken;
+    bool alone;
+    atomic_change(&rw->rw_owner, [&alone](unsigned old) {
+        alone = old == rw_held_alone(RW_WRITER) || old == rw_held_alone(RW_READER);
+        return alone ? 0 : old;
+    });
+    return alone;
 }
 
 /* rw_guard, for a lock that is nearly always free. */
@@ -37,7 +40,7 @@ public:
     }
     ~rw_free_guard() RELEASES_ANY()
     {
-        if (!rw_exit_alone(&lock_, Operation))
+        if (!rw_exit_alone(&lock_))
             rw_exit(&lock_);
     }
     rw_free_guard(const rw_free_guard &) = delete;

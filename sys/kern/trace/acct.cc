@@ -65,7 +65,9 @@ static void acct_stop()
 static int acct_chkfree()
 {
     auto status = kmem_new<statvfs>();
-    const int error = VFS_STATVFS(acct_vp->v_mount, status);
+    mount *mp = vfs_busy_mount_of(acct_vp);
+    const int error = VFS_STATVFS(mp, status);
+    vfs_unbusy(mp);
     const std::uint64_t total = status->f_blocks, reserved = status->f_bresvd;
     const std::uint64_t free = status->f_bfree > reserved ? status->f_bfree - reserved : 0;
     kmem_delete(status);

@@ -1,8 +1,8 @@
 /*
- * What all vnodes of one device share. `device_lock` guards it, and the table of vnodes.
+ * What all vnodes of one device share. `specfs_lock` guards it, and the table of vnodes.
  *
  * Threads inside the driver are counted in `sd_iocnt`: the last close and revoking wait until
- * nobody is. Lock order: a vnode's lock, `device_lock`, the vnode's interlock.
+ * nobody is. Lock order: a vnode's lock, `specfs_lock`, the vnode's interlock.
  */
 #pragma once
 

@@ -65,7 +65,7 @@ void ether_ifdetach(ifnet *ifp)
     /* Nobody adds to the list any more. */
     while (ether_multi *enm = ec->ec_multiaddrs.pop_front()) {
         ec->ec_multicnt--;
-        kmem_delete(enm);
+        kmem_intr_delete(enm);
     }
 }
 

@@ -63,7 +63,7 @@ static bool add_range(ethercom *ec, ether_multi *spare, int *error)
 int ether_addmulti(const sockaddr *sa, ethercom *ec)
 {
     /* Groups are joined with softnet_lock, for which the clock's soft interrupt waits. */
-    auto *spare = kmem_new<ether_multi>(KM_NOSLEEP);
+    auto *spare = kmem_intr_new<ether_multi>(KM_NOSLEEP);
     if (!spare)
         return ENOBUFS;
     int error = ether_multiaddr(sa, spare->enm_addrlo, spare->enm_addrhi);
@@ -71,7 +71,7 @@ int ether_addmulti(const sockaddr *sa, ethercom *ec)
     if (!error && !(ether_is_multicast(spare->enm_addrlo) && ether_is_multicast(spare->enm_addrhi)))
         error = EINVAL;
     if (error || !add_range(ec, spare, &error))
-        kmem_delete(spare);
+        kmem_intr_delete(spare);
     return error;
 }
 
@@ -92,7 +92,7 @@ int ether_delmulti(const sockaddr *sa, ethercom *ec)
         ec->ec_multiaddrs.remove(enm);
         ec->ec_multicnt--;
     }
-    kmem_delete(enm);
+    kmem_intr_delete(enm); /* a connection may leave its groups in a soft interrupt */
     return ENETRESET;
 }
 

@@ -109,10 +109,12 @@ int nfs_flushstalebuf(vnode *vp, kauth_cred *cred, lwp *l, int flags)
 {
     nfsnode *np = VTONFS(vp);
     const bool modified = np->n_flag & NMODIFIED;
-    const bool is_mine = flags & NFS_FLUSHSTALEBUF_MYWRITE && vp->v_type == VREG;
     vattr va;
 
-    if (modified && !is_mine) {
+    /* What others have changed meanwhile is noticed when all of this is with the server. */
+    if (modified && flags & NFS_FLUSHSTALEBUF_MYWRITE && vp->v_type == VREG)
+        return VOP_GETATTR(vp, &va, cred);
+    if (modified) {
         if (int error = forget_all(vp, cred, l))
             return error;
         nfs_invalidate_attributes(np);

@@ -48,6 +48,12 @@ struct modelled_file : mounted_file {
         rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
         KCHECK_EQ(VOP_PUTPAGES(vp, 0, 0, PGO_CLEANIT), 0);
     }
+    void close_and_open()
+    {
+        const vnode_lock_guard guard(vp);
+        KCHECK_EQ(VOP_CLOSE(vp, FREAD | FWRITE, curlwp->l_cred), 0);
+        KCHECK_EQ(VOP_OPEN(vp, FREAD | FWRITE, curlwp->l_cred), 0);
+    }
     int sync()
     {
         const vnode_lock_guard guard(vp);
@@ -247,6 +253,25 @@ KTEST(each_block_is_sent_once)
         KCHECK_EQ(disk.writes, length / 8192 + 1);
         KCHECK_EQ(disk.commits, 1);
     }
+}
+
+/* Also if the file was being written here, and was looked at in between. */
+KTEST(who_opens_a_file_sees_what_others_wrote_to_it)
+{
+    test_disk disk;
+    test_server server(SOCK_STREAM, test_disk::serve, &disk);
+    modelled_file file(disk, server);
+
+    file.write(0, 50000);
+    file.close_and_open();
+    file.read(0, 50000);
+    file.write(0, 100);
+    file.expected[40000] = ++disk.memory[40000];
+    disk.changes++;
+    nfs_invalidate_attributes(file.node());
+    file.read(0, 100);
+    file.close_and_open();
+    file.read(0, 50000);
 }
 
 /* A program that is to end does not wait for the server. Its data does. */

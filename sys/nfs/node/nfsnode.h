@@ -15,9 +15,9 @@
 #include "kern/auth/cred.h"
 #include "kern/base/annotations.h"
 #include "kern/sync/atomic_flags.h"
-#include "kern/thread/workqueue.h"
 #include "miscfs/genfs/node.h"
 #include "nfs/node/dircache.h"
+#include "vfs/mount/errand.h"
 #include "vfs/vnode/vattr.h"
 
 struct kauth_cred;
@@ -97,16 +97,11 @@ struct nfsnode {
     int n_dircount;
 };
 
-enum class removal { QUEUED, READY, GOING }; /* READY: the thread of its server may take it */
-
 /* A file that was removed while it was in use: once it is not, its hidden name goes. */
 struct nfssillyrec {
-    work sr_work;
-    list_link<nfssillyrec> sr_link;
-    removal sr_state;
+    errand sr_removal;
     kauth_cred *sr_cred; /* who removed it */
-    vnode *sr_dvp;       /* with a reference, */
-    mount *sr_mount;     /* and without one */
+    vnode *sr_dvp;       /* with a reference */
     bool sr_instead;     /* it has no other name */
     int sr_namelen;
     char sr_name[24];
@@ -145,9 +140,6 @@ extern "C" {
 /* The node with that handle, its vnode locked and referenced. `lkflags`: more than LK_EXCLUSIVE. */
 int nfs_nget1(mount *, const void *handle, int size, nfsnode **, int lkflags);
 int nfs_loadvnode(mount *, vnode *, const void *key, std::size_t length, const void **new_key);
-
-/* Until the hidden names of files that are in use no more have gone, or for some time. */
-void nfs_await_removals(mount *);
 
 void nfs_node_init();
 void nfs_node_done();

@@ -4,9 +4,7 @@
 #include "kern/alloc/pool.h"
 #include "kern/auth/cred.h"
 #include "kern/base/printf.h"
-#include "kern/thread/kthread.h"
 #include "kern/thread/lwp.h"
-#include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "nfs/io/io.h"
@@ -16,20 +14,9 @@
 #include "uvm/pager/pager.h"
 #include "uvm/pmap/pmap.h"
 #include "vfs/file/pages.h"
-#include "vfs/mount/fstrans.h"
 
 static constinit pool_cache_of<nfsnode> *node_cache = nullptr;
 static constinit pool_cache_of<vattr> *attributes_cache = nullptr;
-
-/*
- * Hidden names that are to go. Each keeps its directory, and so the mount, in use. As a server may
- * be silent, the queue only hands them on to a thread for each server, which lives as long as it
- * has some to remove.
- */
-static constinit workqueue *removals = nullptr;
-static constinit kmutex removals_lock = {};
-static constinit kcondvar removals_cv = {};
-static constinit list<nfssillyrec, &nfssillyrec::sr_link> removals_due GUARDED_BY(removals_lock);
 
 /* Pages may exist behind the end of what the server has. */
 static void nfs_gop_size(vnode *vp, off_t size, off_t *end, int)
@@ -104,6 +91,23 @@ int nfs_nget1(mount *mp, const void *handle, int size, nfsnode **npp, int lkflag
     return 0;
 }
 
+/* Until then the directory, and so the mount, is in use. */
+static void nfs_sillyworker(errand *removal)
+{
+    auto *moved = record_of<nfssillyrec, &nfssillyrec::sr_removal>(removal);
+    vnode *dvp = moved->sr_dvp;
+
+    if (int error = vn_lock(dvp, LK_EXCLUSIVE)) {
+        printf("%s: vp=%p error=%d\n", __func__, static_cast<void *>(dvp), error);
+        vrele(dvp);
+    } else {
+        nfs_removeit(moved);
+        vput(dvp);
+    }
+    kauth_cred_free(moved->sr_cred);
+    kmem_delete(moved);
+}
+
 int nfs_inactive(vop_inactive_args *ap)
 {
     vnode *vp = ap->a_vp;
@@ -119,93 +123,9 @@ int nfs_inactive(vop_inactive_args *ap)
     if (vp->v_type == VDIR)
         nfs_invaldircache(vp, NFS_INVALDIRCACHE_FORCE | NFS_INVALDIRCACHE_KEEPEOF);
     /* The directory cannot be locked here: it comes before what is in it. */
-    if (moved) {
-        mutex_guard guard(removals_lock);
-        removals_due.push_front(moved);
-        workqueue_enqueue(removals, &moved->sr_work, nullptr);
-    }
+    if (moved)
+        errand_queue(vp->v_mount, &moved->sr_removal, nfs_sillyworker);
     return 0;
-}
-
-static nfssillyrec *find_removal(const mount *mp, removal state) REQUIRES(removals_lock)
-{
-    for (nfssillyrec &moved : removals_due)
-        if (moved.sr_mount == mp && moved.sr_state == state)
-            return &moved;
-    return nullptr;
-}
-
-/* Answers the next one of the same server, if there is one. */
-static nfssillyrec *remove_hidden(nfssillyrec *moved)
-{
-    vnode *dvp = moved->sr_dvp;
-    nfssillyrec *next;
-
-    if (int error = vn_lock(dvp, LK_EXCLUSIVE)) {
-        printf("%s: vp=%p error=%d\n", __func__, static_cast<void *>(dvp), error);
-        vrele(dvp);
-    } else {
-        nfs_removeit(moved);
-        vput(dvp);
-    }
-    fstrans_lwp_dtor(curlwp); /* or a mount that goes would stay until the next removal */
-    {
-        mutex_guard guard(removals_lock);
-        removals_due.remove(moved);
-        next = find_removal(moved->sr_mount, removal::READY);
-        if (next)
-            next->sr_state = removal::GOING;
-        cv_broadcast(&removals_cv);
-    }
-    kauth_cred_free(moved->sr_cred);
-    kmem_delete(moved);
-    return next;
-}
-
-static void remove_all_hidden(nfssillyrec *moved)
-{
-    while (moved)
-        moved = remove_hidden(moved);
-}
-
-static void removal_thread(void *moved)
-{
-    remove_all_hidden(static_cast<nfssillyrec *>(moved));
-    kthread_exit(0);
-}
-
-/* Without memory for another thread, all others wait for this one. */
-static void nfs_sillyworker(work *item, void *)
-{
-    auto moved = record_of<nfssillyrec, &nfssillyrec::sr_work>(item);
-    {
-        mutex_guard guard(removals_lock);
-        const bool has_thread = find_removal(moved->sr_mount, removal::GOING);
-        moved->sr_state = has_thread ? removal::READY : removal::GOING;
-        if (has_thread)
-            return;
-    }
-    if (kthread_create({.function = removal_thread, .argument = moved, .flags = KTHREAD_MPSAFE},
-                       nullptr, "nfssilly"))
-        remove_all_hidden(moved);
-}
-
-static bool has_removals(const mount *mp) REQUIRES(removals_lock)
-{
-    for (const nfssillyrec &moved : removals_due)
-        if (moved.sr_mount == mp)
-            return true;
-    return false;
-}
-
-void nfs_await_removals(mount *mp)
-{
-    constexpr int patience = 5; /* seconds: the server may be silent */
-    mutex_guard guard(removals_lock);
-
-    while (has_removals(mp))
-        if (cv_timedwait_sig(&removals_cv, &removals_lock, patience * hz))
-            return;
 }
 
 int nfs_reclaim(vop_reclaim_args *ap)
@@ -237,19 +157,10 @@ void nfs_node_init()
 {
     node_cache = pool_cache_init<nfsnode>({.name = "nfsnodepl"});
     attributes_cache = pool_cache_init<vattr>({.name = "nfsvapl"});
-    cv_init(&removals_cv, "nfssilly");
-    if (workqueue_create(&removals, {.name = "nfssilly", .function = nfs_sillyworker}))
-        panic("nfs_node_init");
 }
 
 void nfs_node_done()
 {
-    workqueue_destroy(removals);
-    {
-        mutex_guard guard(removals_lock);
-        while (!removals_due.empty())
-            cv_wait(&removals_cv, &removals_lock);
-    }
     pool_cache_destroy(attributes_cache);
     pool_cache_destroy(node_cache);
 }

@@ -136,7 +136,6 @@ static int nfs_sillyrename(vnode *dvp, vnode *vp, const componentname *cnp, bool
     cache_purge1(dvp, nullptr, 0, PURGE_PARENTS | PURGE_CHILDREN);
     moved->sr_cred = kauth_cred_dup(cnp->cn_cred);
     moved->sr_dvp = dvp;
-    moved->sr_mount = dvp->v_mount;
     vref(dvp);
     if (int error = hide(moved, vp, cnp, link_first)) {
         forget(moved);

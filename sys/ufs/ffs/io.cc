@@ -13,6 +13,7 @@
 #include "ufs/ffs/snapshot.h"
 #include "ufs/ufs/bmap.h"
 #include "uvm/page/page.h"
+#include "uvm/page/pdpolicy.h"
 #include "uvm/pager/pager.h"
 #include "uvm/pager/ubc.h"
 #include "uvm/uio.h"
@@ -464,9 +465,8 @@ int ufs_balloc_range(vnode *vp, off_t offset, off_t length, kauth_cred *cred, in
             pg->flags &= ~PG_RDONLY;
         /* Also after an error: a hole may have got a block, with old data until this is written. */
         uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
-        uvm_pagelock(pg);
-        uvm_pageactivate(pg);
-        uvm_pageunlock(pg);
+        if (uvmpdpol_pageactivate_p(pg))
+            with_page_locked(pg, uvm_pageactivate);
     }
     uvm_page_unbusy(pages, wanted);
     rw_exit(vp->v_uobj.vmobjlock);

@@ -1,4 +1,4 @@
-/* Locks of maps and of their entries; see uvm_map.h. */
+/* Locks of maps and of their entries. */
 #include "kern/base/assert.h"
 #include "machine/atomic.h"
 #include "uvm/amap/amap.h"
@@ -83,11 +83,6 @@ void vm_map_unbusy(vm_map *map)
     mutex_guard guard(map->wait_lock);
     map->busy = nullptr;
     cv_broadcast(&map->wait_cv);
-}
-
-bool vm_map_locked_p(vm_map *map)
-{
-    return rw_write_held(&map->lock);
 }
 
 void uvm_map_lock_entry(vm_map_entry *entry, krw_t op)

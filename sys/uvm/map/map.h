@@ -194,7 +194,10 @@ void vm_map_unlock(vm_map *map) RELEASES(map->lock);
 void vm_map_unlock_read(vm_map *map) RELEASES_SHARED(map->lock);
 void vm_map_busy(vm_map *);
 void vm_map_unbusy(vm_map *);
-bool vm_map_locked_p(vm_map *map) ASSERTS_HELD(map->lock);
+inline bool vm_map_locked_p(vm_map *map) ASSERTS_HELD(map->lock)
+{
+    return rw_write_held(&map->lock);
+}
 
 int uvm_map(vm_map *, vaddr_t *start, vsize_t, uvm_object *, voff_t, vsize_t align, uvm_flag_t);
 int uvm_map_prepare(vm_map *map, vaddr_t, vsize_t, uvm_object *, voff_t, vsize_t align, uvm_flag_t,

@@ -165,24 +165,29 @@ static void give_memory_back(vm_map_entry *entry)
 /* Files come last: it may take long to let one go, and others may be waiting for the memory. */
 void uvm_unmap_detach(vm_map_entry *dead, int)
 {
-    for (vm_map_entry *entry = dead; entry; entry = entry->next) {
+    vm_map_entry *files = nullptr;
+
+    while (vm_map_entry *entry = dead) {
+        dead = entry->next;
         KASSERT_TEXT(!VM_MAPENT_ISWIRED(entry), "!VM_MAPENT_ISWIRED(first_entry)");
         KASSERT_TEXT((entry->entry_type & UVM_ET_SUBMAP) == 0, "!UVM_ET_ISSUBMAP(first_entry)");
         give_memory_back(entry);
-        if (entry->next)
+        if (entry->entry_type & UVM_ET_OBJECT) {
+            entry->next = files;
+            files = entry;
+        } else {
+            uvm_mapent_free(entry);
+        }
+        if (dead)
             preempt_point();
     }
-    while (dead) {
-        vm_map_entry *next = dead->next;
-
-        if (dead->entry_type & UVM_ET_OBJECT) {
-            KASSERT_TEXT(dead->object.uvm_obj->pgops->pgo_detach,
-                         "uobj->pgops->pgo_detach != NULL");
-            dead->object.uvm_obj->pgops->pgo_detach(dead->object.uvm_obj);
-            preempt_point();
-        }
-        uvm_mapent_free(dead);
-        dead = next;
+    while (vm_map_entry *entry = files) {
+        files = entry->next;
+        uvm_object *uobj = entry->object.uvm_obj;
+        KASSERT_TEXT(uobj->pgops->pgo_detach, "uobj->pgops->pgo_detach != NULL");
+        uobj->pgops->pgo_detach(uobj);
+        uvm_mapent_free(entry);
+        preempt_point();
     }
 }
 

@@ -572,6 +572,10 @@ static bool fill_new_page(uvm_object *uobj, voff_t offset, user_ptr<void> buffer
     vm_page *pg = nullptr;
     int npages = 1;
     rw_enter(uobj->vmobjlock, RW_WRITER);
+    if (uvm_pagelookup(uobj, offset)) {
+        rw_exit(uobj->vmobjlock); /* it is there, but on loan or busy */
+        return false;
+    }
     if (uvm_obj_get(uobj, offset, &pg, &npages, 0, VM_PROT_READ | VM_PROT_WRITE, advice,
                     PGO_SYNCIO | PGO_WILLOVERWRITE | PGO_BEYONDEOF | PGO_NOBLKALLOC |
                         PGO_NOTIMES) != 0)

@@ -100,15 +100,20 @@ static void prepare_execution(vm_page *pg, vm_prot_t prot, pt_entry_t pte)
     }
 }
 
-static void note_access(vm_page_md *md, unsigned flags)
+/* The page notes what can happen to it through the entry. */
+static pt_entry_t enter_managed(vm_page_md *md, uvm_paddr_t pa, vm_prot_t prot, unsigned flags)
 {
+    unsigned attributes = md->mdpg_attrs;
     if (flags & VM_PROT_WRITE)
-        pmap_page_set_attributes(md, VM_PAGEMD_REFERENCED | VM_PAGEMD_MODIFIED);
+        attributes |= VM_PAGEMD_REFERENCED | VM_PAGEMD_MODIFIED;
     else if (flags & ACCESS)
-        pmap_page_set_attributes(md, VM_PAGEMD_REFERENCED);
-    if (md->mdpg_attrs & VM_PAGEMD_UNCACHED)
+        attributes |= VM_PAGEMD_REFERENCED;
+    if (attributes & VM_PAGEMD_UNCACHED)
         pmap_count(pmap_event::uncached_mapped);
     pmap_count(pmap_event::managed_mapped);
+    const pt_entry_t pte = managed_entry(attributes, pa, prot, flags);
+    md->mdpg_attrs = attributes | (pte & PTE_D ? unsigned{VM_PAGEMD_STORES} : 0);
+    return pte;
 }
 
 /* False: no memory, and nothing has changed. */
@@ -128,10 +133,7 @@ static bool pmap_enter_page(pmap *map, vaddr_t va, uvm_paddr_t pa, vm_prot_t pro
 
     pt_entry_t pte;
     if (pg) {
-        note_access(&pg->mdpage, flags);
-        pte = managed_entry(pg->mdpage.mdpg_attrs, pa, prot, flags);
-        if (pte & PTE_D)
-            pmap_page_set_attributes(&pg->mdpage, VM_PAGEMD_STORES);
+        pte = enter_managed(&pg->mdpage, pa, prot, flags);
     } else {
         pmap_count(pmap_event::unmanaged_mapped);
         pte = unmanaged_entry(pa, prot);

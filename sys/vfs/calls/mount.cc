@@ -181,7 +181,8 @@ static int update_suspended(mount *mp, const sys___mount50_args *uap, void *data
 static int mount_update(lwp *l, vnode *vp, const sys___mount50_args *uap, void *data,
                         std::size_t *length)
 {
-    mount *mp = vp->v_mount;
+    const mount_record record(vp);
+    mount *mp = record;
     const std::uint32_t flags = uap->flags;
     if (!is_root(vp))
         return EINVAL;

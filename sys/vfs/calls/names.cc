@@ -260,19 +260,20 @@ static int check_removable(const name_change &name, int flags)
     return flags & AT_REMOVEDIR ? ENOTDIR : 0;
 }
 
+static bool is_nameless(vnode *vp)
+{
+    vattr va;
+    vnode_lock_guard guard(vp);
+    return VOP_GETATTR(vp, &va, curlwp->l_cred) == 0 && va.va_nlink == 0;
+}
+
 /*
  * What is associated with a file goes with its last name. Takes the caller's reference, which has
  * kept the file, and no lock: whoever forgets the file may have to wait for those who use it.
  */
 static void forget_if_nameless(vnode *vp)
 {
-    vattr va;
-    int error;
-    {
-        vnode_lock_guard guard(vp);
-        error = VOP_GETATTR(vp, &va, curlwp->l_cred);
-    }
-    if (error == 0 && va.va_nlink == 0)
+    if (fileassoc_files != 0 && is_nameless(vp))
         fileassoc_file_delete(vp);
     vrele(vp);
 }

@@ -163,5 +163,5 @@ int sys___quotactl(lwp *, const sys___quotactl_args *uap, register_t *)
     if (int error = copyin(uap->args, &args, sizeof(args)))
         return error;
     named_vnode vp(AT_FDCWD, uap->path, NSM_FOLLOW_TRYEMULROOT);
-    return vp.error() ? vp.error() : dispatch(vp->v_mount, args);
+    return vp.error() ? vp.error() : dispatch(mount_record(vp), args);
 }

@@ -13,8 +13,8 @@
 #include "uvm/pager/pager.h"
 #include <utility>
 
-/* What goes by way of the kernel's memory at a time, and how much is brought before a write. */
-static constexpr std::size_t PART = VN_WHOLE_WRITE, MOST_BROUGHT = 1 << 20;
+/* What goes by way of the kernel's memory at a time. */
+static constexpr std::size_t PART = VN_WHOLE_WRITE;
 
 void request_pieces::copy_all()
 {
@@ -41,7 +41,7 @@ static vaddr_t next_page(vaddr_t va)
 
 bool vn_has_addresses(const uio *uio)
 {
-    if (uio->uio_resid <= MOST_BROUGHT || uio->uio_vmspace == &vmspace0)
+    if (uio->uio_vmspace == &vmspace0)
         return true;
     vm_map *map = &uio->uio_vmspace->vm_map_;
     map_read_guard guard(map);
@@ -66,14 +66,14 @@ bool vn_has_pages(uio *uio)
     if (uio->uio_vmspace == &vmspace0)
         return true;
     std::size_t there = 0;
-    for (int i = 0; i < uio->uio_iovcnt && there < MOST_BROUGHT; i++) {
+    for (int i = 0; i < uio->uio_iovcnt && there < VN_MOST_BROUGHT; i++) {
         const iovec &iov = uio->uio_iov[i];
         const vaddr_t start = iov.iov_base.address();
-        const vaddr_t end = start + min(std::size_t{iov.iov_len}, MOST_BROUGHT - there);
+        const vaddr_t end = start + min(std::size_t{iov.iov_len}, VN_MOST_BROUGHT - there);
         for (vaddr_t va = start; va < end; va = next_page(va))
             if (!can_be_read(va)) {
                 /* With that page: who names a bad address shall hear of it before all else. */
-                uio->uio_missing = min(uio->uio_resid, there + (va - start) + MOST_BROUGHT);
+                uio->uio_missing = min(uio->uio_resid, there + (va - start) + VN_MOST_BROUGHT);
                 return false;
             }
         there += iov.iov_len;

@@ -25,6 +25,8 @@ enum class in_parts {
 
 /* What a program adds to a file stays together if it is no longer than this. */
 inline constexpr std::size_t VN_WHOLE_WRITE = 64 * 1024;
+/* So many of its pages are brought before a write. */
+inline constexpr std::size_t VN_MOST_BROUGHT = 1 << 20;
 
 /*
  * The pieces of a request, for who has to begin it anew: a file system takes back what it has
@@ -59,7 +61,10 @@ private:
 };
 
 extern "C" {
-/* Who names a bad address shall hear of it before a long request has been carried out in part. */
+/*
+ * Who names a bad address in a request above VN_MOST_BROUGHT shall hear of it before a part has
+ * been carried out.
+ */
 bool vn_has_addresses(const uio *);
 /*
  * Whether the program's pages are in memory now. If not, `uio_missing` says so. Of a long request

@@ -104,7 +104,7 @@ static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int fla
     else if (fp->f_flag & FDSYNC)
         ioflag |= IO_DSYNC;
 
-    if (vp->v_type == VREG && !vn_has_addresses(uio))
+    if (uio->uio_resid > VN_MOST_BROUGHT && vp->v_type == VREG && !vn_has_addresses(uio))
         return EFAULT;
     std::size_t moved = 0;
     return vn_move(uio, in_parts::yes, [=, &moved](::uio *part) {
@@ -299,6 +299,8 @@ static int vn_seek(file *fp, off_t delta, int whence, off_t *newoffset, int flag
     vnode *vp = vnode_of(fp);
     if (vp->v_type == VFIFO)
         return ESPIPE;
+    if (whence == SEEK_SET && delta >= 0 && !newoffset)
+        return 0; /* one transfer may begin there, and the file's offset stays */
     vnode_lock_guard guard(vp, flags & FOF_UPDATE_OFFSET ? LK_EXCLUSIVE : LK_SHARED);
     const off_t old = offset_of(fp, &fp->f_offset, flags);
     off_t offset;

@@ -274,7 +274,8 @@ static int check_written(vnode *vp, bool *stays)
         error = VOP_GETATTR(vp, &va, cred_of(curlwp));
     VOP_UNLOCK(vp);
     mutex_guard guard(*vp->v_interlock);
-    *stays = error != 0 || (vp->v_writecount == 0 && va.va_nlink > 0);
+    const bool is_written = vp->v_writecount > 0 || vp->v_iflag & VI_WRMAP;
+    *stays = error != 0 || (!is_written && va.va_nlink > 0);
     return error;
 }
 

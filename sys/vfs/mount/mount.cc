@@ -31,6 +31,7 @@ void vfs_mount_sysinit()
     mutex_init(&mntid_lock, MUTEX_DEFAULT, IPL_NONE);
     mutex_init(&mountgen_lock, MUTEX_DEFAULT, IPL_NONE);
     mount_specificdata_domain = specificdata_domain_create();
+    errands_init();
 }
 
 mount *vfs_mountalloc(vfsops *vfs, vnode *covered)
@@ -43,6 +44,7 @@ mount *vfs_mountalloc(vfsops *vfs, vnode *covered)
     mp->mnt_vnodelock = mutex_obj_alloc(MUTEX_DEFAULT, IPL_NONE);
     mp->mnt_updating = mutex_obj_alloc(MUTEX_DEFAULT, IPL_NONE);
     mount_initspecific(mp);
+    errands_begin(mp);
     [[maybe_unused]] const int error = fstrans_mount(mp);
     KASSERT(error == 0);
 
@@ -99,6 +101,7 @@ void vfs_rele(mount *mp)
     membar_acquire();
     KASSERT(mp->mnt_refcnt == 0);
     mount_finispecific(mp);
+    threadpool_job_destroy(&mp->mnt_errands.job);
     mutex_obj_free(mp->mnt_updating);
     mutex_obj_free(mp->mnt_renamelock);
     mutex_obj_free(mp->mnt_vnodelock);

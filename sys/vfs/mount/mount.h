@@ -13,6 +13,7 @@
 #include "kern/base/user_ptr.h"
 #include "kern/sync/mutex.h"
 #include "lib/container/specificdata.h"
+#include "vfs/mount/errand.h"
 #include "vfs/vnode/vnode.h"
 
 struct fid;
@@ -58,6 +59,7 @@ struct mount {
     volatile unsigned mnt_forced; /* attempts to unmount it by force that are under way */
     int mnt_synclist_slot;
     syncer *mnt_syncer; /* null: that of the disks */
+    errands mnt_errands;
     tailq<vnode, &vnode::v_mntvnodes> mnt_vnodelist GUARDED_BY(mnt_vnodelock);
     statvfs mnt_stat;
 };
@@ -183,3 +185,22 @@ int VFS_EXTATTRCTL(mount *, int command, vnode *, int attrnamespace, const char 
 int vfs_stdextattrctl(mount *, int, vnode *, int, const char *);
 int VFS_SUSPENDCTL(mount *, int command);
 }
+
+/* The record of a vnode's mount, for a scope: somebody may unmount it by force meanwhile. */
+class mount_record
+{
+public:
+    explicit mount_record(vnode *vp) : mp_(vfs_busy_mount_of(vp))
+    {
+        vfs_ref(mp_);
+        vfs_unbusy(mp_);
+    }
+    ~mount_record() { vfs_rele(mp_); }
+    mount_record(const mount_record &) = delete;
+    mount_record &operator=(const mount_record &) = delete;
+
+    operator mount *() const { return mp_; }
+
+private:
+    mount *mp_;
+};

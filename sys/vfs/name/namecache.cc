@@ -249,14 +249,17 @@ bool cache_lookup_raw(vnode *dvp, const char *name, std::size_t length, std::uin
     return cache_lookup(dvp, name, length, LOOKUP, flags | MAKEENTRY, iswhiteout, vpp);
 }
 
+/* Most directories are open to everybody, so that it does not matter who asks. */
+static inline bool is_open_to_all(const vnode_impl *dvi)
+{
+    return (dvi->vi_nc_mode & 0111) == 0111 && !kauth_vnode_has_deniers();
+}
+
 /* May the credentials search the directory, as far as is remembered of it? */
 static bool may_search(vnode *dvp, kauth_cred *cred, int accmode)
 {
-    vnode_impl *dvi = VNODE_TO_VIMPL(dvp);
+    const vnode_impl *dvi = VNODE_TO_VIMPL(dvp);
     KASSERT(dvi->vi_nc_uid != uid_t(VNOVAL) && dvi->vi_nc_gid != gid_t(VNOVAL));
-    /* Most directories are open to everybody, so that it does not matter who asks. */
-    if (accmode == VEXEC && (dvi->vi_nc_mode & 0111) == 0111 && !kauth_vnode_has_deniers())
-        return true;
     const int decision = genfs_can_access(dvp, cred, dvi->vi_nc_uid, dvi->vi_nc_gid,
                                           dvi->vi_nc_mode & 07777, nullptr, accmode);
     return kauth_authorize_vnode(cred, KAUTH_VNODE_EXECUTE, dvp, nullptr, decision) == 0;
@@ -278,7 +281,7 @@ static bool may_search(vnode *dvp, kauth_cred *cred, int accmode)
     bool allowed = true;
     if (cred != FSCRED) {
         allowed = dvi->vi_nc_mode != mode_t(VNOVAL);
-        if (allowed && !may_search(dvp, cred, VEXEC)) {
+        if (allowed && !is_open_to_all(dvi) && !may_search(dvp, cred, VEXEC)) {
             allowed = false;
             count(NCS_DENIED);
         }

@@ -168,11 +168,14 @@ static inline bool is_in_place(const vnode *vp, const mount *mp)
     return (state == VS_LOADED || state == VS_BLOCKED) && vp->v_mount == mp;
 }
 
-/* With its transaction begun. */
+/* With its transaction begun. EBUSY: it may not wait. */
 [[gnu::noinline]] static int wait_for_lock(vnode *vp, mount *mp, int flags)
 {
     check_journal(vp);
-    rw_enter(&VNODE_TO_VIMPL(vp)->vi_lock, flags & LK_SHARED ? RW_READER : RW_WRITER);
+    if (int error = take_lock_by_flags(&VNODE_TO_VIMPL(vp)->vi_lock, flags)) {
+        fstrans_done(mp);
+        return error;
+    }
     return is_in_place(vp, mp) ? 0 : lock_again(vp, mp, flags);
 }
 
@@ -182,7 +185,7 @@ int vn_lock(vnode *vp, int flags) UNCHECKED_LOCKS
     KASSERT(vrefcnt(vp) > 0);
     KASSERT(vp->v_interlock->mtx_owner == 0 || flags & LK_NOWAIT || !mutex_owned(vp->v_interlock));
     mount *mp = vp->v_mount;
-    const int how = flags & ~LK_RETRY;
+    const int how = flags & ~(LK_RETRY | LK_NOWAIT);
     if ((how != LK_EXCLUSIVE && how != LK_SHARED) || !has_own_lock(vp) || !fstrans_try_enter(mp))
         return vn_lock_in_full(vp, flags);
     if (!rw_enter_free(&VNODE_TO_VIMPL(vp)->vi_lock, how == LK_SHARED ? RW_READER : RW_WRITER))
@@ -209,7 +212,7 @@ int vn_lock(vnode *vp, int flags) UNCHECKED_LOCKS
 int VOP_UNLOCK(vnode *vp) UNCHECKED_LOCKS
 {
     mount *mp = vp->v_mount;
-    if (!has_own_lock(vp) || !rw_exit_alone(&VNODE_TO_VIMPL(vp)->vi_lock, RW_WRITER))
+    if (!has_own_lock(vp) || !rw_exit_alone(&VNODE_TO_VIMPL(vp)->vi_lock))
         return unlock_in_full(vp);
     return fstrans_try_leave(mp) ? 0 : finish_transaction(mp);
 }

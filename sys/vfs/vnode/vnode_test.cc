@@ -1,3 +1,4 @@
+#include "abi/errno.h"
 #include "abi/fcntl.h"
 #include "dev/switch/number.h"
 #include "kern/auth/cred.h"
@@ -18,6 +19,18 @@ KTEST(a_vnode_that_is_gone_stays_while_it_is_held)
     KCHECK_EQ(numvnodes, count);
     holdrele(vp);
     KCHECK_EQ(numvnodes, count - 1);
+}
+
+KTEST(whoever_may_not_wait_for_a_vnode_shares_its_lock_or_goes_without)
+{
+    vnode *vp = rootvnode;
+    vn_lock(vp, LK_SHARED | LK_RETRY);
+    KCHECK_EQ(vn_lock(vp, LK_EXCLUSIVE | LK_NOWAIT), EBUSY);
+    KREQUIRE(vn_lock(vp, LK_SHARED | LK_NOWAIT) == 0);
+    VOP_UNLOCK(vp);
+    VOP_UNLOCK(vp);
+    KREQUIRE(vn_lock(vp, LK_EXCLUSIVE | LK_NOWAIT) == 0);
+    VOP_UNLOCK(vp);
 }
 
 KTEST_PANICS(a_vnode_that_is_used_wrongly_is_described,

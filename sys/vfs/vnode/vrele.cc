@@ -51,8 +51,8 @@ struct held_lock {
     {
         if (lktype == LK_EXCLUSIVE)
             return true;
-        const int how = lktype == LK_SHARED ? LK_UPGRADE : LK_EXCLUSIVE;
-        if (vn_lock(vp, how | LK_RETRY | LK_NOWAIT) != 0)
+        release(vp);
+        if (vn_lock(vp, LK_EXCLUSIVE | LK_RETRY | LK_NOWAIT) != 0)
             return false;
         lktype = LK_EXCLUSIVE;
         return true;

@@ -7,6 +7,7 @@
 #include "children.h"
 #include "on_server.h"
 #include "settings.h"
+#include "sockets/rights.h"
 #include <dirent.h>
 #include <fcntl.h>
 #include <stdio.h>
@@ -364,17 +365,22 @@ static int leave_silent_server()
     both_wires wires;
     mount_server("10.0.0.2:/run/root", "/gone");
     mount_server("10.0.1.2:/run/root", "/near");
-    const int gone = open_removed_file("/gone/file");
+    int gone[4];
+    for (int &fd : gone)
+        fd = open_removed_file("/gone/file");
+    const int used = open_removed_file("/gone/file");
     remove_hidden_names("/near"); /* nobody else will */
-    const int near = open_removed_file("/near/file");
+    const int near = open_removed_file("/near/file"), lost = open_removed_file("/near/lost");
 
     ifreq request = {};
     strcpy(request.ifr_name, "wire0");
     CHECK(ioctl(wires.network(), IFIOC_GETFLAGS, &request) == 0);
     request.ifr_flags &= ~IFF_UP;
     CHECK(ioctl(wires.network(), IFIOC_SETFLAGS, &request) == 0);
-    /* The hidden name of one file cannot go, which is nothing to the other server. */
-    close(gone);
+    /* Lost files cannot be closed, nor hidden names go, which is nothing to the other server. */
+    for (const int fd : gone)
+        lose(fd);
+    lose(lost);
     poll(nullptr, 0, 1000);
     close(near);
     CHECK(unmount("/near", 0) == 0);
@@ -385,6 +391,7 @@ static int leave_silent_server()
     };
     poll(nullptr, 0, 20000);
     CHECK(unmount("/gone", MNT_FORCE) == 0);
+    close(used);
     for (pid_t user : users)
         expect_success(user);
     return failed_checks;

@@ -2,6 +2,7 @@
  * A file server that has still to get some data says nothing. Disks, descriptors, memory and new
  * programs are seen to as ever.
  */
+#include "abi/quota.h"
 #include "as_user.h"
 #include "children.h"
 #include "on_server.h"
@@ -12,6 +13,8 @@
 #include <initializer_list>
 #include <span>
 #include <sys/mman.h>
+
+extern "C" int syscall(int number, ...);
 
 using text = char[40];
 static constexpr text mark = "this has to be on the disk by and by";
@@ -47,15 +50,6 @@ static void leave_changed_file()
     close(fd);
     *static_cast<char *>(memory) = 'x';
     CHECK(munmap(memory, 1) == 0);
-}
-
-/* Close a descriptor by way of a message that nobody reads. */
-static void lose(int fd)
-{
-    int ends[2];
-    CHECK(socketpair(AF_LOCAL, SOCK_STREAM, 0, ends) == 0 && pass(ends[0], &fd, 1) == 1);
-    for (const int end : {fd, ends[0], ends[1]})
-        close(end);
 }
 
 static bool pipe_ends()
@@ -148,13 +142,57 @@ static void wait_for_data(int fd, std::span<pid_t> readers)
     }
 }
 
+static int mount_disk(const char *device, int flags = 0)
+{
+    ufs_mount_args args = {as_user_ptr(device)};
+    return mount("ffs", "/disk", flags, &args, sizeof(args));
+}
+
+static int ask_for_quota(const char *key)
+{
+    constexpr int NUMBER = 473;
+    quotactl_args args = {QUOTACTL_DEL, {std::uint32_t(reinterpret_cast<std::uintptr_t>(key))}};
+    return syscall(NUMBER, "/disk", &args);
+}
+
+/* Meanwhile somebody waits for what he has to say of the volume, which is on the server. */
+static void unmount_by_force(int (*call)(const char *words), int error)
+{
+    static constexpr text device = "/dev/sd0a";
+    const int fd = file_with_mark("words", device), again = open("words", O_RDWR);
+    void *words = mmap(nullptr, 1, PROT_READ, MAP_SHARED, again, 0);
+    CHECK(mount_disk("/dev/sd0a") == 0);
+    command("loss 1");
+    const pid_t waiting =
+        in_child([=] { CHECK(call(static_cast<const char *>(words)) == -1 && errno == error); });
+    CHECK(end_of(waiting, 1) == -1);
+    CHECK(unmount("/disk", MNT_FORCE) == 0);
+    command("loss 0");
+    expect_success(waiting);
+    CHECK(munmap(words, 1) == 0 && close(fd) == 0 && close(again) == 0 && unlink("words") == 0);
+}
+
+/* Meanwhile the system asks whether there is room for more records. */
+static void lose_accounting()
+{
+    const served_folder gone("/gone");
+    CHECK(close(open("/gone/records", O_RDWR | O_CREAT, 0644)) == 0 && acct("/gone/records") == 0);
+    command("loss 1");
+    poll(nullptr, 0, 16000);
+    CHECK(unmount("/gone", MNT_FORCE) == 0);
+    command("loss 0");
+    CHECK(acct(nullptr) == 0 && unlink("records") == 0);
+}
+
 static int use_both()
 {
     mkdir("/disk", 0755);
     mknod("/dev/sd0a", S_IFBLK | 0600, 8 << 8);
     mknod("/dev/rsd0c", S_IFCHR | 0600, 8 << 8 | 2);
-    ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
-    CHECK(mount("ffs", "/disk", 0, &args, sizeof(args)) == 0);
+    unmount_by_force([](const char *device) { return mount_disk(device, MNT_UPDATE); }, ENOENT);
+    unmount_by_force(ask_for_quota, EOPNOTSUPP);
+    lose_accounting();
+    CHECK(mount_disk("/dev/sd0a") == 0);
 
     static pid_t readers[280];
     const int served = file_with_mark("file"), lost = file_with_mark("lost");

@@ -72,6 +72,9 @@ static inline void greeted()
         far_end.fd = connect_to_far_end(GREETING_PORT);
     }
     const int fd = far_end.fd;
+    /* A group that the connection leaves in a soft interrupt, with the last acknowledgement. */
+    const ip_mreq group = {{0xef010203}, address(0, 1).sin_addr};
+    CHECK(setsockopt(fd, IPPROTO_IP, IP_ADD_MEMBERSHIP, &group, sizeof(group)) == 0);
     for (int more; (more = read(fd, text + length, sizeof(text) - length)) > 0; length += more) {
     }
     CHECK(strcmp(text, "good day") == 0);

@@ -16,16 +16,25 @@ static int echo(int fd, int size, int milliseconds = 1000)
     return length == size;
 }
 
+/*
+ * Numbers of datagrams are random. One may be that of another of which a piece was lost, and whose
+ * rest the far end still keeps.
+ */
+static bool comes_back(int fd, int size)
+{
+    return echo(fd, size) || echo(fd, size);
+}
+
 static void datagrams_of_all_sizes(int largest)
 {
     const int fd = talk_to(ECHO_PORT);
     for (int size = 0; size < 40; size++)
         CHECK(echo(fd, size));
     for (int size = 1460; size < 1490; size++)
-        CHECK(echo(fd, size));
+        CHECK(comes_back(fd, size));
     for (int size = 2000; size < largest; size = size * 3 / 2)
-        CHECK(echo(fd, size));
-    CHECK(echo(fd, largest));
+        CHECK(comes_back(fd, size));
+    CHECK(comes_back(fd, largest));
     close(fd);
 }
 
@@ -41,7 +50,7 @@ static void bad_wires()
     poll(nullptr, 0, 300);
     command("reorder 3");
     for (int i = 0; i < 30; i++)
-        good += echo(fd, 5000);
+        good += comes_back(fd, 5000);
     CHECK(good == 30);
     command("reorder 0");
 

@@ -2,8 +2,10 @@
 #pragma once
 
 #include "check.h"
+#include <initializer_list>
 #include <string.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 /* A byte and some descriptors. */
 inline ssize_t pass(int through, const int *fds, int count, char byte = 'm')
@@ -45,4 +47,13 @@ inline int take(int from, int *fds, int room, int *flags = nullptr, int asked = 
     const int count = (rights->cmsg_len - CMSG_LEN(0)) / sizeof(int);
     memcpy(fds, CMSG_DATA(const_cast<cmsghdr *>(rights)), count * sizeof(int));
     return count;
+}
+
+/* Close a descriptor by way of a message that nobody reads. */
+inline void lose(int fd)
+{
+    int ends[2];
+    CHECK(socketpair(AF_LOCAL, SOCK_STREAM, 0, ends) == 0 && pass(ends[0], &fd, 1) == 1);
+    for (const int end : {fd, ends[0], ends[1]})
+        close(end);
 }

@@ -247,7 +247,10 @@ static void try_updates()
     CHECK(write(fd, data, 5000) == 5000);
     CHECK(update(MNT_RDONLY) == -1 && errno == EBUSY);
     CHECK(write(fd, data, 5000) == 5000);
+    void *mapped = mmap(nullptr, 5000, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
     CHECK(close(fd) == 0);
+    CHECK(update(MNT_RDONLY) == -1 && errno == EBUSY);
+    CHECK(munmap(mapped, 5000) == 0);
     CHECK(update(MNT_RDONLY) == 0);
     CHECK(open("new", O_RDWR | O_CREAT, 0644) == -1 && errno == EROFS);
     fd = open("kept", O_RDONLY);

@@ -301,11 +301,14 @@ void *radix_tree_remove_node(radix_tree *t, std::uint64_t index)
 radix_tree_tagmask radix_tree_get_tag(const radix_tree *t, std::uint64_t index,
                                       radix_tree_tagmask tagmask)
 {
-    radix_tree_path path;
-    find_path(const_cast<radix_tree *>(t), index, tagmask, &path);
-    if (path.p_lastidx != t->t_height)
+    if (height_for(index) > t->t_height)
         return 0;
-    void *entry = *path.p_refs[path.p_lastidx];
+    void *entry = t->t_root;
+    for (unsigned level = t->t_height; level-- > 0;) {
+        if (!entry_match_p(entry, tagmask))
+            return 0;
+        entry = entry_ptr<radix_tree_node>(entry)->n_ptrs[digit(index, level)];
+    }
     KASSERT_TEXT(entry, "*vpp != NULL");
     return entry_tagmask(entry) & tagmask;
 }

@@ -49,10 +49,10 @@ struct collection {
     std::span<suspect> all() const { return {suspects, count}; }
 };
 
-struct slow_closer {
-    list_link<slow_closer> link;
-    const mount *server; /* only to tell it from others; null: devices */
-    file *files;
+/* A reference to a file that a message had. */
+struct discarded_file {
+    errand closing;
+    file *fp;
 };
 
 } // namespace
@@ -63,14 +63,6 @@ constinit int unp_defer = 0;
 static constinit file *unp_thread_discard = nullptr;
 static constinit kcondvar unp_thread_cv = {};
 static constinit volatile bool unp_thread_idle = false; /* nothing is in a message */
-
-/*
- * A server may be silent, and a device slow. So these are handed on to a thread for each server,
- * and one for all devices, which lives as long as there is something to close.
- */
-static constinit file *unp_slow_discard = nullptr;
-static constinit kcondvar unp_slow_cv = {};
-static constinit list<slow_closer, &slow_closer::link> slow_closers;
 
 static socket *socket_of(const file *fp)
 {
@@ -222,30 +214,46 @@ static void collect_rings()
         kmem_free_array(c.suspects, c.room);
 }
 
-static bool may_be_slow(const file *fp)
-{
-    if (fp->f_type != DTYPE_VNODE)
-        return false;
-    const auto *vp = static_cast<const vnode *>(fp->f_data);
-    const mutex_guard guard(*vp->v_interlock); /* the mount stays meanwhile */
-    return vp->v_type == VCHR || is_on_server(vp);
-}
-
 void unp_discard_later(file *fp)
 {
-    const bool slow = may_be_slow(fp);
     mutex_guard guard(filelist_lock);
     if (fp->f_unpcount++ > 0)
         return;
-    file *&list = slow ? unp_slow_discard : unp_thread_discard;
-    fp->f_unplist = list;
-    list = fp;
-    cv_signal(slow ? &unp_slow_cv : &unp_thread_cv);
+    fp->f_unplist = unp_thread_discard;
+    unp_thread_discard = fp;
+    cv_signal(&unp_thread_cv);
 }
 
-/* Nothing may keep this thread for long: the close of a socket does not linger. */
+static void close_file(errand *closing)
+{
+    auto *discarded = record_of<discarded_file, &discarded_file::closing>(closing);
+
+    unp_discard_now(discarded->fp);
+    kmem_delete(discarded);
+}
+
+/*
+ * Nothing may keep this thread for long: a server may be silent, and a device slow. Devices have
+ * one queue together, that of no file system.
+ */
+static void hand_on(file *fp)
+{
+    auto *discarded = kmem_new<discarded_file>();
+    const auto *vp = static_cast<const vnode *>(fp->f_data);
+
+    discarded->fp = fp;
+    const mutex_guard guard(*vp->v_interlock); /* the mount stays meanwhile */
+    errand_queue(vp->v_type == VCHR ? dead_rootmount : vp->v_mount, &discarded->closing,
+                 close_file);
+}
+
+/* Nor does the close of a socket linger. */
 static void discard(file *fp)
 {
+    if (fp->f_type == DTYPE_VNODE) {
+        hand_on(fp);
+        return;
+    }
     if (fp->f_count == 1 && fp->f_type == DTYPE_SOCKET) {
         socket *so = socket_of(fp);
         solockacquire(so);
@@ -256,13 +264,12 @@ static void discard(file *fp)
 }
 
 /* With the list locked before and after. */
-static void close_discarded(file *&list) REQUIRES(filelist_lock)
+static void close_discarded() REQUIRES(filelist_lock)
 {
-    while (file *fp = list) {
-        list = fp->f_unplist;
+    while (file *fp = unp_thread_discard) {
+        unp_thread_discard = fp->f_unplist;
         fp->f_unplist = nullptr;
-        const unsigned count = fp->f_unpcount;
-        fp->f_unpcount = 0;
+        const unsigned count = std::exchange(fp->f_unpcount, 0);
         mutex_exit(&filelist_lock);
         for (unsigned i = 0; i < count; i++)
             discard(fp);
@@ -297,86 +304,17 @@ static void unp_thread(void *)
     for (;;) {
         if (!unp_thread_discard)
             wait_for_work();
-        close_discarded(unp_thread_discard);
+        close_discarded();
         mutex_exit(&filelist_lock);
         collect_rings();
         mutex_enter(&filelist_lock);
     }
 }
 
-static void close_slow_files(slow_closer *closer) REQUIRES(filelist_lock)
-{
-    close_discarded(closer->files);
-    slow_closers.remove(closer);
-    kmem_delete(closer);
-}
-
-static void slow_closer_thread(void *closer)
-{
-    {
-        mutex_guard guard(filelist_lock);
-        close_slow_files(static_cast<slow_closer *>(closer));
-    }
-    kthread_exit(0);
-}
-
-static slow_closer *find_closer(const mount *server) REQUIRES(filelist_lock)
-{
-    for (slow_closer &closer : slow_closers)
-        if (closer.server == server)
-            return &closer;
-    return nullptr;
-}
-
-/* Without memory for another thread, all others wait for this file. */
-static void hand_on(file *fp) REQUIRES(filelist_lock)
-{
-    const auto *vp = static_cast<const vnode *>(fp->f_data);
-    const mount *server = vp->v_type == VCHR ? nullptr : vp->v_mount;
-    slow_closer *closer = find_closer(server);
-
-    fp->f_unplist = closer ? closer->files : nullptr;
-    if (closer) {
-        closer->files = fp;
-        return;
-    }
-    mutex_exit(&filelist_lock);
-    closer = kmem_new<slow_closer>();
-    closer->server = server;
-    closer->files = fp;
-    mutex_enter(&filelist_lock);
-    slow_closers.push_front(closer);
-    mutex_exit(&filelist_lock);
-    const int error = kthread_create(
-        {.function = slow_closer_thread, .argument = closer, .flags = KTHREAD_MPSAFE}, nullptr,
-        "unpclose");
-    mutex_enter(&filelist_lock);
-    if (error)
-        close_slow_files(closer);
-}
-
-static void unp_slow_thread(void *)
-{
-    mutex_enter(&filelist_lock);
-    for (;;) {
-        while (file *fp = unp_slow_discard) {
-            unp_slow_discard = fp->f_unplist;
-            hand_on(fp);
-        }
-        cv_wait(&unp_slow_cv, &filelist_lock);
-    }
-}
-
-static void start(void (*function)(void *), kcondvar *work, const char *name)
-{
-    cv_init(work, name);
-    if (int error =
-            kthread_create({.function = function, .flags = KTHREAD_MPSAFE}, nullptr, "%s", name))
-        panic("uipc_init %d", error);
-}
-
 void unp_start_collector()
 {
-    start(unp_thread, &unp_thread_cv, "unpgc");
-    start(unp_slow_thread, &unp_slow_cv, "unpclose");
+    cv_init(&unp_thread_cv, "unpgc");
+    if (int error =
+            kthread_create({.function = unp_thread, .flags = KTHREAD_MPSAFE}, nullptr, "unpgc"))
+        panic("uipc_init %d", error);
 }

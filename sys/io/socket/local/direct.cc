@@ -4,10 +4,8 @@
  */
 #include "io/socket/local/unpcb.h"
 #include "lib/libkern/minmax.h"
-#include "machine/physical.h"
 #include "uvm/map/map.h"
-#include "uvm/page/page.h"
-#include "uvm/pmap/pmap.h"
+#include "uvm/pager/resident.h"
 #include "uvm/uio.h"
 
 /* A call takes so much at most, as it lets nobody else run meanwhile. */
@@ -28,14 +26,12 @@ static char *find_bytes(const uio *uio, std::size_t *length)
     const vaddr_t va = uio->uio_iov->iov_base.address();
     vm_map *map = &uio->uio_vmspace->vm_map_;
     uvm_paddr_t pa;
-    vaddr_t seen;
     /* Page tables know nothing of addresses that no program can have. */
-    if (uio->uio_vmspace == &vmspace0 || va >= vm_map_max(map) ||
-        !pmap_extract(map->pmap, va, &pa) || !uvm_phys_to_vm_page(pa) ||
-        !mm_md_direct_mapped_phys(pa, &seen))
+    if (uio->uio_vmspace == &vmspace0 || va >= vm_map_max(map) || !pmap_extract(map->pmap, va, &pa))
         return nullptr;
     *length = bytes_in_page(uio);
-    return reinterpret_cast<char *>(seen);
+    const vm_page *pg = uvm_phys_to_vm_page(pa);
+    return pg ? resident_data(pg, va) : nullptr;
 }
 
 static void skip_empty_pieces(uio *uio)

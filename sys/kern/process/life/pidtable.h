@@ -44,10 +44,12 @@ lwp *proc_find_lwp_unlocked(proc *, lwpid_t); /* in a read section; returns it l
 void pidtbl_dump();
 }
 
-/* With proc_lock held. */
+/* At the start, while nobody else runs. */
 void pid_table_init();
 void pid_table_enter_first(proc *, lwp *, pgrp *); /* number 0 */
-pgrp *pid_table_group(pid_t) REQUIRES(proc_lock);  /* even without members */
+
+/* With proc_lock held. */
+pgrp *pid_table_group(pid_t) REQUIRES(proc_lock); /* even without members */
 void pid_table_set_group(pid_t, pgrp *);
 void pg_remove(pid_t)
     REQUIRES(proc_lock); /* take the group off its slot, which may become free by it */
