@@ -229,12 +229,14 @@ int spec_close(vop_close_args *ap)
     const dev_t dev = spec_node_dev(vp);
     const driver_calls &driver = calls_of(vp);
     int flags = ap->a_fflag;
+    bool revoked;
     KASSERT(VOP_ISLOCKED(vp) == LK_EXCLUSIVE);
     {
         mutex_guard guard(*vp->v_interlock);
-        if (vdead_check(vp, VDEAD_NOWAIT))
-            flags |= FNONBLOCK; /* it is being revoked */
+        revoked = vdead_check(vp, VDEAD_NOWAIT) != 0;
     }
+    if (revoked)
+        flags |= FNONBLOCK;
 
     int flush_error = 0;
     if (vp->v_type == VCHR) {
@@ -246,7 +248,8 @@ int spec_close(vop_close_args *ap)
     if (!unclaim(vp))
         return flush_error;
 
-    if (!(flags & FNONBLOCK))
+    /* The driver may wait, or revoke another device: those who want the lock have to get on. */
+    if (!revoked)
         VOP_UNLOCK(vp);
     const int cancelled = driver.cancel(dev, flags, driver.mode, curlwp);
     if (cancelled == 0)
@@ -262,7 +265,7 @@ int spec_close(vop_close_args *ap)
         sd->sd_closing = false;
         cv_broadcast(&specfs_iocv);
     }
-    if (!(flags & FNONBLOCK))
+    if (!revoked)
         vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
     return flush_error ? flush_error : error;
 }

@@ -17,6 +17,7 @@
 #include "vfs/mount/fstrans_impl.h"
 #include "vfs/mount/mount.h"
 #include "vfs/vnode/spec.h"
+#include "vfs/vnode/vnode_impl.h"
 
 static constinit kmutex fstrans_lock = {};             /* all records, and all waits */
 static constinit kmutex vfs_suspend_lock = {};         /* one file system at a time */
@@ -493,6 +494,11 @@ int vfs_suspend_surely(mount *mp)
     return suspend(mp, suspend_by::waiting_surely);
 }
 
+bool vfs_suspends()
+{
+    return mutex_owned(&vfs_suspend_lock);
+}
+
 void vfs_resume(mount *mp)
 {
     KASSERT(mutex_owned(&vfs_suspend_lock));
@@ -502,7 +508,9 @@ void vfs_resume(mount *mp)
     KASSERT(fli);
     fli->fli_mount->mnt_op->vfs_suspendctl(fli->fli_mount, SUSPEND_RESUME);
     curlwp->l_in_hand--;
+    vnode_impl *postponed = vrevoke_postponed();
     mutex_exit(&vfs_suspend_lock);
+    vrevoke_all(postponed);
 }
 
 /* Take and give back the right to change the handlers: none runs meanwhile. */

@@ -46,6 +46,7 @@ void fstrans_dump(int full); /* on the console; for the debugger's `call` */
 int vfs_suspend(mount *, int nowait);
 int vfs_suspend_surely(mount *); /* no signal ends the wait */
 void vfs_resume(mount *);
+bool vfs_suspends(); /* does the caller have any suspended? */
 
 /* Called before a block that a snapshot may want is overwritten. */
 int fscow_establish(mount *, int (*)(void *, buf *, bool data_valid), void *);

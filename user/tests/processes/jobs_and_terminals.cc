@@ -410,6 +410,8 @@ static void hang_up(int which)
     int before[PEOPLE];
     for (int i = 0; i < PEOPLE; i++)
         before[i] = load(slots[i].hang_ups);
+    if (random_below(2))
+        CHECK(revoke(master_paths[which]) == 0);
     CHECK(close(t.master) == 0);
     for (int i = 0; i < PEOPLE; i++)
         if (t.session && is_in_front(t, people[i]))

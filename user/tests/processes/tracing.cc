@@ -138,6 +138,8 @@ static void lose_debugger()
         const pid_t pid = start_sleeper();
         expect_success(in_child([=] {
             const traced process(pid);
+            /* As a shell has it: then it looks after the other one's group. */
+            CHECK(setpgid(0, 0) == 0);
             CHECK(process.ask(PT_ATTACH) == 0 && process.wait() == SIGSTOP);
             CHECK(waitpid(getppid(), nullptr, WNOHANG) == -1);
             if (detaches)

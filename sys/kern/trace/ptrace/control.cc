@@ -91,7 +91,6 @@ static void let_go(proc *p) REQUIRES(proc_lock, p->p_lock)
     proc *debugger = p->p_pptr;
     proc *parent = std::exchange(p->p_opptr, nullptr);
 
-    p->p_slflag &= ~(PSL_TRACED | PSL_TRACEDCHILD);
     p->p_sigctx.ps_sigpass = {};
     for (lwp &l : p->p_lwps) { /* nobody else could let a suspended thread go on */
         lwp_lock(&l);
@@ -99,6 +98,7 @@ static void let_go(proc *p) REQUIRES(proc_lock, p->p_lock)
         lwp_unlock(&l);
     }
     proc_reparent(p, parent ? parent : initproc);
+    p->p_slflag &= ~(PSL_TRACED | PSL_TRACEDCHILD); /* not before: nobody hangs up on its group */
     if (debugger->p_children.empty())
         cv_broadcast(&debugger->p_waitcv);
 }
