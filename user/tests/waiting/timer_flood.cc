@@ -16,7 +16,10 @@ static constexpr itimerspec OFTEN = {{0, 1000}, {0, 1000}};
 
 static void arm_signals()
 {
-    for (int i = 0; i < 32; i++) {
+    /* Whoever cannot be told its number has none. */
+    CHECK(timer_create(CLOCK_MONOTONIC, nullptr, reinterpret_cast<timer_t *>(16)) == -1 &&
+          errno == EFAULT);
+    for (int i = 0; i < 32; i++) { /* all that there can be */
         sigevent event = {};
         event.sigev_notify = SIGEV_SIGNAL;
         event.sigev_signo = SIGRTMIN + i % 30;

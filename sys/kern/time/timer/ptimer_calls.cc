@@ -32,6 +32,18 @@ int sys___setitimer50(lwp *l, const sys___setitimer50_args *uap, register_t *ret
     return uap->itv ? dosetitimer(uap->which, &wanted) : 0;
 }
 
+static int delete_timer(timer_t id)
+{
+    itimer_lock();
+    const ptimer *pt = ptimer_find(id);
+    if (!pt) {
+        itimer_unlock();
+        return EINVAL;
+    }
+    ptimer_free(pt->pt_proc->p_timers, pt->pt_entry);
+    return 0;
+}
+
 int sys_timer_create(lwp *, const sys_timer_create_args *uap, register_t *)
 {
     sigevent event;
@@ -43,19 +55,15 @@ int sys_timer_create(lwp *, const sys_timer_create_args *uap, register_t *)
     }
     if (int error = timer_create1(uap->clock_id, uap->evp ? &event : nullptr, &id))
         return error;
-    return copyout(id, uap->timerid);
+    const int error = copyout(id, uap->timerid);
+    if (error)
+        delete_timer(id); /* nobody else would */
+    return error;
 }
 
 int sys_timer_delete(lwp *, const sys_timer_delete_args *uap, register_t *)
 {
-    itimer_lock();
-    const ptimer *pt = ptimer_find(uap->timerid);
-    if (!pt) {
-        itimer_unlock();
-        return EINVAL;
-    }
-    ptimer_free(pt->pt_proc->p_timers, pt->pt_entry);
-    return 0;
+    return delete_timer(uap->timerid);
 }
 
 int sys_timer_getoverrun(lwp *, const sys_timer_getoverrun_args *uap, register_t *retval)
