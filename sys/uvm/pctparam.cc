@@ -24,15 +24,12 @@ int uvm_pctparam_check(uvm_pctparam *param, int pct)
     return param->check ? param->check(param, pct) : 0;
 }
 
-static int uvm_sysctlpctparam(const sysctl_request *request, const sysctlnode *rnode)
+static int uvm_sysctlpctparam(const sysctl_request *request, const sysctlnode *node)
 {
-    auto *param = static_cast<uvm_pctparam *>(rnode->sysctl_data.low);
-    int pct = param->pct;
-    sysctlnode node = *rnode;
+    auto *param = static_cast<uvm_pctparam *>(node->sysctl_data.low);
+    int pct = param->pct, error;
 
-    node.sysctl_data = &pct;
-    int error = sysctl_lookup(request, &node);
-    if (error || !request->newp)
+    if (!sysctl_new_int(request, node, &pct, &error))
         return error;
     if (unsigned(pct) > 100)
         return EINVAL;

@@ -407,11 +407,9 @@ static int module_listener_cb(kauth_cred *, std::uint64_t action, void *, void *
 
 static int sysctl_module_autotime(const sysctl_request *r, const sysctlnode *node)
 {
-    int seconds = module_autotime;
-    sysctlnode copy = *node;
-    copy.sysctl_data = &seconds;
-    int error = sysctl_lookup(r, &copy);
-    if (error || !r->newp)
+    int seconds = module_autotime, error;
+
+    if (!sysctl_new_int(r, node, &seconds, &error))
         return error;
     if (seconds < 0)
         return EINVAL;

@@ -282,12 +282,9 @@ static int resize_psets(int count)
 
 static int sysctl_psets_max(const sysctl_request *r, const sysctlnode *node)
 {
-    int wanted = psets_max;
-    sysctlnode copy = *node;
+    int wanted = psets_max, error;
 
-    copy.sysctl_data = &wanted;
-    int error = sysctl_lookup(r, &copy);
-    if (error || !r->newp)
+    if (!sysctl_new_int(r, node, &wanted, &error))
         return error;
     if (wanted <= 0 || wanted > PSETS_LIMIT)
         return EINVAL;

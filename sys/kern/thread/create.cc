@@ -62,12 +62,9 @@ static int default_maxlwp()
 
 static int sysctl_kern_maxlwp(const sysctl_request *r, const sysctlnode *node)
 {
-    int wanted = maxlwp;
-    sysctlnode copy = *node;
+    int wanted = maxlwp, error;
 
-    copy.sysctl_data = &wanted;
-    int error = sysctl_lookup(r, &copy);
-    if (error || !r->newp)
+    if (!sysctl_new_int(r, node, &wanted, &error))
         return error;
     if (wanted < 0 || wanted >= LWP_ID_LIMIT || wanted > default_maxlwp())
         return EINVAL;

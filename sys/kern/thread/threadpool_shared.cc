@@ -207,12 +207,9 @@ threadpool *threadpool_percpu_ref_remote(threadpool_percpu *family, cpu_info *ci
 
 static int sysctl_kern_threadpool_idle_ms(const sysctl_request *r, const sysctlnode *node)
 {
-    int value = threadpool_idle_time_ms;
-    sysctlnode answer = *node;
+    int value = threadpool_idle_time_ms, error;
 
-    answer.sysctl_data = &value;
-    int error = sysctl_lookup(r, &answer);
-    if (error || !r->newp)
+    if (!sysctl_new_int(r, node, &value, &error))
         return error;
     if (value <= 0)
         return EINVAL;

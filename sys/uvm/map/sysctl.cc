@@ -203,14 +203,11 @@ static int sysctl_vmproc(const sysctl_request *r, const sysctlnode *node)
 }
 
 /* Whoever has a page there turns the kernel's null pointers into his own data. */
-static int sysctl_user_va0_disable(const sysctl_request *r, const sysctlnode *rnode)
+static int sysctl_user_va0_disable(const sysctl_request *r, const sysctlnode *node)
 {
-    sysctlnode node = *rnode;
-    int disable = user_va0_disable;
+    int disable = user_va0_disable, error;
 
-    node.sysctl_data = &disable;
-    int error = sysctl_lookup(r, &node);
-    if (error || !r->newp)
+    if (!sysctl_new_int(r, node, &disable, &error))
         return error;
     if (user_va0_disable && !disable && r->l &&
         kauth_authorize_system(r->l->l_cred, KAUTH_SYSTEM_MAP_VA_ZERO) != 0)

@@ -82,12 +82,9 @@ int get_expose_address(proc *p)
 
 static int sysctl_kern_expose_address(const sysctl_request *r, const sysctlnode *node)
 {
-    int wanted = kern_expose_address;
-    sysctlnode copy = *node;
+    int wanted = kern_expose_address, error;
 
-    copy.sysctl_data = &wanted;
-    int error = sysctl_lookup(r, &copy);
-    if (error || !r->newp)
+    if (!sysctl_new_int(r, node, &wanted, &error))
         return error;
     if (kauth_authorize_system(curlwp->l_cred, KAUTH_SYSTEM_KERNADDR))
         return EPERM;

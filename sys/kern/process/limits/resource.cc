@@ -157,14 +157,12 @@ static int stop_value(const sysctl_request *r, const sysctlnode *node, proc *p)
     const unsigned flag = node->sysctl_num == PROC_PID_STOPFORK   ? PS_STOPFORK
                           : node->sysctl_num == PROC_PID_STOPEXEC ? PS_STOPEXEC
                                                                   : PS_STOPEXIT;
-    int on = (p->p_sflag & flag) != 0;
-    sysctlnode copy = *node;
+    int on = (p->p_sflag & flag) != 0, error;
 
-    copy.sysctl_data = &on;
-    if (int error = sysctl_lookup(r, &copy); error || !r->newp)
+    if (!sysctl_new_int(r, node, &on, &error))
         return error;
-    if (int error =
-            kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_STOPFLAG, p, KAUTH_ARG(flag)))
+    error = kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_STOPFLAG, p, KAUTH_ARG(flag));
+    if (error)
         return error;
     mutex_guard guard(*p->p_lock);
     p->p_sflag = on ? p->p_sflag | flag : p->p_sflag & ~flag;
