@@ -10,6 +10,7 @@
 
 #include "abi/ps_strings.h"
 #include "kern/exec/vmcmd.h"
+#include "kern/process/limits/limits.h"
 #include "vfs/vnode/vattr.h"
 
 struct emul;
@@ -21,7 +22,7 @@ struct uidinfo;
 enum uio_seg : int;
 
 inline constexpr vaddr_t NO_ADDRESS = ~vaddr_t{0};
-inline constexpr vsize_t MAXSSIZ = 0x2000000;
+inline constexpr vsize_t MAXSSIZ = maxsmap;
 inline constexpr vsize_t ARG_MAX = 0x40000; /* of all arguments and the environment */
 
 enum exec_priority : int {

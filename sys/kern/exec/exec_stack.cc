@@ -9,10 +9,8 @@
 #include "kern/thread/head.h"
 #include "machine/copy.h"
 #include "uvm/uio.h"
+#include "uvm/uvm.h"
 #include <utility>
-
-/* Below the largest stack, so that one that grows too far hits nothing else. */
-static constinit vsize_t user_stack_guard_size = 0x100000;
 
 /*
  * The largest possible stack is mapped from the start; what the limit does not allow is

@@ -23,7 +23,7 @@ struct plimit {
 };
 
 inline constexpr std::uint64_t maxdmap = 0x20000000;
-inline constexpr std::uint64_t maxsmap = 0x2000000;
+inline constexpr vsize_t maxsmap = 0x2000000; /* exec leaves room for it */
 
 extern "C" {
 extern unsigned maxfiles;      /* of all processes */
