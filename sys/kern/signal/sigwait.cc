@@ -6,6 +6,7 @@
 #include "kern/signal/syscalls.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/timecounter.h"
+#include "kern/time/clock/timespec.h"
 #include "kern/time/timer/timeout.h"
 #include "machine/copy.h"
 
@@ -81,15 +82,7 @@ static int shorten_wait(timespec *limit, const timespec *start)
     timespec now;
 
     getnanouptime(&now);
-    limit->tv_sec -= now.tv_sec - start->tv_sec;
-    limit->tv_nsec -= now.tv_nsec - start->tv_nsec;
-    if (limit->tv_nsec < 0) {
-        limit->tv_nsec += 1000000000;
-        limit->tv_sec--;
-    } else if (limit->tv_nsec >= 1000000000) {
-        limit->tv_nsec -= 1000000000;
-        limit->tv_sec++;
-    }
+    *limit = *limit - (now - *start);
     return limit->tv_sec < 0 ? EAGAIN : 0;
 }
 

@@ -23,6 +23,7 @@
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
+#include "kern/time/clock/timespec.h"
 #include "kern/trace/syscalls.h"
 #include "lib/libkern/string.h"
 #include "uvm/uio.h"
@@ -203,13 +204,7 @@ static timeval since(const timeval &start)
 {
     timeval now;
     getmicrotime(&now);
-    now.tv_sec -= start.tv_sec;
-    now.tv_usec -= start.tv_usec;
-    if (now.tv_usec < 0) {
-        now.tv_sec--;
-        now.tv_usec += 1000000;
-    }
-    return now;
+    return now - start;
 }
 
 static void describe_usage(proc *p, acct_record *record)

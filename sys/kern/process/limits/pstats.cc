@@ -5,6 +5,7 @@
 #include "kern/process/syscalls.h"
 #include "kern/sched/run_time.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/clock/timespec.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "uvm/map/map.h"
@@ -32,20 +33,10 @@ void pstatsfree(pstats *ps)
     pool_cache_put(pstats_cache, ps);
 }
 
-static void add_time(timeval *sum, const timeval &time)
-{
-    sum->tv_sec += time.tv_sec;
-    sum->tv_usec += time.tv_usec;
-    if (sum->tv_usec >= 1000000) {
-        sum->tv_usec -= 1000000;
-        sum->tv_sec++;
-    }
-}
-
 void ruadd(rusage *to, const rusage *more)
 {
-    add_time(&to->ru_utime, more->ru_utime);
-    add_time(&to->ru_stime, more->ru_stime);
+    to->ru_utime = to->ru_utime + more->ru_utime;
+    to->ru_stime = to->ru_stime + more->ru_stime;
     if (more->ru_maxrss > to->ru_maxrss)
         to->ru_maxrss = more->ru_maxrss;
     to->ru_ixrss += more->ru_ixrss;

@@ -9,6 +9,7 @@
 #include "kern/sched/sched.h"
 #include "kern/signal/sigset.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/clock/timespec.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "uvm/map/map.h"
@@ -183,7 +184,6 @@ void description::usage()
 {
     const pstats *stats = p_->p_stats;
     timeval user, system, total;
-    rusage sum = stats->p_ru;
 
     ruspace(p_);
     calcru(p_, &user, &system, nullptr, &total);
@@ -197,7 +197,7 @@ void description::usage()
     to_->kp_ustime_sec = system.tv_sec;
     to_->kp_ustime_usec = system.tv_usec;
 
-    sum = stats->p_ru;
+    rusage sum = stats->p_ru;
     for (const lwp &l : p_->p_lwps) {
         ruadd(&sum, &l.l_ru);
         to_->kp_uru_nvcsw += l.l_ncsw - l.l_nivcsw;
@@ -211,13 +211,9 @@ void description::usage()
     for (unsigned i = 0; i < std::size(counts); i++)
         to_->kp_uru[i] = std::int64_t{counts[i]};
 
-    const rusage &children = stats->p_cru;
-    to_->kp_uctime_sec = children.ru_utime.tv_sec + children.ru_stime.tv_sec;
-    to_->kp_uctime_usec = children.ru_utime.tv_usec + children.ru_stime.tv_usec;
-    if (to_->kp_uctime_usec >= 1000000) {
-        to_->kp_uctime_usec -= 1000000;
-        to_->kp_uctime_sec++;
-    }
+    const timeval of_children = stats->p_cru.ru_utime + stats->p_cru.ru_stime;
+    to_->kp_uctime_sec = of_children.tv_sec;
+    to_->kp_uctime_usec = of_children.tv_usec;
 }
 
 } // namespace

@@ -34,6 +34,13 @@ constexpr bool operator<(const timeval &a, const timeval &b)
     return a.tv_sec != b.tv_sec ? a.tv_sec < b.tv_sec : a.tv_usec < b.tv_usec;
 }
 
+constexpr timeval operator+(const timeval &a, const timeval &b)
+{
+    const std::int32_t usec = a.tv_usec + b.tv_usec;
+    return usec < 1000000 ? timeval{a.tv_sec + b.tv_sec, usec}
+                          : timeval{a.tv_sec + b.tv_sec + 1, usec - 1000000};
+}
+
 constexpr timeval operator-(const timeval &a, const timeval &b)
 {
     const std::int32_t usec = a.tv_usec - b.tv_usec;
