@@ -1,13 +1,11 @@
 /* Event counts of the CPUs and their sums. */
+#include "kern/cpu/count.h"
 #include "kern/base/system.h"
-#include "kern/cpu/cpu.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "machine/interrupts_off.h"
 #include "machine/ipl.h"
-
-static constexpr unsigned CPU_COUNT_SYNC = CPU_COUNT_MAX - 1; /* how often the sums were made */
 
 constinit std::int64_t cpu_counts[CPU_COUNT_MAX] = {};
 
@@ -32,7 +30,7 @@ void cpu_count_sync(bool poll)
     if (poll && now == last)
         return;
 
-    curcpu()->ci_data.cpu_counts[CPU_COUNT_SYNC]++;
+    curcpu()->ci_data.cpu_counts[CPU_COUNT_SYNCALL]++;
     for (unsigned counter = 0; counter < CPU_COUNT_MAX; counter++) {
         std::int64_t sum = 0;
         for (int i = 0; i < ncpu; i++)

@@ -34,6 +34,9 @@ struct percpu_cpu {
     void *pcc_data;
 };
 
+/* Neighbours form rings: of a core, of a package, and of the first CPUs of all packages. */
+enum cpu_ring { RING_CORE, RING_PACKAGE, RING_PACKAGE1ST, RINGS };
+
 /* Which other CPUs are near; rings of one on these boards. */
 struct cpu_neighbours {
     unsigned ct_package;
@@ -41,8 +44,8 @@ struct cpu_neighbours {
     unsigned ct_smt;
     unsigned ct_numa;
     bool ct_slow;
-    cpu_info *ct_sibling[3];
-    unsigned ct_nsibling[3];
+    cpu_info *ct_sibling[RINGS];
+    unsigned ct_nsibling[RINGS];
     cpu_info *ct_package1st;
 };
 

@@ -9,8 +9,6 @@
 static constinit bool cpu_topology_present = false;
 static constinit bool cpu_topology_haveslow = false;
 
-enum { RING_CORE, RING_PACKAGE, RING_PACKAGE1ST, RINGS };
-
 static void alone(cpu_info *ci)
 {
     cpu_neighbours &near = ci->ci_data.cpu_topology;

@@ -109,15 +109,10 @@ private:
 
 } // namespace
 
-static int swap_slot_of(const vm_page *pg)
-{
-    return pg->uobject ? uao_find_swslot(pg->uobject, atop(pg->offset)) : pg->uanon->an_swslot;
-}
-
 /* Swap has the same data, or they are the zeroes that the page began with. */
 static void free_clean_page(vm_page *pg)
 {
-    const int slot = swap_slot_of(pg);
+    const int slot = uvm_swap_slot_of(pg);
 
     KASSERT(pg->uobject || slot > 0);
     uvm_pagefree(pg);

@@ -135,7 +135,6 @@ void uvm_page_numa_load(uvm_paddr_t start, uvm_paddr_t size, unsigned numa_id)
 /* One bucket for each CPU package, or for several where there are many. */
 void uvm_page_rebucket()
 {
-    enum { RING_PACKAGE = 1, RING_PACKAGE1ST = 2 };
     cpu_info *first = curcpu()->ci_data.cpu_topology.ct_package1st;
     unsigned npackage = first->ci_data.cpu_topology.ct_nsibling[RING_PACKAGE1ST];
     unsigned shift = 0;

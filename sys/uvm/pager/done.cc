@@ -17,7 +17,7 @@ static bool is_swap_transfer(const vm_page *pg)
     return (!pg->uobject && pg->uanon) || (pg->flags & PG_AOBJ);
 }
 
-static int swap_slot_of(const vm_page *pg)
+int uvm_swap_slot_of(const vm_page *pg)
 {
     return pg->uobject ? uao_find_swslot(pg->uobject, atop(pg->offset)) : pg->uanon->an_swslot;
 }
@@ -137,7 +137,7 @@ static bool finish_swap_page(vm_page *pg, int slot, int error) UNCHECKED_LOCKS
  */
 static void finish_swap_pages(vm_page **pgs, int npages, int error)
 {
-    int first_slot = error ? swap_slot_of(pgs[0]) : 0;
+    int first_slot = error ? uvm_swap_slot_of(pgs[0]) : 0;
     int kept = 0;
 
     KASSERT_TEXT(!error || first_slot != 0, "swslot");
@@ -182,7 +182,7 @@ void uvm_aio_aiodone(buf *bp)
     for (int i = 0; i < npages; i++)
         pgs[i] = uvm_pageratop(kva + ptoa(i));
     if (write && bp->b_error && is_swap_transfer(pgs[0]))
-        uvm_swap_undo_encryption(swap_slot_of(pgs[0]), kva, npages);
+        uvm_swap_undo_encryption(uvm_swap_slot_of(pgs[0]), kva, npages);
     uvm_pagermapout(kva, npages);
     bp->b_error = uvm_aio_aiodone_pages(pgs, npages, write, bp->b_error);
 

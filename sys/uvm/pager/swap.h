@@ -18,6 +18,7 @@ int uvm_swap_put(int first_slot, vm_page **, int npages, int flags);
 int uvm_swap_get(vm_page *, int slot, int flags); /* read a page; PGO_SYNCIO */
 void uvm_swap_free(int first_slot, int nslots);
 void uvm_swap_markbad(int first_slot, int nslots); /* never used again */
+int uvm_swap_slot_of(const vm_page *);             /* of anonymous memory; 0: none */
 
 /* Pages are encrypted where they are; this makes them readable again when they stay there. */
 void uvm_swap_undo_encryption(int first_slot, vaddr_t mapped, int npages);
