@@ -8,6 +8,7 @@
 #include "arch/mips/cpu/md_records.h"
 #include "arch/mips/cpu/startup.h"
 #include "arch/mips/mmu/bootmem.h"
+#include "arch/mips/mmu/pte.h"
 #include "dev/root/root.h"
 #include "dev/switch/devsw.h"
 #include "kern/base/printf.h"
@@ -85,13 +86,14 @@ static int cpu_dump()
         .unused = 0,
         .levels = 3,
         .pte_frame_shift = 6,
-        .pte_frame_mask = 0x3fffffc0,
-        .pte_valid = 2,
+        .pte_frame_mask = PTE_FRAME,
+        .pte_valid = PTE_V,
         .clusters = 0,
         .cluster = {},
         .fill = {},
     };
-    header.segment_table = reinterpret_cast<std::uintptr_t>(pmap_kernel()->pm_segtab) & 0x1fffffff;
+    header.segment_table =
+        reinterpret_cast<std::uintptr_t>(pmap_kernel()->pm_segtab) & MIPS_PHYS_MASK;
     header.clusters = std::uint32_t(clusters().size());
     memcpy(header.cluster, clusters().data(), clusters().size_bytes());
     return bdev_dump(dumpdev, dumplo, &header, sizeof header);

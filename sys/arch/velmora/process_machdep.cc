@@ -89,7 +89,7 @@ struct cache_request {
 };
 } // namespace
 
-static int flush_pcu_state(int which)
+static int flush_caches(int which)
 {
     if (which < 1 || which > 3) /* instructions, data, both */
         return EINVAL;
@@ -107,6 +107,6 @@ int sys_sysarch(lwp *, const sys_sysarch_args *uap, register_t *)
     if (int error = copyin(uap->parms, &request, sizeof(request)))
         return error;
     if (uap->op == MIPS_CACHEFLUSH)
-        return flush_pcu_state(request.how);
+        return flush_caches(request.how);
     return request.how == 0 || request.how == 1 ? EOPNOTSUPP : EINVAL; /* no page is uncached */
 }

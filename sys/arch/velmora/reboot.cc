@@ -46,7 +46,7 @@ void cpu_reboot(int howto, char *)
 {
     /* For the crash dump. Until thread 0 has its own place, it gets another. */
     static constinit pcb early{};
-    savectx(curlwp->l_addr ? static_cast<pcb *>(curlwp->l_addr) : &early);
+    savectx(curlwp->l_addr ? uarea_pcb(curlwp->l_addr) : &early);
 
     howto |= boothowto & HOWTO_HALT;
     boothowto = howto;

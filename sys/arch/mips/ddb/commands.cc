@@ -2,6 +2,7 @@
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/options.h"
 #include "arch/mips/ddb/reset.h"
+#include "arch/mips/mmu/pte.h"
 #include "arch/mips/mmu/tlb.h"
 #include "arch/mips/trap/watchpoint.h"
 #include "ddb/access.h"
@@ -129,22 +130,20 @@ void db_reset_cmd(std::uint32_t, bool, std::uint32_t, const char *)
 
 static void print_tlb_half(const char *name, std::uint32_t lo)
 {
-    const unsigned long long frame = lo & 0x3fffffc0;
-    const unsigned long long address = (frame & 0x3ffffff) << 6 | (frame >> 26) << 32;
+    const unsigned long long address = pte_to_paddr(lo);
 
-    db_printf("%s=0x%09llx %c%c attr %x ", name, address, lo & 4 ? 'D' : ' ', lo & 1 ? 'G' : ' ',
-              lo >> 3 & 7);
+    db_printf("%s=0x%09llx %c%c attr %x ", name, address, lo & PTE_D ? 'D' : ' ',
+              lo & PTE_G ? 'G' : ' ', lo >> 3 & 7);
 }
 
 void db_tlbdump_cmd(std::uint32_t, bool, std::uint32_t, const char *modifier)
 {
-    constexpr std::uint32_t valid = 0x2;
     const unsigned count = mips_options.mips_num_tlb_entries;
 
     for (unsigned i = 0; i < count; i++) {
         tlbmask entry;
         tlb_read_entry(i, &entry);
-        const bool used = (entry.tlb_lo0 | entry.tlb_lo1) & valid;
+        const bool used = (entry.tlb_lo0 | entry.tlb_lo1) & PTE_V;
         if (!used && modifier[0] == 'v')
             continue;
         db_printf("TLB%c%*d Hi 0x%08x ", used ? ' ' : '*', count > 100 ? 3 : 2, i, entry.tlb_hi);

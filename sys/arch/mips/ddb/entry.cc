@@ -43,7 +43,7 @@ struct interrupted_state {
 
 static interrupted_state enter_debugger(const trapframe *tf)
 {
-    pcb *thread = static_cast<pcb *>(curlwp->l_addr);
+    pcb *thread = uarea_pcb(curlwp->l_addr);
     interrupted_state before;
 
     memcpy(before.registers, ddb_regs, sizeof(ddb_regs));
@@ -58,7 +58,7 @@ static void leave_debugger(const interrupted_state &before, trapframe *tf)
 {
     memcpy(tf->tf_regs, ddb_regs, sizeof(ddb_regs));
     memcpy(ddb_regs, before.registers, sizeof(ddb_regs));
-    static_cast<pcb *>(curlwp->l_addr)->pcb_onfault = before.onfault;
+    uarea_pcb(curlwp->l_addr)->pcb_onfault = before.onfault;
 }
 
 int kdb_trap(unsigned type, trapframe *tf)

@@ -1,10 +1,9 @@
+#include "arch/mips/cpu/cp0.h"
 #include "arch/mips/ddb/machine.h"
 #include "arch/mips/mmu/cache.h"
 #include "kern/base/printf.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
-
-static constexpr std::uintptr_t KERNEL_START = 0x80000000;
 
 template <class T>
 static void copy_one(std::uintptr_t to, std::uintptr_t from)
@@ -34,7 +33,7 @@ void db_read_bytes(std::uintptr_t address, std::size_t size, char *to)
 {
     if (size == 0)
         return;
-    if (address >= KERNEL_START)
+    if (address >= MIPS_KSEG0_START)
         return copy_within_kernel(reinterpret_cast<std::uintptr_t>(to), address, size);
     if (copyin_now(user_ptr<const void>(address), to, size) == 0)
         return;
@@ -46,7 +45,7 @@ void db_write_bytes(std::uintptr_t address, std::size_t size, const char *from)
 {
     if (size == 0)
         return;
-    if (address < KERNEL_START) {
+    if (address < MIPS_KSEG0_START) {
         if (copyout_now(from, user_ptr<void>(address), size) != 0)
             db_printf("address %p is invalid\n", reinterpret_cast<void *>(address));
         return;

@@ -1,4 +1,5 @@
 #include "arch/mips/ddb/step.h"
+#include "arch/mips/cpu/cp0.h"
 #include "arch/mips/ddb/instructions.h"
 #include "arch/mips/ddb/registers.h"
 #include "arch/mips/trap/branch.h"
@@ -88,7 +89,7 @@ void db_end_step()
 std::uint32_t branch_taken(std::uint32_t pc)
 {
     trapframe frame = {};
-    const auto *pcb_ = static_cast<const pcb *>(curlwp->l_addr);
+    const auto *pcb_ = uarea_pcb(curlwp->l_addr);
 
     memcpy(frame.tf_regs, ddb_regs, sizeof(ddb_regs));
     return mips_branch_target(&frame, pc, instruction_at(pc), pcb_->pcb_fpregs[32]);
@@ -107,7 +108,7 @@ std::uint32_t db_after_exception(std::uint32_t address)
         return address >= reinterpret_cast<std::uint32_t>(place);
     };
 
-    if (address < 0x80000000)
+    if (address < MIPS_KSEG0_START)
         return 0;
     if (!is_behind(reinterpret_cast<void *>(kernel_exception)) || is_behind(exception_code_end))
         return address;

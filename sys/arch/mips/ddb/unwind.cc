@@ -2,6 +2,7 @@
  * The calls that led somewhere, found by reading code: where does the function begin, how much
  * stack does it take, and where did it put its return address?
  */
+#include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/primitives.h"
 #include "arch/mips/ddb/machine.h"
 #include "arch/mips/ddb/prologue.h"
@@ -20,7 +21,6 @@
 extern "C" char edata[];
 
 static constexpr int MAX_FRAMES = 101;
-static constexpr std::uint32_t KERNEL_START = 0x80000000;
 
 struct call_frame {
     std::uint32_t pc;
@@ -134,7 +134,7 @@ static void print_frame(const call_frame &frame, db_printer print)
 
 static bool is_kernel_place(std::uint32_t address)
 {
-    return address % 4 == 0 && address >= KERNEL_START;
+    return address % 4 == 0 && address >= MIPS_KSEG0_START;
 }
 
 /* From the code that an exception runs to what it interrupted, whose registers it has saved. */

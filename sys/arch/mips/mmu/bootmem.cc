@@ -123,7 +123,7 @@ void mips_init_lwp0_uarea()
     if (!lwp0.l_addr)
         lwp0.l_addr = reinterpret_cast<void *>(uvm_pageboot_alloc(USPACE));
 
-    auto *pcb = static_cast<struct pcb *>(lwp0.l_addr);
+    auto *pcb = uarea_pcb(lwp0.l_addr);
     lwp0.l_md.md_utf = uarea_trapframe(lwp0.l_addr);
     *lwp0.l_md.md_utf = {};
     *pcb = {};

@@ -1,8 +1,7 @@
 #include "arch/mips/trap/branch.h"
 #include "arch/mips/cpu/instruction.h"
+#include "arch/mips/fpu/arithmetic.h"
 #include "arch/mips/trap/copy.h"
-
-static constexpr std::uint32_t FCSR_CONDITION = 1u << 23;
 
 vaddr_t mips_emul_branch(const trapframe *tf, vaddr_t pc, std::uint32_t fcsr)
 {

@@ -40,7 +40,7 @@ int mips_singlestep(lwp *l)
                    unsigned(l->l_md.md_ss_addr));
         return EFAULT;
     }
-    const auto *pcb_ = static_cast<const pcb *>(l->l_addr);
+    const auto *pcb_ = uarea_pcb(l->l_addr);
     vaddr_t next = mips_emul_branch(tf, tf->tf_regs[TF_PC], pcb_->pcb_fpregs[32]);
 
     /* A breakpoint in an atomic sequence would send the thread back to its start for ever. */

@@ -52,7 +52,7 @@ const char *const trap_names[32] = {
 
 static pcb *curpcb()
 {
-    return static_cast<pcb *>(curlwp->l_addr);
+    return uarea_pcb(curlwp->l_addr);
 }
 
 /* Adds to a text that is cut where the buffer ends. */
