@@ -5,8 +5,6 @@
 #include "machine/thread.h"
 #include "uvm/mman/mmap.h"
 
-static constexpr std::size_t UCONTEXT_SIZE = 392;
-
 constinit const emul emul_quarix = {
     .e_name = "quarix",
     .e_flags = 1,

@@ -84,8 +84,8 @@ int sched_limit_signal(proc *p, std::uint64_t seconds)
     const std::uint64_t mark = p->p_xcputime > limit.rlim_cur ? p->p_xcputime : limit.rlim_cur;
 
     if (seconds >= limit.rlim_max) {
-        static constinit message_limit limit = {};
-        if (limit.allows())
+        static constinit message_limit messages = {};
+        if (messages.allows())
             log(LOG_NOTICE, "pid %d, command %s, is killed: %s\n", p->p_pid, p->p_comm,
                 "exceeded RLIMIT_CPU");
         uprintf_locked("pid %d, command %s, is killed: %s\n", p->p_pid, p->p_comm,

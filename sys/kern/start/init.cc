@@ -76,8 +76,7 @@ static const char *ask_path(char *line, int size, int *next)
     if (strcmp(line, "reboot") == 0)
         kern_reboot(0, nullptr);
     if (strcmp(line, "ddb") == 0) {
-        if (db_fromconsole)
-            cpu_Debugger();
+        console_debugger();
         return nullptr;
     }
     printf("use absolute path, \"ddb\", \"halt\", or \"reboot\"\n");

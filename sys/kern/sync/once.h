@@ -21,16 +21,10 @@ struct once_t {
 extern "C" {
 void once_init();
 int _init_once(once_t *, int (*initialise)());
-void _fini_once(once_t *, void (*finalise)());
+void _fini_once(once_t *, void (*finalise)()); /* undoes one init; the last one runs it */
 }
 
 inline int RUN_ONCE(once_t *once, int (*initialise)())
 {
     return (once->o_status == ONCE_DONE) ? once->o_error : _init_once(once, initialise);
-}
-
-/* Undoes one RUN_ONCE that went through _init_once(); the last one runs the finaliser. */
-inline void FINI_ONCE(once_t *once, void (*finalise)())
-{
-    _fini_once(once, finalise);
 }

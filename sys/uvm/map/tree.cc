@@ -200,7 +200,7 @@ bool uvm_map_lookup_entry(vm_map *map, vaddr_t address, vm_map_entry **result)
     return false;
 }
 
-/* Divide the entry at an address; `piece`, a copy of it, becomes the lower or the upper part. */
+/* Divide an entry at an address. Both parts come as the whole entry, one as a copy of it. */
 static void split_entry(vm_map_entry *lower, vm_map_entry *upper, vaddr_t at)
 {
     KASSERT_TEXT(lower->start < at, "entry1->start < splitat");

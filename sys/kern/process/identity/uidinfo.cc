@@ -85,9 +85,9 @@ int chgsemcnt(uid_t uid, int diff)
 
 int chglockcnt(uid_t uid, int diff)
 {
-    const long semcnt = uidinfo_change(uid, &uidinfo::ui_lockcnt, diff);
-    KASSERTMSG(semcnt >= 0, "uid=%d diff=%d semcnt=%ld", int(uid), diff, semcnt);
-    return semcnt;
+    const long lockcnt = uidinfo_change(uid, &uidinfo::ui_lockcnt, diff);
+    KASSERTMSG(lockcnt >= 0, "uid=%d diff=%d lockcnt=%ld", int(uid), diff, lockcnt);
+    return lockcnt;
 }
 
 uidinfo *uid_take_place(const kauth_cred *cred, volatile unsigned uidinfo::*count, unsigned all)

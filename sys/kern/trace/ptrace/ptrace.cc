@@ -6,7 +6,7 @@
 #include "kern/hook/module.h"
 #include "kern/process/life/hold.h"
 #include "kern/process/life/pidtable.h"
-#include "kern/syscall/sysent.h"
+#include "kern/syscall/module_call.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
 #include "kern/trace/syscalls.h"
@@ -224,8 +224,7 @@ static int ptrace_common_modcmd(modcmd_t command, void *)
 
 static int ptrace_modcmd(modcmd_t command, void *) REQUIRES(kernconfig)
 {
-    const syscall_patch package[] = {{SYS_ptrace, 0, reinterpret_cast<sy_call_t *>(sys_ptrace)},
-                                     {}};
+    static constexpr syscall_patch package[] = {module_call<SYS_ptrace, sys_ptrace>, {}};
 
     switch (command) {
     case MODULE_CMD_INIT:
