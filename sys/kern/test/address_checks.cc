@@ -117,8 +117,8 @@ bool may_be_touched(const void *p, std::size_t size)
 }
 
 /*
- * Every access comes here, and most find all of their 8 bytes usable. They lie within 8. What has no
- * shadow sees that of others, and is not taken for theirs after a closer look.
+ * Every access comes here, and most find all of their 8 bytes usable. They lie within 8. What has
+ * no shadow sees that of others, and is not taken for theirs after a closer look.
  */
 static inline void check_aligned(std::uintptr_t address, std::size_t size, const char *access)
 {
