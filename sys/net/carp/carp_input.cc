@@ -59,7 +59,6 @@ static bool is_authentic(carp_softc *sc, const carp_header *carp, in_addr source
     REQUIRES(softnet_lock)
 {
     std::uint8_t digest[sizeof(carp->carp_md)];
-    char text[sizeof("255.255.255.255")];
 
     if (carp->carp_vertype >> 4 != CARP_VERSION) {
         carp_count(CARP_STAT_BADVERSION);
@@ -72,8 +71,7 @@ static bool is_authentic(carp_softc *sc, const carp_header *carp, in_addr source
         return true;
     carp_count(CARP_STAT_BADAUTH);
     if_count(sc, IF_STAT_IERRORS);
-    in_print(text, sizeof(text), &source);
-    carp_log(sc, "incorrect hash from %s", text);
+    carp_log(sc, "incorrect hash from %s", in_text(source).text);
     return false;
 }
 
