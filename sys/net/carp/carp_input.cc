@@ -83,10 +83,7 @@ static void carp_compare(carp_softc *sc, std::int64_t theirs) REQUIRES(softnet_l
 
     if (sc->sc_state == CARP_MASTER && theirs <= ours) {
         carp_log(sc, "MASTER -> BACKUP (more frequent advertisement received)");
-        callout_stop(&sc->sc_adv_tmo);
-        carp_set_state(sc, CARP_BACKUP);
-        carp_setrun(sc);
-        carp_setroute(sc, RTM_DELETE);
+        carp_step_back(sc);
     } else if (sc->sc_state == CARP_BACKUP) {
         if (carp_preempt && ours < theirs) {
             carp_log(sc, "BACKUP -> MASTER (preempting a slower master)");
