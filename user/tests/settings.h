@@ -16,6 +16,11 @@ inline int change_setting(const char *name, int value)
     return sysctl(path, length, nullptr, nullptr, &value, sizeof(value)) == 0 ? 0 : errno;
 }
 
+inline void set(const char *name, int value)
+{
+    CHECK(change_setting(name, value) == 0);
+}
+
 inline int setting(const char *name)
 {
     int path[CTL_MAXNAME], value = -1;

@@ -4,7 +4,7 @@
  */
 #pragma once
 
-#include "check.h"
+#include "settings.h"
 #include <arpa/inet.h>
 #include <errno.h>
 #include <net/if.h>
@@ -148,13 +148,4 @@ inline int command(const char *text)
     CHECK(receive(fd, answer, sizeof(answer) - 1, 600000) > 0);
     CHECK(strcmp(answer, "what?") != 0);
     return int(strtoul(answer, nullptr, 10));
-}
-
-/* Change one of the kernel's settings. */
-inline void set(const char *name, int value)
-{
-    int path[CTL_MAXNAME];
-    sysctlnode node;
-    const int length = find_setting(name, path, &node);
-    CHECK(length > 0 && sysctl(path, length, nullptr, nullptr, &value, sizeof(value)) == 0);
 }

@@ -316,8 +316,7 @@ int compat_43_ttioctl(tty *tp, unsigned long command, void *data, int flags, lwp
 static void close_both(const ptmget &pair)
 {
     for (int fd : {pair.cfd, pair.sfd})
-        if (fd_getfile(fd))
-            fd_close(fd);
+        fd_guard(fd).close();
 }
 
 static int fill_names(const ptmget &now, ptmget60 *old)

@@ -13,6 +13,7 @@
  */
 #pragma once
 
+#include "abi/errno.h"
 #include "io/descriptor/file.h"
 #include "kern/sync/condvar.h"
 #include "machine/cache_line.h"
@@ -170,11 +171,7 @@ public:
     file *operator->() const { return file_; }
 
     file *keep() { return std::exchange(file_, nullptr); } /* the caller gives it back */
-    int close()
-    {
-        keep();
-        return fd_close(fd_);
-    }
+    int close() { return keep() ? fd_close(fd_) : EBADF; }
     void put()
     {
         keep();

@@ -11,10 +11,8 @@ constinit bool sofixedbuf = true;
 template <auto take>
 static int change_int(const sysctl_request *r, const sysctlnode *node, int value)
 {
-    sysctlnode copy = *node;
-    copy.sysctl_data = &value;
-    const int error = sysctl_lookup(r, &copy);
-    return error || !r->newp ? error : take(value);
+    int error;
+    return sysctl_new_int(r, node, &value, &error) ? take(value) : error;
 }
 
 static int take_somaxkva(int value)

@@ -3,7 +3,6 @@
 #include "io/descriptor/open_flags.h"
 #include "io/tty/char_type.h"
 #include "io/tty/impl.h"
-#include "kern/alloc/kmem.h"
 #include "lib/libkern/minmax.h"
 
 /* What is left to do when a character was dealt with. */
@@ -346,18 +345,10 @@ int ttyinput(int c, tty *tp)
 void ttypend(tty *tp)
 {
     clist typed = tp->t_rawq;
-    clist fresh = {};
+    clist fresh;
 
-    fresh.c_size = typed.c_size;
-    fresh.c_start = static_cast<std::uint8_t *>(kmem_intr_zalloc(fresh.c_size, KM_NOSLEEP));
-    if (!fresh.c_start)
+    if (!clalloc_now(&fresh, typed.c_size, 1))
         return;
-    const std::size_t map_size = (fresh.c_size - 1) / 8 + 1;
-    fresh.c_quote = static_cast<std::uint8_t *>(kmem_intr_zalloc(map_size, KM_NOSLEEP));
-    if (!fresh.c_quote)
-        return clfree(&fresh);
-    fresh.c_end = fresh.c_start + fresh.c_size;
-
     tp->t_rawq = fresh;
     tp->t_termios.c_lflag &= ~PENDIN;
     tp->t_state |= TS_TYPEN;

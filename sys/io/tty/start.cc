@@ -27,14 +27,9 @@ static int may_open(kauth_cred *, std::uint64_t action, void *, void *terminal, 
 
 static int sysctl_kern_tty_qsize(const sysctl_request *request, const sysctlnode *asked)
 {
-    sysctlnode node = *asked;
-    int size = tty_qsize;
+    int size = tty_qsize, error;
 
-    node.sysctl_data = &size;
-    int error = sysctl_lookup(request, &node);
-    if (error != 0 || !request->newp)
-        return error;
-    return tty_get_qsize(&tty_qsize, size);
+    return sysctl_new_int(request, asked, &size, &error) ? tty_get_qsize(&tty_qsize, size) : error;
 }
 
 static void create_nodes()

@@ -89,5 +89,5 @@ inline int open_test_file(void *data, const fileops *operations = &memory_fileop
 
 inline int close_fd(int fd)
 {
-    return fd_getfile(fd) ? fd_close(fd) : EBADF;
+    return fd_guard(fd).close();
 }

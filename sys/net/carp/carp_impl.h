@@ -141,6 +141,7 @@ void carp_hmac_generate(const carp_softc *, std::uint64_t counter, std::uint8_t 
 void carp_set_state(carp_softc *, carp_state) REQUIRES(softnet_lock);
 void carp_setrun(carp_softc *) REQUIRES(softnet_lock);
 void carp_master_down(carp_softc *) REQUIRES(softnet_lock);
+void carp_step_back(carp_softc *) REQUIRES(softnet_lock); /* from master to backup */
 void carp_stop_timers(carp_softc *) REQUIRES(softnet_lock);
 void carp_adv_timer(void *softc);
 void carp_md_timer(void *softc);

@@ -59,7 +59,6 @@ static bool is_authentic(carp_softc *sc, const carp_header *carp, in_addr source
     REQUIRES(softnet_lock)
 {
     std::uint8_t digest[sizeof(carp->carp_md)];
-    char text[sizeof("255.255.255.255")];
 
     if (carp->carp_vertype >> 4 != CARP_VERSION) {
         carp_count(CARP_STAT_BADVERSION);
@@ -72,8 +71,7 @@ static bool is_authentic(carp_softc *sc, const carp_header *carp, in_addr source
         return true;
     carp_count(CARP_STAT_BADAUTH);
     if_count(sc, IF_STAT_IERRORS);
-    in_print(text, sizeof(text), &source);
-    carp_log(sc, "incorrect hash from %s", text);
+    carp_log(sc, "incorrect hash from %s", in_text(source).text);
     return false;
 }
 
@@ -85,10 +83,7 @@ static void carp_compare(carp_softc *sc, std::int64_t theirs) REQUIRES(softnet_l
 
     if (sc->sc_state == CARP_MASTER && theirs <= ours) {
         carp_log(sc, "MASTER -> BACKUP (more frequent advertisement received)");
-        callout_stop(&sc->sc_adv_tmo);
-        carp_set_state(sc, CARP_BACKUP);
-        carp_setrun(sc);
-        carp_setroute(sc, RTM_DELETE);
+        carp_step_back(sc);
     } else if (sc->sc_state == CARP_BACKUP) {
         if (carp_preempt && ours < theirs) {
             carp_log(sc, "BACKUP -> MASTER (preempting a slower master)");

@@ -150,12 +150,8 @@ static void set_state(carp_softc *sc, int state) REQUIRES(softnet_lock)
         return;
     if (state == CARP_MASTER)
         carp_master_down(sc);
-    if (state == CARP_BACKUP) {
-        callout_stop(&sc->sc_adv_tmo);
-        carp_set_state(sc, CARP_BACKUP);
-        carp_setrun(sc);
-        carp_setroute(sc, RTM_DELETE);
-    }
+    if (state == CARP_BACKUP)
+        carp_step_back(sc);
 }
 
 static int set_vhid(carp_softc *sc, int vhid) REQUIRES(softnet_lock)

@@ -66,6 +66,14 @@ void carp_setrun(carp_softc *sc)
     }
 }
 
+void carp_step_back(carp_softc *sc)
+{
+    callout_stop(&sc->sc_adv_tmo);
+    carp_set_state(sc, CARP_BACKUP);
+    carp_setrun(sc);
+    carp_setroute(sc, RTM_DELETE);
+}
+
 /* Protocols hear later that the link is there, but from now on the addresses are in use. */
 static void take_addresses(carp_softc *sc)
 {

@@ -19,12 +19,6 @@ extern int log_movements;
 extern int log_permanent_modify;
 extern int log_wrong_iface;
 
-/* An address as text, for messages. */
-struct in_text {
-    explicit in_text(in_addr addr) { in_print(text, sizeof(text), &addr); }
-    char text[sizeof("255.255.255.255")];
-};
-
 inline const std::uint8_t *own_lladdr(const ifnet *ifp)
 {
     return reinterpret_cast<const std::uint8_t *>(CLLADDR(ifp->if_sadl));

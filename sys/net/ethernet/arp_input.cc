@@ -45,11 +45,8 @@ static mbuf *arp_reject(mbuf *m, arp_stat reason)
 
 bool arp_may_log()
 {
-    constexpr int most_a_second = 2;
-    static constinit timeval last = {};
-    static constinit int count = 0;
-
-    return ppsratecheck(&last, &count, most_a_second);
+    static constinit message_limit limit = {};
+    return limit.allows();
 }
 
 /* Only one kind of link has messages of another layout, and it has no others. */

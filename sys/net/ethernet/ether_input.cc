@@ -67,12 +67,10 @@ static bool is_oversize(const ifnet *ifp, const mbuf *m, std::uint16_t type)
 
 static void report_oversize(const ifnet *ifp, const mbuf *m)
 {
-    constexpr int most_a_second = 2;
-    static constinit timeval last = {};
-    static constinit int count = 0;
+    static constinit message_limit limit = {};
     const mutex_guard guard(bigpktpps_lock);
 
-    if (ppsratecheck(&last, &count, most_a_second))
+    if (limit.allows())
         printf("%s: discarding oversize frame (len=%d)\n", ifp->if_name, m->m_pkthdr.len);
 }
 

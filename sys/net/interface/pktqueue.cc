@@ -263,11 +263,8 @@ static int sysctl_pktq_drops(const sysctl_request *r, const sysctlnode *node)
 static int sysctl_pktq_maxlen(const sysctl_request *r, const sysctlnode *node)
 {
     pktqueue *pq = queue_of_node(node);
-    unsigned length = pq->pq_maxlen;
-    sysctlnode answer = *node;
-    answer.sysctl_data = &length;
-    int error = sysctl_lookup(r, &answer);
-    if (error || !r->newp)
+    int length = int(pq->pq_maxlen), error;
+    if (!sysctl_new_int(r, node, &length, &error))
         return error;
     sysctl_unlock();
     error = pktq_set_maxlen(pq, length);

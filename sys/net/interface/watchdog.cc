@@ -64,11 +64,8 @@ void if_slowtimo_work(work *wk, void *)
 static int sysctl_if_watchdog(const sysctl_request *r, const sysctlnode *node)
 {
     auto isd = static_cast<if_watchdog_rec *>(node->sysctl_data.low);
-    int trigger = 0;
-    sysctlnode answer = *node;
-    answer.sysctl_data = &trigger;
-    int error = sysctl_lookup(r, &answer);
-    if (error || !r->newp || !trigger)
+    int trigger = 0, error;
+    if (!sysctl_new_int(r, node, &trigger, &error) || !trigger)
         return error;
 
     mutex_guard guard(isd->isd_lock);

@@ -52,7 +52,7 @@ void rtcache_free(rtcache *ro)
 {
     check(ro);
     ro->_ro_rt = nullptr;
-    free_address(ro->ro_sa);
+    sockaddr_free(ro->ro_sa);
     ro->ro_sa = nullptr;
 }
 
@@ -66,7 +66,7 @@ int rtcache_setdst(rtcache *ro, const sockaddr *destination)
         sockaddr_copy(ro->ro_sa, ro->ro_sa->sa_len, destination);
         return 0;
     }
-    free_address(ro->ro_sa);
+    sockaddr_free(ro->ro_sa);
     ro->ro_sa = sockaddr_dup(destination, M_NOSLEEP);
     return ro->ro_sa ? 0 : ENOMEM;
 }

@@ -21,9 +21,9 @@ void rt_destroy(rtentry *rt)
     rt_assert_inactive(rt);
     if (rt->rt_ifa)
         ifafree(rt->rt_ifa);
-    free_address(rt->_rt_key);
-    free_address(rt->rt_gateway);
-    free_address(rt->rt_tag);
+    sockaddr_free(rt->_rt_key);
+    sockaddr_free(rt->rt_gateway);
+    sockaddr_free(rt->rt_tag);
     pool_put(&rtentry_pool, rt);
 }
 
@@ -109,7 +109,7 @@ int rt_setgate(rtentry *rt, const sockaddr *gateway)
     if (!copy)
         return ENOMEM;
 
-    free_address(rt->rt_gateway);
+    sockaddr_free(rt->rt_gateway);
     rt->rt_gateway = copy;
     if (rt->rt_flags & RTF_GATEWAY)
         limit_mtu(rt);
@@ -128,7 +128,7 @@ const sockaddr *rt_settag(rtentry *rt, const sockaddr *tag)
     sockaddr *copy = sockaddr_dup(tag, M_NOSLEEP);
     if (!copy)
         return nullptr;
-    free_address(rt->rt_tag);
+    sockaddr_free(rt->rt_tag);
     return rt->rt_tag = copy;
 }
 

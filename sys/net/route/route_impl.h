@@ -13,12 +13,6 @@ union sockaddr_buffer {
     sockaddr_storage storage;
 };
 
-inline void free_address(sockaddr *address)
-{
-    if (address)
-        sockaddr_free(address);
-}
-
 extern int rttrash; /* entries that were deleted and are not destroyed yet */
 
 void rt_entry_init();

@@ -33,9 +33,8 @@ void route_enqueue(route_info *info, mbuf *m, int family)
             printf("%s: queue full, dropped message\n", "route_enqueue");
         m_freem(m);
     } else if (first) {
-        kpreempt_disable();
+        const kpreempt_guard guard;
         softint_schedule(info->ri_sih);
-        kpreempt_enable();
     }
 }
 

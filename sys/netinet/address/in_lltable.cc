@@ -115,11 +115,8 @@ static bool route_allows(const lltable *table, const sockaddr_in *sin, const rte
     if (rt_mask(rt) && same_under(rt_mask(rt), sin, satocsin(rt_getkey(rt))))
         return true;
 
-    if (!complaints.allows())
-        return false;
-    char text[sizeof("255.255.255.255")];
-    in_print(text, sizeof(text), &sin->sin_addr);
-    log(LOG_INFO, "IPv4 address: \"%s\" is not on the network\n", text);
+    if (complaints.allows())
+        log(LOG_INFO, "IPv4 address: \"%s\" is not on the network\n", in_text(sin->sin_addr).text);
     return false;
 }
 

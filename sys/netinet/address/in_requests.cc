@@ -51,33 +51,6 @@ int in_request_abort(socket *)
     panic("abort of a socket for datagrams");
 }
 
-int in_request_connect2(socket *, socket *)
-{
-    return EOPNOTSUPP;
-}
-
-int in_request_listen(socket *, lwp *)
-{
-    return EOPNOTSUPP;
-}
-
-int in_request_rcvd(socket *, int, lwp *)
-{
-    return EOPNOTSUPP;
-}
-
-int in_request_recvoob(socket *, mbuf *, int)
-{
-    return EOPNOTSUPP;
-}
-
-int in_request_sendoob(socket *, mbuf *m, mbuf *control)
-{
-    m_freem(m);
-    m_freem(control);
-    return EOPNOTSUPP;
-}
-
 int in_attach(socket *so, inpcbtable *table, unsigned long send, unsigned long receive)
 {
     sosetlock(so);

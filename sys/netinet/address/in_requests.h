@@ -18,14 +18,9 @@ int in_request_stat(socket *, struct stat *);
 int in_request_peeraddr(socket *, sockaddr *) REQUIRES(softnet_lock);
 int in_request_sockaddr(socket *, sockaddr *) REQUIRES(softnet_lock);
 
-/* Datagrams know no connections to wait for, and no urgent data. */
+/* Datagrams know no connections to wait for. */
 int in_request_accept(socket *, sockaddr *);
-int in_request_connect2(socket *, socket *);
-int in_request_listen(socket *, lwp *);
 int in_request_abort(socket *);
-int in_request_rcvd(socket *, int flags, lwp *);
-int in_request_recvoob(socket *, mbuf *, int flags);
-int in_request_sendoob(socket *, mbuf *, mbuf *control);
 }
 
 /* The control block of an Internet socket. */

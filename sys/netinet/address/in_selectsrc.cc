@@ -43,13 +43,11 @@ static in_ifaddr *first_public_address(psref *ref)
 /* The first of an interface, if it is in use. */
 static in_ifaddr *usable_address_of(unsigned ifindex, psref *ref)
 {
-    constexpr std::uint32_t unusable =
-        IN_ADDRF_TENTATIVE | IN_ADDRF_DUPLICATED | IN_ADDRF_TRYTENTATIVE;
     pserialize_read_guard guard;
     const ifnet *ifp = if_byindex(ifindex);
     in_ifaddr *ia = ifp ? in_get_ia_from_ifp(ifp) : nullptr;
 
-    if (!ia || ia->ia_addrflags & unusable)
+    if (!ia || !in_usable(*ia))
         return nullptr;
     ifa_acquire(ia, ref);
     return ia;

@@ -112,12 +112,9 @@ void icmp_redirect(const icmp_header *icmp, in_addr sender)
     if (rt) {
         if (int error = limit_life(rt, icmp_redirect_timeout,
                                    icmp_redirect_timeout_q ? icmp_redirect_timeout_q
-                                                           : icmp_redirects_for_good)) {
-            char text[16];
-            in_print(text, sizeof(text), &destination.sin_addr);
+                                                           : icmp_redirects_for_good))
             log(LOG_ERR, "ICMP:  redirect failed to register timeout for route to %s, code %d\n",
-                text, error);
-        }
+                in_text(destination.sin_addr).text, error);
         rt_unref(rt);
     }
     pfctlinput(PRC_REDIRECT_HOST, sintocsa(&destination));

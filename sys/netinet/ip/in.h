@@ -78,3 +78,9 @@ int sin_print(char *buffer, std::size_t, const void *sockaddr);
 int sin6_print(char *buffer, std::size_t, const void *sockaddr);
 int sat_print(char *buffer, std::size_t, const void *sockaddr);
 }
+
+/* An address as text, for messages. */
+struct in_text {
+    explicit in_text(in_addr addr) { in_print(text, sizeof(text), &addr); }
+    char text[sizeof("255.255.255.255")];
+};

@@ -334,13 +334,10 @@ static std::uint32_t doubts_about(in_addr source, ifnet *ifp)
 static void report_source(in_addr source)
 {
     static constinit message_limit limit = {};
-    char text[sizeof("255.255.255.255")];
 
-    if (!limit.allows())
-        return;
-    in_print(text, sizeof(text), &source);
-    log(LOG_ERR, "%s: refusing to send from invalid address %s (pid %d)\n", "ip_output", text,
-        curlwp->l_proc->p_pid);
+    if (limit.allows())
+        log(LOG_ERR, "%s: refusing to send from invalid address %s (pid %d)\n", "ip_output",
+            in_text(source).text, curlwp->l_proc->p_pid);
 }
 
 static std::uint16_t id_for(const mbuf *m)

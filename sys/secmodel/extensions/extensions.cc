@@ -170,13 +170,13 @@ static int change_switch(const sysctl_request *r, const sysctlnode *asked, bool 
     return 0;
 }
 
-/* These weaken the system when they are on. */
+/* Once the system is sealed, these are only switched off, those about links too. */
 static int sysctl_extensions_user_handler(const sysctl_request *r, const sysctlnode *asked)
 {
     return change_switch(r, asked, true);
 }
 
-/* This one when it is off. */
+/* And this one only on. */
 static int sysctl_extensions_curtain_handler(const sysctl_request *r, const sysctlnode *asked)
 {
     return change_switch(r, asked, false);

@@ -1,7 +1,8 @@
 /*
  * The extensions model: policies that are all off at first, each with a switch in the sysctl tree.
  * Some give ordinary users more rights, to mount and to choose CPUs; others take some, to see what
- * others do and to link to their files. Above securelevel 0 switches turn only the safe way.
+ * others do and to link to their files. Above securelevel 0 the curtain is only switched on, and
+ * the others only off.
  */
 #pragma once
 

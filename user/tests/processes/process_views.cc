@@ -7,6 +7,7 @@
 #include "abi/ps_strings.h"
 #include "as_user.h"
 #include "children.h"
+#include "settings.h"
 #include "threads.h"
 #include <signal.h>
 #include <stdlib.h>
@@ -245,14 +246,6 @@ static void list_threads()
     futex(&stop, FUTEX_WAKE, 3);
     for (const thread &t : threads)
         CHECK(join_thread(&t) == 0);
-}
-
-static void set(const char *name, int value)
-{
-    int path[CTL_MAXNAME];
-    sysctlnode node;
-    const int length = find_setting(name, path, &node);
-    CHECK(sysctl(path, length, nullptr, nullptr, &value, sizeof(value)) == 0);
 }
 
 template <class Deed>

@@ -11,10 +11,8 @@ static void free_rights(const mbuf *m)
 
     KASSERT(message->cmsg_len >= CMSG_LEN(0) && message->cmsg_len <= std::uint32_t(m->m_len));
     const unsigned count = (message->cmsg_len - CMSG_LEN(0)) / sizeof(int);
-    for (unsigned i = 0; i < count; i++) {
-        if (fd_getfile(fds[i]))
-            fd_close(fds[i]);
-    }
+    for (unsigned i = 0; i < count; i++)
+        fd_guard(fds[i]).close();
 }
 
 static bool has_rights(const mbuf *m)

@@ -160,8 +160,7 @@ static int accept_and_tell(const accept_request &request, const sys_accept_args 
     if (int error = do_sys_accept(request, &name.address, &created))
         return error;
     if (int error = copyout_sockname_sb(to.name, to.anamelen, MSG_LEN_IN_USER, &name.address)) {
-        if (fd_getfile(created))
-            fd_close(created);
+        fd_guard(created).close();
         return error;
     }
     *fd = created;

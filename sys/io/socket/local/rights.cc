@@ -132,12 +132,6 @@ static int give_file(file *fp, lwp *l, bool exclose, std::int32_t *given)
     return 0;
 }
 
-static void take_back(std::int32_t fd)
-{
-    if (fd_getfile(fd))
-        fd_close(fd);
-}
-
 int unp_externalize(mbuf *m, lwp *l, int flags)
 {
     const std::span<file *> files = rights_in(m);
@@ -147,7 +141,7 @@ int unp_externalize(mbuf *m, lwp *l, int flags)
         if (error == 0)
             continue;
         for (std::int32_t fd : std::span(fds, i))
-            take_back(fd);
+            fd_guard(fd).close();
         for (file *fp : files.subspan(i))
             unp_discard_now(fp);
         forget_rights(m);

@@ -103,15 +103,10 @@ static bool arrived_well(const tcp_segment &seg, int offset) REQUIRES(softnet_lo
 
 static disposition nobody_listens(const tcp_segment &seg) REQUIRES(softnet_lock)
 {
-    char to[16], from[16];
-
     tcp_statinc(TCP_STAT_NO_PORT);
-    if (tcp_log_refused && (seg.flags & (TH_SYN | TH_RST | TH_ACK)) == TH_SYN && tcp_may_log()) {
-        in_print(to, sizeof(to), &seg.ip->ip_dst);
-        in_print(from, sizeof(from), &seg.ip->ip_src);
-        log(LOG_INFO, "Connection attempt to TCP %s:%d from %s:%d\n", to, int(seg.th->th_dport),
-            from, int(seg.th->th_sport));
-    }
+    if (tcp_log_refused && (seg.flags & (TH_SYN | TH_RST | TH_ACK)) == TH_SYN && tcp_may_log())
+        log(LOG_INFO, "Connection attempt to TCP %s:%d from %s:%d\n", in_text(seg.ip->ip_dst).text,
+            int(seg.th->th_dport), in_text(seg.ip->ip_src).text, int(seg.th->th_sport));
     return RESET_LIMITED;
 }
 

@@ -23,12 +23,9 @@ static int valid_wscale(const tcp_segment &seg, unsigned shift)
 {
     if (shift <= TCP_MAX_WINSHIFT)
         return int(shift);
-    if (tcp_may_log()) {
-        char sender[16];
-        in_print(sender, sizeof(sender), &seg.ip->ip_src);
-        log(LOG_ERR, "TCP: invalid wscale %d from %s, assuming %d\n", int(shift), sender,
-            int(TCP_MAX_WINSHIFT));
-    }
+    if (tcp_may_log())
+        log(LOG_ERR, "TCP: invalid wscale %d from %s, assuming %d\n", int(shift),
+            in_text(seg.ip->ip_src).text, int(TCP_MAX_WINSHIFT));
     return TCP_MAX_WINSHIFT;
 }
 
