@@ -468,6 +468,10 @@ static int suspend(mount *mp, suspend_by how) TRY_ACQUIRES(false, vfs_suspend_lo
         mutex_enter(&vfs_suspend_lock);
     else if (!mutex_tryenter(&vfs_suspend_lock))
         return EWOULDBLOCK;
+    if (mp->mnt_iflag & IMNT_GONE) { /* whoever had it suspended before has unmounted it */
+        mutex_exit(&vfs_suspend_lock);
+        return ENOENT;
+    }
     curlwp->l_in_hand++;
     suspension_hears_signals = how != suspend_by::waiting_surely;
     suspension_has_limit = !(bottom->mnt_flag & MNT_LOCAL) && bottom->mnt_forced == 0;
@@ -476,10 +480,6 @@ static int suspend(mount *mp, suspend_by how) TRY_ACQUIRES(false, vfs_suspend_lo
         curlwp->l_in_hand--;
         mutex_exit(&vfs_suspend_lock);
         return error == EWOULDBLOCK ? EBUSY : error;
-    }
-    if (mp->mnt_iflag & IMNT_GONE) {
-        vfs_resume(mp);
-        return ENOENT;
     }
     return 0;
 }
