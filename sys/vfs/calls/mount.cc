@@ -19,9 +19,6 @@
 #include <span>
 #include <utility>
 
-/* What an update may set and clear. */
-static constexpr std::uint32_t MNT_BASIC_FLAGS = 0xf7a2887f;
-
 enum : long {
     VQ_MOUNT = 1,
     VQ_UNMOUNT = 2,
