@@ -271,7 +271,7 @@ static int size_of_writes(char modifier)
     }
 }
 
-/* write[/b|/h|/l] address expression... A capital letter writes without a look at what is there. */
+/* write[/b|/h|/l] address expression... Only with a small letter it looks at what is there. */
 void db_write_cmd(std::uint32_t address, bool, std::uint32_t, const char *modifier)
 {
     const int size = size_of_writes(modifier[0]);

@@ -47,8 +47,13 @@ KTEST(a_silent_server_is_unmounted_by_force)
         threads.start(ask_for_attributes, &file);
         kpause("test", false, 100 * hz, nullptr);
         const time_t began = time_uptime;
+        mount *mp = file.mp;
+        vfs_ref(mp);
         KCHECK_EQ(file.unmount(MNT_FORCE), 0);
         KCHECK(time_uptime - began < 60);
+        /* Another one who wants that may have had to wait for his turn. */
+        KCHECK_EQ(dounmount(mp, MNT_FORCE, curlwp), ENOENT);
+        vfs_rele(mp);
         threads.join();
     }
 }

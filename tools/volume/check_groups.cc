@@ -65,10 +65,7 @@ public:
         expect("cs_nbfree of the summary", summary_.cs_nbfree, header_.cg_cs.cs_nbfree);
         expect("cs_nifree of the summary", summary_.cs_nifree, header_.cg_cs.cs_nifree);
         expect("cs_nffree of the summary", summary_.cs_nffree, header_.cg_cs.cs_nffree);
-        total.cs_ndir = total.cs_ndir + summary_.cs_ndir;
-        total.cs_nbfree = total.cs_nbfree + summary_.cs_nbfree;
-        total.cs_nifree = total.cs_nifree + summary_.cs_nifree;
-        total.cs_nffree = total.cs_nffree + summary_.cs_nffree;
+        add(total, summary_);
     }
 
 private:

@@ -28,6 +28,13 @@ struct free_space {
     std::vector<std::int32_t> block_runs;     /* [k]: of k free blocks */
 };
 free_space count_free(const fs &, const std::uint8_t *map, std::uint32_t fragments);
+inline void add(csum_total &total, const csum &group)
+{
+    total.cs_ndir = total.cs_ndir + group.cs_ndir;
+    total.cs_nbfree = total.cs_nbfree + group.cs_nbfree;
+    total.cs_nifree = total.cs_nifree + group.cs_nifree;
+    total.cs_nffree = total.cs_nffree + group.cs_nffree;
+}
 /* A group's header gets what follows from its map of free fragments. */
 void count_group(const fs &, cg *header, std::uint32_t fragments);
 

@@ -94,9 +94,9 @@ private:
         if (list.wc_blkcount < 0 || list.wc_blkcount > journal_blocks_in(int(block_)))
             return false;
         for (std::int32_t i = 0; i < list.wc_blkcount; i++) {
-            std::uint64_t home = std::uint64_t(list.wc_blocks[i].wc_daddr) * 512;
+            std::uint64_t sector = std::uint64_t(list.wc_blocks[i].wc_daddr), home = sector * 512;
             std::uint64_t length = std::uint32_t(std::int32_t{list.wc_blocks[i].wc_dlen});
-            if (home > disk_.size() || length > disk_.size() - home || length % block_ != 0)
+            if (sector > disk_.size() / 512 || length > disk_.size() - home || length % block_ != 0)
                 return false;
             for (; length > 0; length -= block_, home += block_) {
                 if (list.wc_type == WAPBL_WC_REVOCATIONS) {

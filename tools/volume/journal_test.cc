@@ -108,6 +108,10 @@ TEST_F(journal, has_the_newest_blocks)
     set_header(2, at_, tail);
     EXPECT_EQ(check_volume(disk_), std::vector<std::string>{});
     EXPECT_EQ(record_at<cg>(disk_, group_)->cg_magic, CG_MAGIC);
+
+    auto &home = record_at<journal_blocks>(disk_, log_ + tail)->wc_blocks[0].wc_daddr;
+    home = home + (std::int64_t{1} << 55);
+    EXPECT_FALSE(check_volume(disk_).empty()) << "a block far behind the disk's end";
 }
 
 TEST_F(journal, knows_files_without_a_name)

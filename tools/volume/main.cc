@@ -149,9 +149,11 @@ static int check(std::span<char *> arguments)
     std::vector<std::string> faults = volume::check_volume(image.bytes());
     for (const std::string &fault : faults)
         std::puts(fault.c_str());
-    if (arguments.size() == 2)
-        std::ranges::copy(image.bytes(),
-                          volume::image(arguments[1], image.bytes().size()).bytes().begin());
+    if (arguments.size() == 2) {
+        /* Both may be the same file. */
+        const std::vector<std::uint8_t> replayed(image.bytes().begin(), image.bytes().end());
+        std::ranges::copy(replayed, volume::image(arguments[1], replayed.size()).bytes().begin());
+    }
     return faults.empty() ? 0 : 1;
 }
 

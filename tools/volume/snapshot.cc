@@ -68,10 +68,7 @@ struct records {
             cg *own = header(group);
             count_group(sb, own, fragments_of(sb, group));
             summary[group] = own->cg_cs;
-            total.cs_ndir = total.cs_ndir + own->cg_cs.cs_ndir;
-            total.cs_nbfree = total.cs_nbfree + own->cg_cs.cs_nbfree;
-            total.cs_nifree = total.cs_nifree + own->cg_cs.cs_nifree;
-            total.cs_nffree = total.cs_nffree + own->cg_cs.cs_nffree;
+            add(total, own->cg_cs);
         }
         superblock->fs_cstotal = total;
     }

@@ -140,10 +140,7 @@ void space::finish_group(std::uint32_t number, std::int64_t time)
     }
 
     record_at<csum>(disk_, sb_.fs_csaddr << sb_.fs_fshift)[number] = header->cg_cs;
-    sb_.fs_cstotal.cs_ndir = sb_.fs_cstotal.cs_ndir + header->cg_cs.cs_ndir;
-    sb_.fs_cstotal.cs_nbfree = sb_.fs_cstotal.cs_nbfree + header->cg_cs.cs_nbfree;
-    sb_.fs_cstotal.cs_nifree = sb_.fs_cstotal.cs_nifree + header->cg_cs.cs_nifree;
-    sb_.fs_cstotal.cs_nffree = sb_.fs_cstotal.cs_nffree + header->cg_cs.cs_nffree;
+    add(sb_.fs_cstotal, header->cg_cs);
 }
 
 void space::finish(std::int64_t time)

@@ -11,6 +11,7 @@
 #include "kern/process/life/pidtable.h"
 #include "kern/process/proc.h"
 #include "kern/signal/signal.h"
+#include "kern/sync/mutex.h"
 #include "kern/sync/rwlock.h"
 #include "kern/sync/turnstile.h"
 #include "kern/thread/life.h"
@@ -237,9 +238,9 @@ static std::uint32_t db_syncobj_owner(const syncobj *kind, const void *lock)
     const auto word = db_read(static_cast<const std::uint32_t *>(lock));
 
     if (kind == &mutex_syncobj)
-        return word & ~0xfu;
+        return word & MTX_THREAD;
     if (kind == &rw_syncobj && (word & RW_WRITE_LOCKED))
-        return word & ~0x1fu;
+        return word & RW_THREAD;
     return 0;
 }
 

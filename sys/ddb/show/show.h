@@ -5,10 +5,7 @@
 
 struct proc;
 
-/*
- * Processes and CPUs, read as if their lists could be damaged. Null: the end, or a list that does
- * not end.
- */
+/* Null: there is none, or the list of processes is damaged. */
 proc *db_proc_find(int pid);
 
 db_command_function db_show_all_procs, db_show_proc, db_show_tstiles, db_whatis_cmd;

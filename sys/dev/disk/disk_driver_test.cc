@@ -59,8 +59,10 @@ KTEST(transfers_stay_in_their_partition)
             if (done > 0)
                 KCHECK_EQ(md->bytes[std::size_t(blocks(20) + start) * BLOCK], value);
         }
-        if (unit > 1)
+        if (unit > 1) {
             KCHECK_EQ(transfer(md, RAW_PART, B_READ, 0, data, BLOCK), -EINVAL);
+            KCHECK_EQ(transfer(md, RAW_PART, 0, 1, data, int(secsize)), -EINVAL);
+        }
         close_and_remove(md);
     }
 }

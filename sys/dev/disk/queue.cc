@@ -18,7 +18,8 @@ int dk_translate(dk_softc *sc, buf *bp)
     const disk_geom &dg = dk->dk_geom;
     const int part = DISKPART(bp->b_dev);
 
-    if (dg.dg_secsize == 0 || unsigned(bp->b_bcount) % dg.dg_secsize != 0 || bp->b_blkno < 0) {
+    if (dg.dg_secsize == 0 || unsigned(bp->b_bcount) % dg.dg_secsize != 0 || bp->b_blkno < 0 ||
+        unsigned(bp->b_blkno) * unsigned{DEV_BSIZE} % dg.dg_secsize != 0) {
         fail(bp, EINVAL);
         return EINVAL;
     }

@@ -86,10 +86,7 @@ static int read_packet_status(pt_softc *pti, std::uint8_t status, uio *uio) REQU
         memcpy(message.modes, &pti->pt_tty->t_termios, sizeof(message.modes));
         size = min(uio->uio_resid, sizeof(message));
     }
-    mutex_spin_exit(&tty_lock);
-    const int error = uiomove(&message, size, uio);
-    mutex_spin_enter(&tty_lock);
-    return error;
+    return copy_unlocked(&message, size, uio);
 }
 
 static bool has_output(const tty *tp) REQUIRES(tty_lock)

@@ -46,11 +46,6 @@ static bool is_loaded(const sd_softc *sd)
     return sd->sc_periph->periph_flags & PERIPH_MEDIA_LOADED;
 }
 
-static bool is_removable(const sd_softc *sd)
-{
-    return sd->sc_periph->periph_flags & PERIPH_REMOVABLE;
-}
-
 /* Transfers. */
 
 static void sdstrategy(buf *bp)

@@ -74,3 +74,7 @@ inline sd_softc *sd_of(dev_t dev)
 {
     return static_cast<sd_softc *>(device_lookup_private(&sd_cd, DISKUNIT(dev)));
 }
+inline bool is_removable(const sd_softc *sd)
+{
+    return sd->sc_periph->periph_flags & PERIPH_REMOVABLE;
+}

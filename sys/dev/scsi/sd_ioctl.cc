@@ -12,11 +12,6 @@ static constexpr std::uint8_t WRITE_CACHE_ENABLE = 0x04;
 static constexpr std::uint8_t CAN_BE_SAVED = 0x80;
 static constexpr std::uint8_t FUA_AND_DPO = 0x10;
 
-static bool is_removable(const sd_softc *sd)
-{
-    return sd->sc_periph->periph_flags & PERIPH_REMOVABLE;
-}
-
 static int get_cache(sd_softc *sd, std::uint32_t *bits)
 {
     if (sd->sc_periph->periph_version < 2)

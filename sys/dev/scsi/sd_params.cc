@@ -141,7 +141,7 @@ static void fabricate(const sd_softc *sd, disk_parms *dp)
 
 static void get_geometry(sd_softc *sd, disk_parms *dp, unsigned control)
 {
-    const bool removable = sd->sc_periph->periph_flags & PERIPH_REMOVABLE;
+    const bool removable = is_removable(sd);
     auto *first = removable ? sd_get_parms_page5 : sd_get_parms_page4;
     auto *second = removable ? sd_get_parms_page4 : sd_get_parms_page5;
 

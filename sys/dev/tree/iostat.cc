@@ -5,8 +5,10 @@
 #include "kern/sync/rwlock.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/time/clock/timecounter.h"
+#include "kern/time/clock/timespec.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include <utility>
 
 static constinit tailq<io_stats, &io_stats::io_link> iostatlist;
 static constinit krwlock iostatlist_lock = {};
@@ -61,22 +63,10 @@ static void add(timeval *sum, const timeval &time, std::int64_t times)
     sum->tv_usec = static_cast<suseconds_t>(microseconds % 1000000);
 }
 
-/* Time that has passed since the stamp, which becomes now. */
-static timeval since(timeval *stamp, const timeval &now)
-{
-    timeval passed = {now.tv_sec - stamp->tv_sec, now.tv_usec - stamp->tv_usec, 0};
-    if (passed.tv_usec < 0) {
-        passed.tv_sec--;
-        passed.tv_usec += 1000000;
-    }
-    *stamp = now;
-    return passed;
-}
-
-/* The count is about to change: what passed belongs to the old one. */
+/* The count is about to change: what passed since the stamp belongs to the old one. */
 static void account(int count, timeval *stamp, timeval *sum, timeval *total, const timeval &now)
 {
-    const timeval passed = since(stamp, now);
+    const timeval passed = now - std::exchange(*stamp, now);
     if (count == 0)
         return;
     add(sum, passed, count);

@@ -122,7 +122,7 @@ int nfs_flushstalebuf(vnode *vp, kauth_cred *cred, lwp *l, int flags)
     if (int error = VOP_GETATTR(vp, &va, cred))
         return error;
     if (!modified) {
-        if (va.va_mtime.tv_sec == np->n_mtime.tv_sec && va.va_mtime.tv_nsec == np->n_mtime.tv_nsec)
+        if (nfs_same_time(va.va_mtime, np->n_mtime))
             return 0;
         if (int error = forget_all(vp, cred, l))
             return error;

@@ -3,17 +3,13 @@
 #include "abi/stat.h"
 #include "kern/base/printf.h"
 #include "kern/time/clock/timecounter.h"
+#include "kern/time/clock/timespec.h"
 #include "lib/libkern/minmax.h"
 #include "nfs/node/ops.h"
 #include "nfs/rpc/request.h"
 #include "vfs/file/pages.h"
 #include "vfs/name/namei.h"
 #include "vfs/vnode/spec.h"
-
-static bool is_later(const timespec &a, const timespec &b)
-{
-    return a.tv_sec != b.tv_sec ? a.tv_sec > b.tv_sec : a.tv_nsec > b.tv_nsec;
-}
 
 static timespec time_of(const nfs_wire_time &time)
 {
@@ -123,7 +119,7 @@ static bool same_rights(const vattr &a, const vattr &b)
 static bool is_outdated(const vattr &known, const vattr &va)
 {
     return nfs_same_time(known.va_ctime, va.va_ctime) ? va.va_size < known.va_size
-                                                      : is_later(known.va_ctime, va.va_ctime);
+                                                      : va.va_ctime < known.va_ctime;
 }
 
 /* Replace what is known. Has the file another size than it had here? */
@@ -327,9 +323,9 @@ int nfs_check_wccdata(nfsnode *np, const timespec &ctime, const timespec &mtime,
 
     if (!check)
         return 0;
-    if (vp->v_type == VDIR && !is_later(after.va_ctime, ctime))
+    if (vp->v_type == VDIR && after.va_ctime <= ctime)
         return begin_distrust(nmp, "ctime", after, ctime, mtime);
-    if (!is_later(after.va_mtime, mtime))
+    if (after.va_mtime <= mtime)
         return begin_distrust(nmp, "mtime", after, ctime, mtime);
     if (!(nmp->nm_state & NMS_WCCOFF))
         return 0;

@@ -47,6 +47,6 @@ inline void count_transfer(vnode *vp, std::uint64_t statvfs::*sync, std::uint64_
         (mp->mnt_stat.*(is_async ? async : sync))++;
 }
 
-/* Call the function for each chain of the hash table until it returns false. bufcache_lock. */
+/* The chains of the hash table, and the buffers on one. Without bufcache_lock. */
 unsigned buf_hash_size();
 unsigned buf_hash_chain_length(unsigned index);

@@ -6,6 +6,7 @@
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
 #include "kern/time/clock/timecounter.h"
+#include "kern/time/clock/timespec.h"
 #include "machine/atomic.h"
 #include "machine/copy.h"
 #include "uvm/uio.h"
@@ -270,7 +271,7 @@ static int change_times(vnode *vp, const timespec *times)
     const bool both_now = ts[0].tv_nsec == UTIME_NOW && ts[1].tv_nsec == UTIME_NOW;
     nanotime(&now);
     for (timespec &t : ts) {
-        if (!is_request(t.tv_nsec) && (t.tv_nsec < 0 || t.tv_nsec > 999999999))
+        if (!is_request(t.tv_nsec) && (t.tv_nsec < 0 || t.tv_nsec >= NS_PER_SECOND))
             return EINVAL;
         if (t.tv_nsec == UTIME_NOW)
             t = now;
@@ -284,9 +285,7 @@ static int change_times(vnode *vp, const timespec *times)
     if (ts[1].tv_nsec != UTIME_OMIT) {
         change.va_mtime = ts[1];
         /* Nothing was changed before there was anything. */
-        if (VOP_GETATTR(vp, &va, cred_of(curlwp)) == 0 &&
-            (ts[1].tv_sec < va.va_birthtime.tv_sec ||
-             (ts[1].tv_sec == va.va_birthtime.tv_sec && ts[1].tv_nsec < va.va_birthtime.tv_nsec)))
+        if (VOP_GETATTR(vp, &va, cred_of(curlwp)) == 0 && ts[1] < va.va_birthtime)
             change.va_birthtime = ts[1];
     }
     if (both_now)

@@ -9,6 +9,7 @@
 #include "vfs/calls/directory.h"
 #include "vfs/calls/statvfs_buffer.h"
 #include "vfs/calls/syscalls.h"
+#include "vfs/mount/mounting.h"
 #include "vfs/mount/walk.h"
 #include "vfs/name/cwd.h"
 #include "vfs/vnode/vfs_impl.h"
@@ -196,7 +197,7 @@ static int rewrite_mountpoint(statvfs *sp, cwdinfo *cwdi, lwp *l, bool show_outs
 
 int dostatvfs(mount *mp, statvfs *sp, lwp *l, int mode, bool show_outside)
 {
-    constexpr std::uint32_t hidden = 0x004f0000; /* requests, and how access times are kept */
+    constexpr std::uint32_t hidden = MNT_OP_FLAGS | MNT_RELATIME;
     KASSERT(l == curlwp);
     cwdinfo *cwdi = l->l_proc->p_cwdi;
     const bool chrooted = cwdi->cwdi_rdir;

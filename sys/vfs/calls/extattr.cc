@@ -161,6 +161,7 @@ int sys_extattrctl(lwp *, const sys_extattrctl_args *uap, register_t *)
     named_vnode target(AT_FDCWD, uap->path, NSM_FOLLOW_NOEMULROOT);
     if (target.error())
         return target.error();
+    const mount_record mp(target);
     vnode *backing = nullptr;
     if (uap->filename) {
         named_vnode file(AT_FDCWD, uap->filename, NSM_FOLLOW_NOEMULROOT);
@@ -169,8 +170,8 @@ int sys_extattrctl(lwp *, const sys_extattrctl_args *uap, register_t *)
         backing = file.keep();
         vn_lock(backing, LK_EXCLUSIVE | LK_RETRY); /* the file system unlocks it */
     }
-    const int error = VFS_EXTATTRCTL(target->v_mount, uap->cmd, backing, uap->attrnamespace,
-                                     uap->attrname ? name : nullptr);
+    const int error =
+        VFS_EXTATTRCTL(mp, uap->cmd, backing, uap->attrnamespace, uap->attrname ? name : nullptr);
     if (backing)
         vrele(backing);
     return error;

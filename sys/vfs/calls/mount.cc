@@ -19,9 +19,6 @@
 #include <span>
 #include <utility>
 
-/* What an update may set and clear. */
-static constexpr std::uint32_t MNT_BASIC_FLAGS = 0xf7a2887f;
-
 enum : long {
     VQ_MOUNT = 1,
     VQ_UNMOUNT = 2,
@@ -110,7 +107,8 @@ static bool is_root(const vnode *vp)
 static int mount_getargs(lwp *l, vnode *vp, const sys___mount50_args *uap, void *data,
                          std::size_t *length)
 {
-    mount *mp = vp->v_mount;
+    const mount_record record(vp);
+    mount *mp = record;
     if (*length == 0 || uap->flags & ~int{MNT_GETARGS})
         return EINVAL;
     if (int error = kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_MOUNT,

@@ -2,6 +2,7 @@
 
 #include "abi/acl.h"
 #include "abi/errno.h"
+#include "abi/extattr.h"
 #include "abi/stat.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
@@ -290,13 +291,12 @@ int genfs_can_sticky(vnode *, kauth_cred *cred, uid_t directory_owner, uid_t own
 
 int genfs_can_extattr(vnode *vp, kauth_cred *cred, int accmode, int attrnamespace)
 {
-    enum { USER = 1, SYSTEM = 2 };
     if (cred == NOCRED)
         return 0;
     switch (attrnamespace) {
-    case USER:
+    case EXTATTR_NAMESPACE_USER:
         return VOP_ACCESS(vp, accmode, cred);
-    case SYSTEM:
+    case EXTATTR_NAMESPACE_SYSTEM:
         return kauth_authorize_system(cred, KAUTH_SYSTEM_FS_EXTATTR, 0, vp->v_mount);
     default:
         return EPERM;

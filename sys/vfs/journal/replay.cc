@@ -122,9 +122,10 @@ static bool has_sound_entries(const wapbl_replay *wr, const journal_blocks *wc)
     for (int i = 0; i < wc->wc_blkcount; i++) {
         const daddr_t block = wc->wc_blocks[i].wc_daddr;
         const int length = wc->wc_blocks[i].wc_dlen;
+        if (block < 0 || block > wr->wr_volume_end || length < 0 || length % unit_of(wr) != 0)
+            return false;
         const daddr_t end = block + length / DEV_BSIZE;
-        if (block < 0 || length < 0 || length % unit_of(wr) != 0 || end > wr->wr_volume_end ||
-            (block < behind_log && log < end))
+        if (end > wr->wr_volume_end || (block < behind_log && log < end))
             return false;
     }
     return true;

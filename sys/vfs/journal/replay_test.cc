@@ -303,6 +303,14 @@ KTEST(damaged_logs_are_refused_or_read)
         log[at] = before;
     }
     KCHECK(refused > 5);
+
+    off_t at = disk.header.wc_tail;
+    const auto record = [&] { return reinterpret_cast<journal_blocks *>(log + at); };
+    while (record()->wc_type != WAPBL_WC_BLOCKS || record()->wc_blkcount == 0)
+        at = wapbl_advance(disk.header.wc_circ_size, disk.header.wc_circ_off, at, record()->wc_len);
+    record()->wc_blocks[0].wc_daddr = INT64_MAX; /* what is behind it is a negative number */
+    wapbl_replay *wr = nullptr;
+    KCHECK_EQ(wapbl_replay_start(&wr, &place), EFTYPE);
 }
 
 KTEST(errors_while_replaying_are_told)

@@ -14,9 +14,9 @@
 #include "kern/time/clock/ticks.h"
 #include "lib/container/hash_table.h"
 #include "uvm/pager/buf.h"
+#include "vfs/journal/journal.h"
 #include "vfs/mount/fstrans_impl.h"
 #include "vfs/mount/mount.h"
-#include "vfs/vnode/spec.h"
 #include "vfs/vnode/vnode_impl.h"
 
 static constinit kmutex fstrans_lock = {};             /* all records, and all waits */
@@ -150,6 +150,15 @@ static void clear_record(fstrans_lwp_info *fli)
     fli->fli_list = link;
 }
 
+static void free_records(fstrans_lwp_info *first)
+{
+    while (fstrans_lwp_info *fli = first) {
+        first = fli->fli_succ;
+        fli->fli_succ = nullptr;
+        pool_cache_put(fstrans_lwp_cache, fli);
+    }
+}
+
 void fstrans_lwp_dtor(lwp *l)
 {
     auto *records = static_cast<fstrans_lwp_info *>(l->l_fstrans);
@@ -170,11 +179,7 @@ void fstrans_lwp_dtor(lwp *l)
     }
     mutex_exit(&fstrans_lock);
     l->l_fstrans = nullptr;
-    while (fstrans_lwp_info *fli = done) {
-        done = fli->fli_succ;
-        fli->fli_succ = nullptr;
-        pool_cache_put(fstrans_lwp_cache, fli);
-    }
+    free_records(done);
 }
 
 /* Records of mounts that are gone, of which the thread needs none any more. */
@@ -205,11 +210,7 @@ static void forget_gone_mounts()
     for (fstrans_lwp_info *fli = first_record(); fli && all; fli = fli->fli_succ)
         fli->fli_unmounts = fstrans_unmounts;
     mutex_exit(&fstrans_lock);
-    while (fstrans_lwp_info *fli = done) {
-        done = fli->fli_succ;
-        fli->fli_succ = nullptr;
-        pool_cache_put(fstrans_lwp_cache, fli);
-    }
+    free_records(done);
 }
 
 /* Null: nobody knows the mount, or there is no memory. */
@@ -468,6 +469,10 @@ static int suspend(mount *mp, suspend_by how) TRY_ACQUIRES(false, vfs_suspend_lo
         mutex_enter(&vfs_suspend_lock);
     else if (!mutex_tryenter(&vfs_suspend_lock))
         return EWOULDBLOCK;
+    if (mp->mnt_iflag & IMNT_GONE) { /* whoever had it suspended before has unmounted it */
+        mutex_exit(&vfs_suspend_lock);
+        return ENOENT;
+    }
     curlwp->l_in_hand++;
     suspension_hears_signals = how != suspend_by::waiting_surely;
     suspension_has_limit = !(bottom->mnt_flag & MNT_LOCAL) && bottom->mnt_forced == 0;
@@ -476,10 +481,6 @@ static int suspend(mount *mp, suspend_by how) TRY_ACQUIRES(false, vfs_suspend_lo
         curlwp->l_in_hand--;
         mutex_exit(&vfs_suspend_lock);
         return error == EWOULDBLOCK ? EBUSY : error;
-    }
-    if (mp->mnt_iflag & IMNT_GONE) {
-        vfs_resume(mp);
-        return ENOENT;
     }
     return 0;
 }
@@ -619,8 +620,7 @@ int fscow_run(buf *bp, bool data_valid)
 {
     if (bp->b_flags & B_COWDONE)
         return 0;
-    vnode *vp = bp->b_vp;
-    mount *mp = !vp ? nullptr : vp->v_type == VBLK ? spec_node_getmountedfs(vp) : vp->v_mount;
+    mount *mp = bp->b_vp ? mount_of_blocks(bp->b_vp) : nullptr;
     if (!mp || mp == dead_rootmount) {
         bp->b_flags |= B_COWDONE;
         return 0;

@@ -77,9 +77,14 @@ int vfs_fhtovp(const fhandle *fh, vnode **vpp)
     mount *mp = vfs_getvfs(&fh->fh_fsid);
     if (!mp)
         return ESTALE;
-    const int error = mp->mnt_op->vfs_fhtovp
-                          ? VFS_FHTOVP(mp, const_cast<fid *>(&fh->fh_fid), LK_EXCLUSIVE, vpp)
-                          : EOPNOTSUPP;
+    /* The file system stays until the vnode's lock keeps it, or until there is no such file. */
+    int error = vfs_busy(mp) ? ESTALE : 0;
+    if (error == 0) {
+        error = mp->mnt_op->vfs_fhtovp
+                    ? VFS_FHTOVP(mp, const_cast<fid *>(&fh->fh_fid), LK_EXCLUSIVE, vpp)
+                    : EOPNOTSUPP;
+        vfs_unbusy(mp);
+    }
     vfs_rele(mp);
     return error;
 }

@@ -11,6 +11,11 @@ enum : int {
 
 /* Of `mnt_flag`: set only while an operation with the mount is under way. */
 inline constexpr std::uint32_t MNT_OP_FLAGS = MNT_UPDATE | MNT_RELOAD | MNT_FORCE | MNT_GETARGS;
+/* What an update may set and clear. */
+inline constexpr std::uint32_t MNT_BASIC_FLAGS =
+    MNT_RDONLY | MNT_SYNCHRONOUS | MNT_NOEXEC | MNT_NOSUID | MNT_NODEV | MNT_UNION | MNT_ASYNC |
+    MNT_POSIX1EACLS | MNT_NOCOREDUMP | MNT_RELATIME | MNT_NFS4ACLS | MNT_DISCARD | MNT_EXTATTR |
+    MNT_LOG | MNT_NOATIME | MNT_EXPUBLIC | MNT_SYMPERM | MNT_NODEVMTIME | MNT_SOFTDEP;
 
 extern "C" {
 /*

@@ -18,7 +18,7 @@
 #include <utility>
 
 /* Of the flags that a program gives, those that describe a mount. */
-static constexpr std::uint32_t MNT_KEPT = 0xf7ba887f;
+static constexpr std::uint32_t MNT_KEPT = MNT_BASIC_FLAGS | MNT_IGNORE | MNT_FORCE;
 
 /* Nobody stays in a directory that is covered now. */
 static bool replace_directories(cwdinfo *cwdi, vnode *covered, vnode *root)

@@ -16,6 +16,12 @@
 
 constinit vnode *rootvnode = nullptr;
 constinit vnode *rootvp = nullptr;
+constinit time_t rootfstime = 0;
+
+void setrootfstime(time_t time)
+{
+    rootfstime = time;
+}
 
 int vfs_rootmountalloc(const char *type, const char *device, mount **mpp) HAS_IT_ALONE
 {

@@ -6,8 +6,19 @@
 #include "kern/thread/kthread.h"
 #include "kern/time/clock/ticks.h"
 #include "vfs/mount/fstrans.h"
+#include "vfs/mount/handle.h"
 #include "vfs/mount/mounting.h"
 #include "vfs/mount/walk.h"
+
+/* With a reference. There is no program that could tell the path. */
+static mount *mount_anywhere()
+{
+    mount *mp = vfs_mountalloc(vfs_getopsbyname("memfs"), nullptr);
+    VFS_MOUNT(mp, {}, nullptr, nullptr);
+    mountlist_append(mp);
+    vfs_ref(mp);
+    return mp;
+}
 
 static void unmount_covered(void *mp)
 {
@@ -19,10 +30,7 @@ static void unmount_covered(void *mp)
 KTEST(no_file_system_goes_from_below_another)
 {
     vnode *root;
-    mount *lower = vfs_mountalloc(vfs_getopsbyname("memfs"), nullptr);
-    VFS_MOUNT(lower, {}, nullptr, nullptr); /* there is no program that could tell the path */
-    mountlist_append(lower);
-    vfs_ref(lower);
+    mount *lower = mount_anywhere();
     KREQUIRE(VFS_ROOT(lower, LK_NONE, &root) == 0);
 
     test_threads threads;
@@ -39,4 +47,31 @@ KTEST(no_file_system_goes_from_below_another)
     KCHECK_EQ(dounmount_unless_covered(lower, MNT_FORCE, curlwp), 0);
     vrele(root);
     vfs_rele(lower);
+}
+
+static void find_by_handle(void *mp)
+{
+    const fhandle fh = {.fh_fsid = static_cast<mount *>(mp)->mnt_stat.f_fsidx, .fh_fid = {}};
+    vnode *vp;
+    KCHECK_EQ(vfs_fhtovp(&fh, &vp), ESTALE);
+    kthread_exit(0);
+}
+
+KTEST(a_file_system_stays_while_it_looks_for_a_file)
+{
+    mount *mp = mount_anywhere();
+    vfs_getnewfsid(mp);
+    const auto before = memfs_vfsops.vfs_fhtovp;
+    memfs_vfsops.vfs_fhtovp = [](mount *searched, fid *, int, vnode **) -> int {
+        kpause("test", false, hz, nullptr);
+        KCHECK(!(searched->mnt_iflag & IMNT_GONE));
+        return ESTALE;
+    };
+    test_threads threads;
+    threads.start(find_by_handle, mp);
+    kpause("test", false, hz / 2, nullptr);
+    KCHECK_EQ(dounmount(mp, 0, curlwp), 0);
+    threads.join();
+    memfs_vfsops.vfs_fhtovp = before;
+    vfs_rele(mp);
 }

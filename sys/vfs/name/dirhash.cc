@@ -5,6 +5,7 @@
 #include "kern/sync/mutex.h"
 #include "kern/sysctl/sysctl.h"
 #include "machine/atomic.h"
+#include "vfs/name/namei.h"
 #include <utility>
 
 constinit std::uint32_t dirhashsize = 0;
@@ -17,10 +18,8 @@ static constinit tailq<dirhash, &dirhash::next> dirhash_queue; /* used last come
 
 static std::uint32_t hash_name(const char *name, std::size_t length)
 {
-    std::uint32_t hash = 5381;
-    for (; length > 0 && *name; length--)
-        hash = hash * 33 + static_cast<unsigned char>(*name++);
-    return hash + (hash >> 5);
+    const char *end = name + length;
+    return namei_hash(name, &end);
 }
 
 static dirhash::entry_list &line_of(dirhash *dirh, std::uint32_t hash)

@@ -4,22 +4,14 @@
 #include "abi/errno.h"
 #include "abi/stat.h"
 #include "kern/time/clock/timecounter.h"
-#include "vfs/mount/root.h"
 #include "vfs/vnode/vfs_impl.h"
 #include "vfs/vnode/vnode.h"
 #include <initializer_list>
-
-constinit time_t rootfstime = 0;
 
 constinit const vtype iftovt_tab[16] = {VNON, VFIFO, VCHR, VNON, VDIR,  VNON, VBLK, VNON,
                                         VREG, VNON,  VLNK, VNON, VSOCK, VNON, VNON, VNON};
 constinit const mode_t vttoif_tab[9] = {0,       S_IFREG,  S_IFDIR, S_IFBLK, S_IFCHR,
                                         S_IFLNK, S_IFSOCK, S_IFIFO, 0};
-
-void setrootfstime(time_t time)
-{
-    rootfstime = time;
-}
 
 void vattr_null(vattr *vap)
 {
