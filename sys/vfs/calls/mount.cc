@@ -111,7 +111,8 @@ static bool is_root(const vnode *vp)
 static int mount_getargs(lwp *l, vnode *vp, const sys___mount50_args *uap, void *data,
                          std::size_t *length)
 {
-    mount *mp = vp->v_mount;
+    const mount_record record(vp);
+    mount *mp = record;
     if (*length == 0 || uap->flags & ~int{MNT_GETARGS})
         return EINVAL;
     if (int error = kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_MOUNT,
