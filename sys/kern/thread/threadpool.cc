@@ -9,6 +9,7 @@
 #include "kern/thread/lwp.h"
 #include "kern/thread/threadpool_impl.h"
 #include "kern/time/clock/ticks.h"
+#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include <utility>
 
@@ -181,10 +182,11 @@ static void threadpool_rele(threadpool *pool) REQUIRES(pool->tp_lock)
         cv_broadcast(&pool->tp_dispatcher.tpt_cv);
 }
 
+/* At least one: without any, the thread would wait for ever. */
 static int idle_ticks()
 {
     const int ms = threadpool_idle_time_ms;
-    return ms < 0x20000 ? ms * hz / 1000 : ms / 1000 * hz;
+    return max(ms < 0x20000 ? ms * hz / 1000 : ms / 1000 * hz, 1);
 }
 
 /* False: the pool dies, or there was nothing to do for long. */

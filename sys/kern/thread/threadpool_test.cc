@@ -111,17 +111,19 @@ KTEST(idle_threads_go)
     c = {};
     mutex_init(&c.lock, MUTEX_DEFAULT, IPL_NONE);
     threadpool_job_init(&c.job, run_counted, &c.lock, "counted");
-    threadpool_idle_time_ms = 50;
     KREQUIRE(threadpool_get(&pool, PRI_NONE) == 0);
-    {
-        mutex_guard guard(c.lock);
-        threadpool_schedule_job(pool, &c.job);
-        while (c.job.job_thread)
-            cv_wait(&c.job.job_cv, &c.lock);
+    for (int idle_ms : {50, 1}) {
+        threadpool_idle_time_ms = idle_ms;
+        {
+            mutex_guard guard(c.lock);
+            threadpool_schedule_job(pool, &c.job);
+            while (c.job.job_thread)
+                cv_wait(&c.job.job_cv, &c.lock);
+        }
+        KCHECK(pool->tp_refcnt == 2 || idle_ms == 1);
+        kpause("test", false, 10, nullptr);
+        KCHECK_EQ(pool->tp_refcnt, 1);
     }
-    KCHECK_EQ(pool->tp_refcnt, 2);
-    kpause("test", false, 10, nullptr);
-    KCHECK_EQ(pool->tp_refcnt, 1);
     threadpool_idle_time_ms = 30000;
     threadpool_put(pool, PRI_NONE);
     threadpool_job_destroy(&c.job);

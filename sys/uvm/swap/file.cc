@@ -231,6 +231,13 @@ static int check_blocks(const swapdev *device, off_t size)
     return 0;
 }
 
+/* As long as pages are written to the file, its volume stays writable. */
+static void count_writer(vnode *vp, int change)
+{
+    mutex_guard guard(*vp->v_interlock);
+    vp->v_writecount += change;
+}
+
 int sw_reg_attach(swapdev *device, int pages)
 {
     device->swd_fsbsize = 1 << device->swd_vp->v_mount->mnt_fs_bshift;
@@ -240,6 +247,7 @@ int sw_reg_attach(swapdev *device, int pages)
         return error;
     if (int error = check_blocks(device, off_t{pages} * PAGE_SIZE))
         return error;
+    count_writer(device->swd_vp, 1);
     if (sw_reg_count++ > 0)
         return 0;
     if (workqueue_create(&sw_reg_workqueue, {.name = "swapiod",
@@ -251,10 +259,11 @@ int sw_reg_attach(swapdev *device, int pages)
     return 0;
 }
 
-void sw_reg_detach(swapdev *)
+void sw_reg_detach(swapdev *device)
 {
     KASSERT(sw_reg_count > 0);
     KASSERT(sw_reg_workqueue != NULL);
+    count_writer(device->swd_vp, -1);
     if (--sw_reg_count > 0)
         return;
     workqueue_destroy(sw_reg_workqueue);

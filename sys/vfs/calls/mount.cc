@@ -9,6 +9,7 @@
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "vfs/calls/directory.h"
+#include "vfs/calls/statvfs_buffer.h"
 #include "vfs/calls/syscalls.h"
 #include "vfs/mount/fstrans.h"
 #include "vfs/mount/hooks.h"
@@ -294,28 +295,22 @@ static int check_unmount(lwp *l, mount *mp, bool at_root)
     return mp->mnt_flag & MNT_ROOTFS || !at_root ? EINVAL : 0;
 }
 
-static bool has_root(mount *mp)
-{
-    vnode *root;
-    if (VFS_ROOT(mp, LK_NONE, &root) != 0)
-        return false;
-    vrele(root);
-    return true;
-}
-
 /*
- * Paths lead into a mount by its root. One whose root cannot be read any more, since the disk is
- * damaged or gone, still has its name. It comes with a reference. Null: there is none.
+ * A mount to which no path leads any more still has its name: its disk may be damaged or gone, or
+ * the file system that it is mounted in. It comes with a reference. Null: there is none.
  */
-static mount *find_without_root(user_ptr<const char> path)
+static mount *find_by_name(user_ptr<const char> path)
 {
     const path_guard name(path);
     if (name.error())
         return nullptr;
+    const statvfs_buffer status;
     mount *found = nullptr;
     mount_walk all;
     while (mount *mp = all.next()) {
-        if (strcmp(mp->mnt_stat.f_mntonname, pathbuf_as_given(name)) != 0 || has_root(mp))
+        /* Whoever has a root of his own has other names for them, and none for those outside. */
+        if (dostatvfs(mp, status, curlwp, MNT_NOWAIT, false) != 0 ||
+            strcmp(status->f_mntonname, pathbuf_as_given(name)) != 0)
             continue;
         if (found)
             vfs_rele(found);
@@ -331,7 +326,7 @@ int sys_unmount(lwp *l, const sys_unmount_args *uap, register_t *)
     mount *mp;
     int error = namei_simple_user(uap->path, NSM_NOFOLLOW_TRYEMULROOT, &vp);
     if (error) {
-        mp = find_without_root(uap->path);
+        mp = find_by_name(uap->path);
         if (!mp)
             return error;
         error = check_unmount(l, mp, true);

@@ -1,5 +1,7 @@
 #include "vfs/name/namecache.h"
 
+#include "kern/auth/cred.h"
+#include "kern/auth/kauth.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/string.h"
 #include "vfs/mount/mount.h"
@@ -75,4 +77,45 @@ KTEST(nothing_is_known_of_a_name_that_went)
     KCHECK_EQ(cache_revlookup(vp, &above, nullptr, nullptr, false, 0), -1);
     KCHECK_EQ(above, nullptr);
     vrele(vp);
+}
+
+static int deny(kauth_cred *, std::uint64_t, void *, void *, void *, void *, void *)
+{
+    return KAUTH_RESULT_DENY;
+}
+
+/* As the cache remembers the root directory, and whatever the file system would say. */
+static bool finds(kauth_cred *cred, mode_t mode)
+{
+    vnode *vp;
+    krwlock *lock = nullptr;
+    cache_enter_id(rootvnode, mode, 0, 0, true);
+    if (!cache_lookup_linked(rootvnode, "there", 5, &vp, &lock, cred))
+        return false;
+    rw_exit(lock);
+    return true;
+}
+
+KTEST(names_are_for_those_who_may_search_the_directory)
+{
+    mount *mp = rootvnode->v_mount;
+    kauth_cred *user = kauth_cred_alloc();
+    kauth_cred_seteuid(user, 1000);
+    kauth_cred_setegid(user, 1000);
+    mutex_enter(mp->mnt_updating);
+    const std::uint32_t flags = mp->mnt_iflag;
+    mp->mnt_iflag = flags | IMNT_NCLOOKUP;
+    enter("there", rootvnode);
+
+    KCHECK(finds(user, 0755));
+    KCHECK(!finds(user, 0754));
+    kauth_listener *listener = kauth_listen_scope("org.quarix.kauth.vnode", deny, nullptr);
+    KCHECK(!finds(user, 0755));
+    kauth_unlisten_scope(listener);
+
+    withdraw("there", rootvnode);
+    cache_enter_id(rootvnode, 0, 0, 0, false);
+    mp->mnt_iflag = flags;
+    mutex_exit(mp->mnt_updating);
+    kauth_cred_free(user);
 }

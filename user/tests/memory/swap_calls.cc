@@ -41,6 +41,9 @@ static void add_and_remove()
     CHECK(swapctl(SWAPCTL_CTL, paths[1], 9) == 0);
     CHECK(swapctl(SWAPCTL_STATS, entries, 1) == 1);
     CHECK(strcmp(entries[0].se_path, paths[0]) == 0);
+    ufs_mount_args args = {as_user_ptr("/dev/sd0a")}; /* pages are still written there */
+    CHECK(mount("ffs", "/mnt", MNT_UPDATE | MNT_RDONLY, &args, sizeof(args)) == -1 &&
+          errno == EBUSY);
     CHECK(swapctl(SWAPCTL_STATS50, old, 1) == 1 && old[1].se_path[0] == '\0');
     CHECK(strcmp(old[0].se_path, paths[0]) == 0 && old[0].se_numbers[3] == 5);
     CHECK(old[0].se_numbers[1] == SIZE / 512);

@@ -52,15 +52,17 @@ static void leave_changed_file()
     CHECK(munmap(memory, 1) == 0);
 }
 
-static bool pipe_ends()
+/* Whoever has a local file locked and loses it in a message gives the lock back. */
+static bool lock_ends()
 {
-    int ends[2];
-    CHECK(pipe(ends) == 0);
-    lose(ends[1]);
-    pollfd input = {ends[0], POLLIN, 0};
-    const bool ended = poll(&input, 1, 10000) == 1;
-    close(ends[0]);
-    return ended;
+    lose(open("/locked", O_RDWR | O_CREAT | O_EXLOCK, 0644));
+    for (int tries = 0; tries < 100; tries++) {
+        const int again = open("/locked", O_RDWR | O_EXLOCK | O_NONBLOCK);
+        if (again >= 0)
+            return close(again) == 0 && unlink("/locked") == 0;
+        poll(nullptr, 0, 100);
+    }
+    return false;
 }
 
 /* Pages that have to go to the server before anybody else can have them. */
@@ -131,6 +133,16 @@ static pid_t start_and_close()
     });
 }
 
+/* After some seconds, a file that has changed is in a message that nobody reads. */
+static pid_t start_and_lose()
+{
+    return in_child([] {
+        const int fd = file_with_mark("lost");
+        poll(nullptr, 0, 3000);
+        lose(fd);
+    });
+}
+
 /* Each of them has addresses where its data is to arrive. */
 static void wait_for_data(int fd, std::span<pid_t> readers)
 {
@@ -195,7 +207,7 @@ static int use_both()
     CHECK(mount_disk("/dev/sd0a") == 0);
 
     static pid_t readers[280];
-    const int served = file_with_mark("file"), lost = file_with_mark("lost");
+    const int served = file_with_mark("file");
     leave_changed_file();
     volatile char *const owed = owe_memory("owed", OWED);
     const int unread = open("unread", O_RDWR | O_CREAT, 0644);
@@ -207,6 +219,7 @@ static int use_both()
     pid_t waiting[20], closing[20];
     for (pid_t &pid : closing)
         pid = start_and_close();
+    const pid_t losing = start_and_lose();
     poll(nullptr, 0, 1000);
     volatile char *const revoked = owe_memory("revoked", 1);
     mkdir("/memory", 0755);
@@ -236,8 +249,8 @@ static int use_both()
     const int most = setting("kern.maxvnodes");
     change_setting("kern.maxvnodes", 1);
     CHECK(change_setting("kern.maxvnodes", most) == 0);
-    lose(lost);
-    CHECK(pipe_ends());
+    expect_success(losing);
+    CHECK(lock_ends());
     command("loss 0");
 
     expect_success(syncing);

@@ -92,12 +92,17 @@ static void refuse_foreign_wedge(int disk)
     }
 }
 
-/* Nobody would get to a volume that is mounted below one that has gone. */
-static void refuse_to_strand(const char *where)
+static void mount_disk(const char *where)
 {
     mknod("/dev/sd0a", S_IFBLK | 0600, 8 << 8);
     ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
     CHECK(mount("ffs", where, MNT_RDONLY, &args, sizeof(args)) == 0);
+}
+
+/* Nobody would get to a volume that is mounted below one that has gone. */
+static void refuse_to_strand(const char *where)
+{
+    mount_disk(where);
     CHECK(unmount("/memory", MNT_FORCE) == -1 && errno == EBUSY);
     CHECK(unmount(where, 0) == 0);
 }
@@ -133,7 +138,10 @@ static void serve_others()
     expect_end(server, SIGTERM);
 }
 
-/* One thread serves, and another one ends the process while files are being written. */
+/*
+ * One thread serves, and another one ends the process while files are being written. What was
+ * mounted below can still be unmounted.
+ */
 static void die_while_serving()
 {
     static thread serving;
@@ -145,6 +153,8 @@ static void die_while_serving()
         _exit(3);
     });
     CHECK(becomes_true(is_mounted));
+    CHECK(mkdir("/memory/below", 0755) == 0);
+    mount_disk("/memory/below");
     const pid_t writer = in_child([] {
         const int fd = open("/memory/other", O_RDWR | O_CREAT, 0644);
         while (pwrite(fd, data, FILE_SIZE, 0) == FILE_SIZE && fsync(fd) == 0)
@@ -152,10 +162,11 @@ static void die_while_serving()
     });
     expect_end(server, 3 << 8);
     expect_success(writer);
+    CHECK(unmount("/memory/below", 0) == 0);
 
     const pid_t next = start_server();
     verify_file();
-    CHECK(unmount("/memory", 0) == 0);
+    CHECK(rmdir("/memory/below") == 0 && unmount("/memory", 0) == 0);
     expect_end(next, 0);
 }
 

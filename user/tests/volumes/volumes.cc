@@ -14,6 +14,7 @@
 #include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <sys/xattr.h>
 #include <time.h>
 #include <unistd.h>
@@ -167,6 +168,17 @@ static bool mount_it(int flags)
     const bool mounted = worked(mount("ffs", "/mnt", flags, &args, sizeof(args)));
     chdir("/");
     return mounted;
+}
+
+/* Whoever has a root of his own does not get at what has the same name outside. */
+static void keep_from_jailed()
+{
+    mkdir("/jail", 0755);
+    if (fork() == 0)
+        _exit(chroot("/jail") == 0 && unmount("/mnt", 0) == -1 && errno == ENOENT ? 0 : 1);
+    int status = -1;
+    wait(&status);
+    wrong += status != 0;
 }
 
 static void unmount_it()
@@ -391,6 +403,8 @@ static void use()
     }
     if (access("/mnt/fields", F_OK) == 0 || access("/mnt", F_OK) != 0) {
         use_fields();
+        if (access("/mnt", F_OK) != 0)
+            keep_from_jailed();
         unmount_it();
         return;
     }
