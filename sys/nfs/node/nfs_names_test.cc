@@ -20,9 +20,10 @@ struct test_directory {
         char name[32];
         std::uint32_t handle;
         vtype type;
+        std::uint32_t size = 0;
     };
 
-    entry entries[8] = {{"a", test_disk::FILE, VREG}, {"b", 3, VREG}};
+    entry entries[8] = {{"a", test_disk::FILE, VREG}, {"b", 3, VREG, 1}};
     std::uint32_t next_handle = 4, changes = 1;
     exception wrong[3] = {};
     int counts[NFS_NPROCS] = {};
@@ -62,9 +63,12 @@ private:
         nfsv3_fattr result = {};
 
         result.type = VDIR;
-        for (const entry &each : entries)
-            if (each.handle == handle)
+        for (const entry &each : entries) {
+            if (each.handle == handle) {
                 result.type = each.type;
+                result.size = each.size;
+            }
+        }
         result.mode = 0777;
         for (const entry &each : entries)
             result.nlink = result.nlink + (each.handle == handle);
@@ -369,6 +373,12 @@ static const wrong_answer wrong_answers[] = {
     {[](mounted_directory &d) { return d.create("new"); },
      {{NFSPROC_CREATE, 1, LOST}},
      0,
+     NFSPROC_CREATE,
+     2},
+    /* Or else that the name was taken before. */
+    {[](mounted_directory &d) { return d.create("b"); },
+     {{NFSPROC_CREATE, 1, LOST}},
+     EEXIST,
      NFSPROC_CREATE,
      2},
     {[](mounted_directory &d) { return d.make_directory("b"); }, {}, EEXIST, NFSPROC_MKDIR, 1},
