@@ -241,6 +241,19 @@ public:
             return VOP_CREATE(root(), made, cnp, &va);
         });
     }
+    /* As a program does that does not care who has made the file. */
+    int open(const char *name)
+    {
+        const path_guard path(pathbuf_create(name));
+        vnode *opened;
+        const int error =
+            vn_open(root(), path, 0, FWRITE | int{O_CREAT}, 0644, &opened, nullptr, nullptr);
+        if (!error) {
+            VOP_UNLOCK(opened);
+            vn_close(opened, FWRITE, curlwp->l_cred);
+        }
+        return error;
+    }
     int make_directory(const char *name)
     {
         vattr va = attributes(VDIR);
@@ -375,6 +388,12 @@ static const wrong_answer wrong_answers[] = {
      0,
      NFSPROC_CREATE,
      2},
+    /* Somebody else makes the file again and again, and removes it. */
+    {[](mounted_directory &d) { return d.open("new"); },
+     {{NFSPROC_CREATE, 1, EEXIST}, {NFSPROC_CREATE, 2, EEXIST}},
+     0,
+     NFSPROC_CREATE,
+     3},
     /* Or else that the name was taken before. */
     {[](mounted_directory &d) { return d.create("b"); },
      {{NFSPROC_CREATE, 1, LOST}},
