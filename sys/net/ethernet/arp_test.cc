@@ -373,12 +373,20 @@ KTEST(a_new_address_is_tested_and_then_announced)
     KCHECK_EQ(t.pause(), -1);
 }
 
-/* Takes its time. Timers run meanwhile, but for those that want the network's lock. */
+/* Drivers that take their time. Timers run meanwhile, but for those that want the network's lock.
+ */
 static int refuse_late(ifnet *, ifaddr *, bool)
 {
     for (const unsigned end = getticks() + 6; getticks() < end;) {
     }
     return EIO;
+}
+
+static int accept_late(ifnet *ifp, ifaddr *ifa, bool source)
+{
+    const int error = if_ioctl(ifp, IFIOC_INITADDR, ifa);
+    refuse_late(ifp, ifa, source);
+    return error;
 }
 
 /* That nobody has an address turns out while it gets another netmask, or does not. */
@@ -408,6 +416,31 @@ KTEST(an_address_that_changes_is_tested_all_the_same)
         kpause("test", false, 5 * hz, nullptr);
         KCHECK_EQ(flags_of(t.link, fresh), 0);
     }
+}
+
+/* What is found out about an address says nothing about the one that takes its place. */
+KTEST(a_new_address_in_an_old_place_has_a_test_of_its_own)
+{
+    arp_fixture t;
+    ifreq request = {};
+    auto replace = [&](in_addr addr) {
+        const sockaddr_in sin = in_sockaddr(addr);
+        memcpy(&request.ifr_addr, &sin, sizeof(sin));
+        return t.link.configure(IFIOC_SETADDR, &request);
+    };
+
+    KCHECK_EQ(replace(stranger), 0);
+    for (int i = 0; i < 3; i++) {
+        KCHECK(t.pause() <= 2);
+        t.link.forget_sent();
+    }
+    kpause("test", false, 2 * hz - 4, nullptr);
+    t.link->if_initaddr = accept_late;
+    KCHECK_EQ(replace(neighbour), 0);
+    t.link->if_initaddr = nullptr;
+    KCHECK_EQ(flags_of(t.link, neighbour), IN_ADDRF_TENTATIVE);
+    kpause("test", false, 10 * hz, nullptr);
+    KCHECK_EQ(flags_of(t.link, neighbour), 0);
 }
 
 /* Down and up again: the address is tested once more, and then in use. */

@@ -70,8 +70,6 @@ static void leave_old_routes(in_ifaddr *ia, const in_settings &old, bool host_ch
 {
     if (old.local.sin_family != AF_INET)
         return;
-    if (host_changed && ia->ia_dad_stop)
-        ia->ia_dad_stop(ia);
 
     const in_settings now(*ia);
     const in_target own = in_own_target(*ia), network = in_network_target(*ia);
@@ -150,6 +148,16 @@ static void set_address_state(const ifnet *ifp, in_ifaddr *ia, bool host_changed
     }
 }
 
+/* What duplicate-address detection has found out by now is about the address that was there. */
+static void forget_old_test(in_ifaddr *ia)
+{
+    if (ia->ia_dad_stop)
+        ia->ia_dad_stop(ia);
+    if (ia->ia_dad_start && ia->ia_addrflags & IN_ADDRF_TRYTENTATIVE)
+        ia->ia_addrflags |= IN_ADDRF_TENTATIVE;
+    ia->ia_addrflags &= ~IN_ADDRF_TRYTENTATIVE;
+}
+
 static int configure(ifnet *ifp, in_ifaddr *ia, const sockaddr_in *local, const sockaddr_in *dest,
                      const in_addr *mask) REQUIRES(softnet_lock, ifp->if_ioctl_lock)
 {
@@ -178,7 +186,7 @@ static int configure(ifnet *ifp, in_ifaddr *ia, const sockaddr_in *local, const 
         return error;
     }
     if (host_changed)
-        ia->ia_addrflags &= ~IN_ADDRF_TRYTENTATIVE;
+        forget_old_test(ia);
 
     set_networks(ifp, ia);
     set_destination(ifp, ia);

@@ -52,10 +52,16 @@ static int find_new_object(vnode *dvp, const componentname *cnp, nfsnode **npp)
     return EEXIST;
 }
 
+/* What was just made is of that type, and nobody has written to it. */
+static bool may_be_new(const vnode *vp, vtype type)
+{
+    return vp->v_type == type && (type != VREG || VTONFS(vp)->n_size == 0);
+}
+
 /*
  * Send the call, and have the vnode, locked. Where the server has carried out the first of several
- * requests, it refuses the next one because the name is there: if `type` is given and the name is
- * of that type, it is the new one.
+ * requests, it refuses the next one because the name is there: if `type` is given and what has the
+ * name may be the new one, it is.
  */
 static int make(nfs_call &call, vnode *dvp, const componentname *cnp, vtype type, vnode **vpp)
 {
@@ -79,7 +85,7 @@ static int make(nfs_call &call, vnode *dvp, const componentname *cnp, vtype type
     vnode *vp = NFSTOV(np);
     if (!error)
         error = nfs_settle(vp, cnp->cn_cred);
-    if (!error && type != VNON && vp->v_type != type)
+    if (!error && type != VNON && !may_be_new(vp, type))
         error = EEXIST;
     if (error)
         vput(vp);

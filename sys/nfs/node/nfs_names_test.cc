@@ -20,9 +20,10 @@ struct test_directory {
         char name[32];
         std::uint32_t handle;
         vtype type;
+        std::uint32_t size = 0;
     };
 
-    entry entries[8] = {{"a", test_disk::FILE, VREG}, {"b", 3, VREG}};
+    entry entries[8] = {{"a", test_disk::FILE, VREG}, {"b", 3, VREG, 1}};
     std::uint32_t next_handle = 4, changes = 1;
     exception wrong[3] = {};
     int counts[NFS_NPROCS] = {};
@@ -62,9 +63,12 @@ private:
         nfsv3_fattr result = {};
 
         result.type = VDIR;
-        for (const entry &each : entries)
-            if (each.handle == handle)
+        for (const entry &each : entries) {
+            if (each.handle == handle) {
                 result.type = each.type;
+                result.size = each.size;
+            }
+        }
         result.mode = 0777;
         for (const entry &each : entries)
             result.nlink = result.nlink + (each.handle == handle);
@@ -237,6 +241,19 @@ public:
             return VOP_CREATE(root(), made, cnp, &va);
         });
     }
+    /* As a program does that does not care who has made the file. */
+    int open(const char *name)
+    {
+        const path_guard path(pathbuf_create(name));
+        vnode *opened;
+        const int error =
+            vn_open(root(), path, 0, FWRITE | int{O_CREAT}, 0644, &opened, nullptr, nullptr);
+        if (!error) {
+            VOP_UNLOCK(opened);
+            vn_close(opened, FWRITE, curlwp->l_cred);
+        }
+        return error;
+    }
     int make_directory(const char *name)
     {
         vattr va = attributes(VDIR);
@@ -369,6 +386,18 @@ static const wrong_answer wrong_answers[] = {
     {[](mounted_directory &d) { return d.create("new"); },
      {{NFSPROC_CREATE, 1, LOST}},
      0,
+     NFSPROC_CREATE,
+     2},
+    /* Somebody else makes the file again and again, and removes it. */
+    {[](mounted_directory &d) { return d.open("new"); },
+     {{NFSPROC_CREATE, 1, EEXIST}, {NFSPROC_CREATE, 2, EEXIST}},
+     0,
+     NFSPROC_CREATE,
+     3},
+    /* Or else that the name was taken before. */
+    {[](mounted_directory &d) { return d.create("b"); },
+     {{NFSPROC_CREATE, 1, LOST}},
+     EEXIST,
      NFSPROC_CREATE,
      2},
     {[](mounted_directory &d) { return d.make_directory("b"); }, {}, EEXIST, NFSPROC_MKDIR, 1},

@@ -152,6 +152,7 @@ int vn_open(vnode *directory, pathbuf *pb, int nameflags, int flags, int mode, v
             bool *domove, int *fd)
 {
     constexpr int allowed = TRYEMULROOT | NOCHROOT;
+    constexpr int most_attempts = 10; /* others may be faster more than once */
     KASSERT_TEXT((nameflags & allowed) == nameflags, "(nmode & (TRYEMULROOT | NOCHROOT)) == nmode");
     KASSERT_TEXT(vpp, "ret_vp != NULL");
     KASSERT_TEXT((domove == nullptr) == (fd == nullptr),
@@ -175,13 +176,13 @@ int vn_open(vnode *directory, pathbuf *pb, int nameflags, int flags, int mode, v
     const int wanted = flags;
     bool created;
     int error;
-    for (int attempt = 0;; attempt++) {
+    for (int attempt = 1;; attempt++) {
         error = find_or_create(nd, &flags, mode, &created);
         if (error == 0 && (error = open_found(nd.ni_vp, flags, created, l->l_cred)))
             vput(nd.ni_vp);
         else if (error == 0)
             *vpp = nd.ni_vp;
-        if (!is_outdated(error, wanted) || attempt > 0)
+        if (!is_outdated(error, wanted) || attempt == most_attempts)
             break;
         nd.ni_cnd.cn_flags = how;
         flags = wanted;

@@ -134,6 +134,9 @@ static pid_t start_sleeper(uid_t uid = 0)
 static void lose_debugger()
 {
     int status;
+    const pid_t bystander = start_sleeper(); /* nobody hangs up on it */
+    CHECK(kill(bystander, SIGSTOP) == 0);
+    CHECK(waitpid(bystander, &status, WUNTRACED) == bystander && WIFSTOPPED(status));
     for (const bool detaches : {true, false}) {
         const pid_t pid = start_sleeper();
         expect_success(in_child([=] {
@@ -152,6 +155,8 @@ static void lose_debugger()
         CHECK(waitpid(pid, &status, 0) == pid);
         CHECK(WIFSIGNALED(status) && WTERMSIG(status) == (detaches ? SIGTERM : SIGKILL));
     }
+    CHECK(kill(bystander, SIGKILL) == 0);
+    CHECK(waitpid(bystander, &status, 0) == bystander && WTERMSIG(status) == SIGKILL);
 }
 
 /*

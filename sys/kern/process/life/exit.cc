@@ -154,18 +154,22 @@ static void forget_lent_children(const proc *p) REQUIRES(proc_lock)
 {
     for (auto *processes : {&allproc, &zombproc})
         for (proc &other : *processes)
-            if (other.p_opptr == p && (other.p_flag & PK_MARKER) == 0)
+            if ((other.p_flag & PK_MARKER) == 0 && other.p_opptr == p && other.p_pptr != p)
                 other.p_opptr = nullptr;
 }
 
 static void release_traced_child(proc *p, proc *child) REQUIRES(proc_lock)
 {
-    mutex_enter(child->p_lock);
-    child->p_slflag &= ~(PSL_TRACED | PSL_SYSCALL);
-    mutex_exit(child->p_lock);
-
     proc *original = std::exchange(child->p_opptr, nullptr);
-    proc_reparent(child, original && original != p ? original : initproc);
+
+    /* One that was lent goes back while it still counts as that: nobody hangs up on its group. */
+    proc_reparent(child, original ? original : initproc);
+    {
+        mutex_guard guard(*child->p_lock);
+        child->p_slflag &= ~(PSL_TRACED | PSL_SYSCALL);
+    }
+    if (original == p)
+        proc_reparent(child, initproc);
     if (child->p_stat != SZOMB) {
         killproc(child, "orphaned traced process");
         return;
