@@ -373,7 +373,8 @@ KTEST(a_new_address_is_tested_and_then_announced)
     KCHECK_EQ(t.pause(), -1);
 }
 
-/* Drivers that take their time. Timers run meanwhile, but for those that want the network's lock.
+/*
+ * Drivers that take their time. Timers run meanwhile, but for those that want the network's lock.
  */
 static int refuse_late(ifnet *, ifaddr *, bool)
 {
