@@ -160,6 +160,7 @@ private:
     void run_timers()
     {
         sys_check_timeouts();
+        hurry_lwip_streams();
         const u32_t pause_ms = std::clamp<u32_t>(sys_timeouts_sleeptime(), 1, 1000);
         time_.after(time_.from_microseconds(pause_ms * 1000), timers_);
     }

@@ -5,6 +5,7 @@
 #include <cstring>
 
 extern "C" {
+#include <lwip/priv/tcp_priv.h>
 #include <lwip/tcp.h>
 }
 
@@ -108,6 +109,13 @@ void serve_lwip_streams()
         tcp_write(pcb, far_end::greeting, u16_t(std::strlen(far_end::greeting)), 0);
         return tcp_close(pcb);
     });
+}
+
+void hurry_lwip_streams()
+{
+    constexpr s16_t most = 10000 / TCP_SLOW_INTERVAL;
+    for (tcp_pcb *pcb = tcp_active_pcbs; pcb; pcb = pcb->next)
+        pcb->rto = std::min(pcb->rto, most);
 }
 
 void open_lwip_stream(const ip_addr_t &board, std::uint16_t port)
