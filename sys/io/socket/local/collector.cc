@@ -19,6 +19,7 @@
 #include "kern/time/clock/ticks.h"
 #include "libc/gen/rb_tree.h"
 #include "machine/atomic.h"
+#include "vfs/mount/fstrans.h"
 #include "vfs/mount/mount.h"
 #include "vfs/vnode/vnode.h"
 
@@ -307,6 +308,7 @@ static void unp_thread(void *)
         close_discarded();
         mutex_exit(&filelist_lock);
         collect_rings();
+        fstrans_lwp_dtor(curlwp); /* or a mount that goes would stay until the next file is lost */
         mutex_enter(&filelist_lock);
     }
 }
