@@ -263,9 +263,9 @@ static void identity()
     if (pid == 0) {
         stage = 0;
         start_thread(&first, read_user, 0);
-        CHECK(setuid(1000) == 0);
+        CHECK(setuid(2000) == 0); /* not 1000, whose processes busy_day kills now and then */
         store(stage, 1);
-        CHECK(join_thread(&first) == 0 && results[0] == 1000);
+        CHECK(join_thread(&first) == 0 && results[0] == 2000);
         _exit(failed_checks);
     }
     expect_success(pid);
