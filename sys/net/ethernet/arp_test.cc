@@ -390,6 +390,16 @@ static int accept_late(ifnet *ifp, ifaddr *ifa, bool source)
     return error;
 }
 
+/* Nearly: a moment later, nobody has answered any of the three questions. */
+static void wait_until_a_test_ends(arp_fixture &t)
+{
+    for (int i = 0; i < 3; i++) {
+        KCHECK(t.pause() <= 2);
+        t.link.forget_sent();
+    }
+    kpause("test", false, 2 * hz - 4, nullptr);
+}
+
 /* That nobody has an address turns out while it gets another netmask, or does not. */
 KTEST(an_address_that_changes_is_tested_all_the_same)
 {
@@ -399,11 +409,7 @@ KTEST(an_address_that_changes_is_tested_all_the_same)
         arp_fixture t;
 
         KCHECK_EQ(t.link.add(fresh.s_addr, mask), 0);
-        for (int i = 0; i < 3; i++) {
-            KCHECK(t.pause() <= 2);
-            t.link.forget_sent();
-        }
-        kpause("test", false, 2 * hz - 4, nullptr);
+        wait_until_a_test_ends(t);
         KCHECK_EQ(flags_of(t.link, fresh), IN_ADDRF_TENTATIVE);
         if (refused) {
             t.link->if_initaddr = refuse_late;
@@ -431,11 +437,7 @@ KTEST(a_new_address_in_an_old_place_has_a_test_of_its_own)
     };
 
     KCHECK_EQ(replace(stranger), 0);
-    for (int i = 0; i < 3; i++) {
-        KCHECK(t.pause() <= 2);
-        t.link.forget_sent();
-    }
-    kpause("test", false, 2 * hz - 4, nullptr);
+    wait_until_a_test_ends(t);
     t.link->if_initaddr = accept_late;
     KCHECK_EQ(replace(neighbour), 0);
     t.link->if_initaddr = nullptr;
