@@ -70,6 +70,12 @@ public:
         fstrans_start(mp);
         mount_ = mp;
     }
+    int start_nowait(mount *mp) /* EBUSY */
+    {
+        const int error = fstrans_start_nowait(mp);
+        mount_ = error ? nullptr : mp;
+        return error;
+    }
     void start_lazy(mount *mp)
     {
         fstrans_start_lazy(mp);
