@@ -66,7 +66,6 @@ static fresh_part take_off_list(fresh_part *part) REQUIRES(part->fp_inode->i_ump
     inode *ip = part->fp_inode;
     ip->i_ump->um_fresh.remove(part);
     ip->i_ump->um_fresh_bytes -= EACH + part->fp_to - part->fp_from;
-    ip->i_fresh_parts--;
     if (part == &ip->i_first_fresh)
         part->fp_inode = nullptr;
     else
@@ -98,6 +97,7 @@ static int write_down_to(ufsmount *ump, off_t most)
         mutex_enter(&ump->um_fresh_lock);
         if (error)
             add_fresh(part.fp_inode, part.fp_from, part.fp_to);
+        part.fp_inode->i_fresh_parts--;
         ump->um_fresh_current = nullptr;
         cv_broadcast(&ump->um_fresh_done);
     }
@@ -120,11 +120,14 @@ void ffs_limit_fresh(ufsmount *ump)
 void ffs_forget_fresh(inode *ip)
 {
     ufsmount *ump = ip->i_ump;
+    if (ip->i_fresh_parts == 0) /* and nobody uses the file any more */
+        return;
     mutex_guard guard(ump->um_fresh_lock);
     while (ump->um_fresh_current == ip)
         cv_wait(&ump->um_fresh_done, &ump->um_fresh_lock);
-    if (ip->i_fresh_parts > 0)
-        for (fresh_part &part : ump->um_fresh)
-            if (part.fp_inode == ip)
-                take_off_list(&part);
+    for (fresh_part &part : ump->um_fresh)
+        if (part.fp_inode == ip) {
+            take_off_list(&part);
+            ip->i_fresh_parts--;
+        }
 }

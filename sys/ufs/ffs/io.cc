@@ -489,7 +489,6 @@ static int ufs_gop_alloc(vnode *vp, off_t offset, off_t length, int flags, kauth
     /* Whoever wants whole pages gets no more than the file has, or is about to have. */
     const off_t end = min(offset + length, vp->v_writesize);
     const std::uint64_t blocks = ip->i_din.blocks;
-    const bool is_longer = end > off_t(ip->i_din.size);
     int error = 0;
     for (off_t at = offset - before; at < end; at += block) {
         const int count = int(min(off_t{block}, end - at));
@@ -501,11 +500,8 @@ static int ufs_gop_alloc(vnode *vp, off_t offset, off_t length, int flags, kauth
         }
     }
     /* Also of a request that failed: the file keeps what it got before that. */
-    if (vp->v_mount->mnt_wapbl && ip->i_din.blocks != blocks) {
-        /* The file may have grown within the block before: a crash leaves no gap there. */
-        const off_t from = offset - before - (is_longer && offset - before > 0 ? block : 0);
-        ffs_add_fresh(ip, from, end - from);
-    }
+    if (vp->v_mount->mnt_wapbl && ip->i_din.blocks != blocks)
+        ffs_add_fresh(ip, offset - before, end - (offset - before));
     const int failed = ffs_log_update(vp, 0);
     return error ? error : failed;
 }

@@ -77,14 +77,14 @@ struct inode {
     ufs_lookup_results i_lookup;
     directory_index *i_index;      /* null: it has none, and */
     std::uint32_t i_searched;      /* so many bytes of its entries were read in search of names */
-    int i_fresh_parts;             /* in the volume's list, */
-    fresh_part i_first_fresh;      /* and one of them, which most files do with */
+    fresh_part i_first_fresh;      /* in the volume's list, while the file has any new blocks */
     std::int64_t i_first_data_blk; /* of a file that must be in one piece, as its indirect blocks */
     std::int64_t i_first_indir_blk;
     tailq_link<inode> i_snaplink; /* of a snapshot, see ufs/ffs/snapshot.h; */
     disk_i64 *i_snapblocks;       /* its list of blocks that need no copy, or null */
     int i_ea_opens;               /* changes of attributes that belong together, */
     int i_ea_error;               /* and what the first of them that failed had */
+    int i_fresh_parts;            /* in the volume's list, or just being written */
     ufs2_dinode i_din;            /* last: what is before it begins as zeros */
 
     inline ::fs *fs() const;

@@ -264,14 +264,14 @@ int vflushbuf(vnode *vp, int flags, off_t from, off_t to)
 /* More than somebody who wants to look at the file can wait for. */
 static bool has_many_changed_pages(vnode *vp, off_t from, off_t to)
 {
-    constexpr int many = 32;
-    if (vp->v_type != VREG || is_on_server(vp) || vp->v_uobj.uo_npages < many)
+    constexpr int few = 32;
+    if (vp->v_type != VREG || is_on_server(vp) || vp->v_uobj.uo_npages <= few)
         return false;
     rw_read_guard guard(*vp->v_uobj.vmobjlock);
     uvm_page_array pages;
     uvm_page_array_init(&pages, &vp->v_uobj, UVM_PAGE_ARRAY_FILL_DIRTY);
     int count = 0;
-    for (off_t at = trunc_page(from); count < many; count++) {
+    for (off_t at = trunc_page(from); count <= few; count++) {
         const vm_page *pg = uvm_page_array_fill_and_peek(&pages, at, 0);
         if (!pg || (to != 0 && pg->offset >= to))
             break;
@@ -279,7 +279,7 @@ static bool has_many_changed_pages(vnode *vp, off_t from, off_t to)
         uvm_page_array_advance(&pages);
     }
     uvm_page_array_fini(&pages);
-    return count == many;
+    return count > few;
 }
 
 int vflush_ahead(vnode *vp, int flags, off_t from, off_t to)
