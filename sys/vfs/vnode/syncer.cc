@@ -167,7 +167,7 @@ static bool sync_vnode(vnode *vp) REQUIRES(syncer_data_lock)
         return false;
     mutex_exit(&syncer_data_lock);
     const bool locked =
-        vflush_ahead(vp, FSYNC_LAZY) == 0 && vn_lock(vp, LK_EXCLUSIVE | LK_NOWAIT) == 0;
+        vflush_ahead(vp, FSYNC_LAZY) != EBUSY && vn_lock(vp, LK_EXCLUSIVE | LK_NOWAIT) == 0;
     if (locked) {
         VOP_FSYNC(vp, curlwp->l_cred, FSYNC_LAZY, 0, 0);
         vput(vp);

@@ -282,9 +282,10 @@ static bool has_many_changed_pages(vnode *vp, off_t from, off_t to)
     return count > few;
 }
 
+/* One transfer at a time: whoever else needs the disk does not stand in a line for it. */
 int vflush_ahead(vnode *vp, int flags, off_t from, off_t to)
 {
-    return has_many_changed_pages(vp, from, to) ? flush_pages(vp, flags, from, to) : 0;
+    return has_many_changed_pages(vp, from, to) ? flush_pages(vp, flags | FSYNC_WAIT, from, to) : 0;
 }
 
 int vn_fsync(vnode *vp, kauth_cred *cred, int flags, off_t from, off_t to)
