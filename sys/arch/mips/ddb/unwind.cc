@@ -7,6 +7,7 @@
 #include "arch/mips/ddb/machine.h"
 #include "arch/mips/ddb/prologue.h"
 #include "arch/mips/ddb/registers.h"
+#include "arch/mips/trap/intr.h"
 #include "arch/mips/trap/trap.h"
 #include "arch/mips/trap/vectors.h"
 #include "ddb/access.h"
@@ -102,6 +103,11 @@ static bool read_frame(call_frame *frame, db_printer print)
                                      : function_by_code(frame->pc, print);
     if (frame->start == 0)
         return false;
+    if (frame->pc == reinterpret_cast<std::uint32_t>(softint_cleanup)) {
+        frame->size = CALLFRAME_SIZE;
+        frame->ra = kdbrpeek(frame->sp + CALLFRAME_SIZE - 4, print);
+        return true;
+    }
     for (std::uint32_t at = frame->start; at < frame->pc; at += 4)
         if (!kdbpeek(at, &word, print) || !prologue.take(word, &found))
             break;
