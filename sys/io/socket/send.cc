@@ -41,10 +41,15 @@ static int check_state(const outgoing &out) REQUIRES(lock_of(out.so))
     return out.request.to ? 0 : EDESTADDRREQ;
 }
 
-/* Room for urgent data is found in any case. */
 static long room_for(const outgoing &out) REQUIRES(lock_of(out.so))
 {
-    return sbfreespace(&out.so->so_snd) + (out.request.flags & MSG_OOB ? 1024 : 0);
+    const sockbuf *sb = &out.so->so_snd;
+
+    if (out.request.flags & MSG_OOB)
+        return sbfreespace(sb) + 1024; /* for urgent data there is some in any case */
+    if (out.atomic)
+        return sbaccepts(sb->sb_peer ? sb->sb_peer : sb) ? sbfreespace(sb) : 0;
+    return sbroom(sb);
 }
 
 static bool fits(const outgoing &out, std::size_t room) REQUIRES(lock_of(out.so))
@@ -117,9 +122,10 @@ static mbuf *get_mbuf(socket *so, bool first) REQUIRES(lock_of(so))
     return m;
 }
 
+/* So large that parts of it may be wasted, unless packets have much memory already. */
 static bool has_large_buffer(const outgoing &out, std::size_t block) REQUIRES(lock_of(out.so))
 {
-    return out.so->so_snd.sb_highwater >= 4 * block;
+    return out.so->so_snd.sb_highwater >= 4 * block && !m_have_much();
 }
 
 /* Behind blocks, what little room is left in a large buffer is not worth a small piece. */

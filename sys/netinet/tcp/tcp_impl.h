@@ -32,6 +32,17 @@ tcp_headers tcp_headers_between(in_addr from, std::uint16_t sport, in_addr to, s
 /* Has its program left, and are there things that the peer must still do? */
 bool tcp_abandoned(const tcpcb *) REQUIRES(softnet_lock);
 
+/*
+ * Count one that its program has left, or which has got rid of something since then. Whoever may end
+ * others, or all that have waited long while memory is short, may give up the lock for a moment.
+ */
+extern unsigned long tcp_abandoned_limit; /* bytes */
+void tcp_abandoned_init();
+void tcp_count_abandoned(tcpcb *) REQUIRES(softnet_lock);
+void tcp_forget_abandoned(tcpcb *) REQUIRES(softnet_lock);
+void tcp_limit_abandoned() REQUIRES(softnet_lock);
+void tcp_drain_abandoned() REQUIRES(softnet_lock);
+
 /* The smallest shift by which a window can tell the largest buffer. */
 std::uint8_t tcp_scale_for_buffers();
 
