@@ -2,7 +2,6 @@
 #include "packets.h"
 #include "test_network.h"
 
-#include <cstdlib>
 #include <utility>
 
 namespace board
@@ -12,12 +11,6 @@ namespace board
 static constexpr unsigned first_port = 10000, last_port = 32000;
 static constexpr std::uint16_t interest = 1000; /* bytes */
 
-static unsigned times_as_many()
-{
-    const char *set = std::getenv("CUSTOMERS");
-    return set ? unsigned(std::atoi(set)) : 1;
-}
-
 void test_network::customers(std::istream &words, far_end::answer reply)
 {
     unsigned to = 0, count = 0;
@@ -25,7 +18,7 @@ void test_network::customers(std::istream &words, far_end::answer reply)
     order_ += '\n';
     customers_leave_ = false;
     start(
-        count * times_as_many(),
+        count,
         [=, this] {
             if (++customer_ < first_port || customer_ > last_port)
                 customer_ = first_port;
@@ -71,8 +64,7 @@ bool test_network::is_for_customer(unsigned number, const packet &datagram)
     } else if (got->length == 0) {
         return true;
     }
-    send_datagram(number,
-                  make_tcp(wire_address(number, 2), wire_address(number, 1), answer, says));
+    send_datagram(number, make_tcp(wire_address(number, 2), wire_address(number, 1), answer, says));
     return true;
 }
 

@@ -25,9 +25,8 @@
  *
  * nonsense WIRE COUNT: random and mutated packets; answered when the board has taken them all
  *
- * customers PORT COUNT WORD: so many connect to the board, one after the other, say the word, and take
- * nothing of the answer but its beginning; how many got that. The variable CUSTOMERS says how many times
- * as many come.
+ * customers PORT COUNT WORD: so many connect to the board, one after the other, say the word, and
+ * take nothing of the answer but its beginning; how many got that
  *
  * leave: from now on, whatever the board says to one of them resets his connection
  *

@@ -226,10 +226,8 @@ void mbinit()
         {.name = "mclpl", .align = 128, .allocator = &packet_pages, .ipl = IPL_VM});
     block_cache = pool_cache_init<mbuf_block>(
         {.name = "mblockpl", .allocator = &packet_pages, .ipl = IPL_VM});
-    large_cache = pool_cache_init<mbuf_large>({.name = "mlargepl",
-                                               .flags = PR_NOALIGN,
-                                               .allocator = &large_packet_pages,
-                                               .ipl = IPL_VM});
+    large_cache = pool_cache_init<mbuf_large>(
+        {.name = "mlargepl", .flags = PR_NOALIGN, .allocator = &large_packet_pages, .ipl = IPL_VM});
     pool_cache_set_drain_hook(mb_cache, mb_drain, nullptr);
     pool_cache_set_drain_hook(mcl_cache, mb_drain, nullptr);
     set_cluster_limit(min(max(1024, int(physmem * PAGE_SIZE / 32768)), cluster_limit()));

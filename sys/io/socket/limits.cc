@@ -42,16 +42,17 @@ static std::uint64_t limit_for(const socket *so)
 }
 
 /*
- * All buffers together may have an eighth of the memory, and somewhat more for the superuser's sake.
- * The nearer they are to that, the less may be in each, but so much always that data flows. What has
- * come already would have to come again, so there may be twice as much before it is refused.
+ * All buffers together may have an eighth of the memory, and somewhat more for the superuser's
+ * sake. The nearer they are to that, the less may be in each, but so much always that data flows.
+ * What has come already would have to come again, so there may be twice as much before it is
+ * refused.
  */
 static long share_of(const sockbuf *sb, bool came)
 {
     constexpr unsigned long LEAST = 2 * MCLBYTES;
     const unsigned long eighth = physmem * PAGE_SIZE / 8;
-    const unsigned long all =
-        (sb->sb_so->so_uinfo->ui_uid == 0 ? eighth / 2 * 3 : eighth) << unsigned(came);
+    const unsigned long all = (sb->sb_so->so_uinfo->ui_uid == 0 ? eighth / 2 * 3 : eighth)
+                              << unsigned(came);
     const unsigned long used = m_memory();
 
     return long(max(used < all ? (all - used) / 16 : 0, LEAST));

@@ -15,13 +15,13 @@ namespace
 struct outgoing {
     socket *so;
     const send_request &request;
-    bool atomic;       /* all at once, or not at all */
     std::size_t resid; /* bytes that have not been handed to the protocol */
     std::size_t clen;  /* and of the control messages */
     mbuf *top;         /* the next ones to go */
     mbuf *control;
     unsigned restarts;
-    bool taken; /* the peer has taken the rest from here */
+    bool atomic; /* all at once, or not at all */
+    bool taken;  /* the peer has taken the rest from here */
     std::optional<spl_guard> network_waits;
 };
 } // namespace
@@ -47,9 +47,9 @@ static long room_for(const outgoing &out) REQUIRES(lock_of(out.so))
 
     if (out.request.flags & MSG_OOB)
         return sbfreespace(sb) + 1024; /* for urgent data there is some in any case */
-    if (out.atomic)
-        return sbaccepts(sb->sb_peer ? sb->sb_peer : sb) ? sbfreespace(sb) : 0;
-    return sbroom(sb);
+    if (!out.atomic)
+        return sbroom(sb);
+    return !sb->sb_peer || sbaccepts(sb->sb_peer) ? sbfreespace(sb) : 0;
 }
 
 static bool fits(const outgoing &out, std::size_t room) REQUIRES(lock_of(out.so))
@@ -265,11 +265,11 @@ int sosend(socket *so, const send_request &request)
     outgoing out = {
         .so = so,
         .request = request,
-        .atomic = packet || so->so_proto->pr_flags & PR_RECORDS,
         .resid = request.uio ? request.uio->uio_resid : packet->m_pkthdr.len,
         .clen = std::size_t(request.control ? request.control->m_len : 0),
         .top = packet,
         .control = request.control,
+        .atomic = packet || so->so_proto->pr_flags & PR_RECORDS,
     };
     int error = out.resid > INT_MAX ? EINVAL : 0;
 

@@ -1,8 +1,8 @@
 /*
- * Connections that no program has open any more. They go on until the peer has all that was written,
- * and said goodbye. A peer may take his time for that, or have forgotten it all: therefore they are
- * counted, and when all of them together hold too much, the one goes for which nothing has got
- * through for the longest time.
+ * Connections that no program has open any more. They go on until the peer has all that was
+ * written, and said goodbye. A peer may take his time for that, or have forgotten it all: therefore
+ * they are counted, and when all of them together hold too much, the one goes for which nothing has
+ * got through for the longest time.
  */
 #include "abi/errno.h"
 #include "io/socket/socket.h"

@@ -154,7 +154,7 @@ static void limit_abandoned(unsigned long bytes)
     tcp_limit_abandoned();
 }
 
-/* Peers who take nothing push each other out, but not the first one, who takes a little at times. */
+/* Peers who take nothing push each other out, but not the first one, who takes a little. */
 KTEST(much_left_by_programs)
 {
     constexpr int LENGTH = 8000, MOST = 10;

@@ -168,7 +168,7 @@ KTEST(written_without_a_way)
     }
 }
 
-/* The program reads nothing, but what it writes is acknowledged, also behind a piece that was asked with. */
+/* The program reads nothing. What it writes is acknowledged all the same, also behind a probe. */
 KTEST(writing_behind_an_own_closed_window)
 {
     constexpr int SEGMENT = 1024;

@@ -1,6 +1,7 @@
 /* What the sources of TCP have in common, and nobody else needs. */
 #pragma once
 
+#include "io/socket/socket.h"
 #include "kern/base/annotations.h"
 #include "netinet/tcp/tcp_var.h"
 
@@ -33,8 +34,9 @@ tcp_headers tcp_headers_between(in_addr from, std::uint16_t sport, in_addr to, s
 bool tcp_abandoned(const tcpcb *) REQUIRES(softnet_lock);
 
 /*
- * Count one that its program has left, or which has got rid of something since then. Whoever may end
- * others, or all that have waited long while memory is short, may give up the lock for a moment.
+ * Count one that its program has left, or which has got rid of something since then. Whoever may
+ * end others, or all that have waited long while memory is short, may give up the lock for a
+ * moment.
  */
 extern unsigned long tcp_abandoned_limit; /* bytes */
 void tcp_abandoned_init();
@@ -47,7 +49,10 @@ void tcp_drain_abandoned() REQUIRES(softnet_lock);
 std::uint8_t tcp_scale_for_buffers();
 
 /* Room in the receive buffer. */
-int tcp_receive_room(const tcpcb *) REQUIRES(softnet_lock);
+inline int tcp_receive_room(const tcpcb *tp) REQUIRES(softnet_lock)
+{
+    return int(sbfreespace(&tcp_socket(tp)->so_rcv));
+}
 
 /* The window as a segment's header says it. */
 std::uint16_t tcp_window_field(const tcpcb *, int window);

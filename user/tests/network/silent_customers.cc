@@ -1,7 +1,7 @@
 /*
  * A server whose customers lose interest: it closes the connections of most, and keeps others. None
- * of them reads his answer. Whoever does gets it within a second all the same, and nobody has to end
- * for want of memory.
+ * of them reads his answer. Whoever does gets it within a second all the same, and nobody ends for
+ * want of memory.
  */
 #include "children.h"
 #include "connection.h"
@@ -122,7 +122,7 @@ static void come(const char *what, const char *order, int count, experience *rea
     sleep_a_moment(2000);
     print(what, ": ", served, " customers; of those who read ", reader->answers, ", ",
           reader->failures, " without an answer, longest ", reader->longest, " ms");
-    CHECK(served >= count);
+    CHECK(served == count);
     CHECK(reader->answers > 0 && reader->failures == 0 && reader->longest <= 1000);
     CHECK(milliseconds() - reader->start <= 1000); /* he may still wait */
 }
@@ -131,9 +131,8 @@ int main()
 {
     const both_wires wires;
     const rlimit files = {MOST_FILES, MOST_FILES};
-    auto *reader = static_cast<experience *>(mmap(nullptr, sizeof(experience),
-                                                  PROT_READ | PROT_WRITE, MAP_ANON | MAP_SHARED,
-                                                  -1, 0));
+    auto *reader = static_cast<experience *>(
+        mmap(nullptr, sizeof(experience), PROT_READ | PROT_WRITE, MAP_ANON | MAP_SHARED, -1, 0));
     sockaddr_in where = at(PORT, INADDR_ANY);
 
     have_loopback();
@@ -145,8 +144,8 @@ int main()
     close(listener);
     const pid_t who_reads = in_child([=] { ask_again_and_again(reader); });
 
-    come("closed", "close", 1500, reader);
-    come("kept", "stay", 200, reader);
+    come("closed", "close", 15000, reader);
+    come("kept", "stay", 2000, reader);
 
     command("leave");
     for (const pid_t pid : {who_reads, server}) {
