@@ -4,7 +4,7 @@
  * meanwhile. Beside them the superuser does everyday things, each of which is over soon. After one
  * SIGKILL to each of the users' processes, nothing of them is left.
  *
- * usage: sea ROUND [SECONDS [LONGEST_WAIT]]
+ * usage: sea ROUND [SECONDS [LONGEST_WAIT]]   The last one is in milliseconds.
  */
 #include "children.h"
 #include "numbers.h"
@@ -223,7 +223,6 @@ static pid_t begin_process(uid_t uid)
     static constexpr rlimit processes = {PROCESSES, PROCESSES},
                             files = {sea::LAST_FD, sea::LAST_FD};
     int superuser[2];
-    char byte;
     CHECK(pipe(superuser) == 0);
     const pid_t pid = fork();
     if (pid == 0) {
@@ -233,7 +232,9 @@ static pid_t begin_process(uid_t uid)
         sea::live_in_sea();
     }
     close(superuser[1]);
-    CHECK(read(superuser[0], &byte, 1) == 0);
+    pollfd end = {superuser[0], POLLIN};
+    if (poll(&end, 1, 1000) == 0)
+        kill(pid, SIGKILL); /* another one of the user's stopped it at once */
     close(superuser[0]);
     return pid;
 }
@@ -253,8 +254,20 @@ static void let_user_live(uid_t uid)
     }
 }
 
-/* Those of the users' processes that have not ended; printed if that is asked for. */
-static int processes_left(bool shown)
+/* What the threads of a process do, or of all processes. */
+static void show_threads(pid_t pid)
+{
+    std::size_t size;
+    auto *all =
+        static_cast<kinfo_lwp *>(read_setting("kern.lwp", &size, {pid, sizeof(kinfo_lwp), 10000}));
+    for (const kinfo_lwp *l = all; l < all + size / sizeof(kinfo_lwp); l++)
+        print("thread ", l->l_pid, ".", l->l_lid, ": state ", l->l_stat, ", flags ", l->l_flag,
+              ", waits for ", l->l_wmesg);
+    free(all);
+}
+
+/* Those of the users' processes that have not ended. */
+static int processes_left(bool shown = false)
 {
     int left = 0;
     for (const uid_t uid : USERS) {
@@ -266,8 +279,7 @@ static int processes_left(bool shown)
                 continue;
             left++;
             if (shown)
-                print("process ", p->kp_pid, " of user ", uid, ": state ", p->kp_stat,
-                      ", waits for ", p->kp_wmesg);
+                show_threads(p->kp_pid);
         }
         free(all);
     }
@@ -283,7 +295,7 @@ static void end_all()
             kill(-1, SIGKILL);
         }));
     const int start = now();
-    while (processes_left(false) > 0 && now() - start < 1000)
+    while (processes_left() > 0 && now() - start < 1000)
         sleep_a_moment(10);
     CHECK(processes_left(true) == 0);
 }
@@ -323,6 +335,7 @@ static void watch_superuser(int seconds, int longest_wait)
         const int start = load(course->start);
         if (start != 0 && now() - start > longest_wait) {
             print("too long: ", everyday_things[course->thing].name);
+            show_threads(-1);
             failed_checks++;
             return;
         }
@@ -337,10 +350,10 @@ int main(int count, char **words)
         sea::live_in_sea();
 
     long long seconds = 10, longest_wait = 1000;
-    if (count == 4) {
+    if (count > 2)
         read_number(words[2], 1, 100000, &seconds);
+    if (count > 3)
         read_number(words[3], 1, 100000, &longest_wait);
-    }
     umask(0);
     mkdir("/tmp", 01777);
     CHECK(mkdir(PLACE, 0777) == 0);
@@ -374,6 +387,7 @@ int main(int count, char **words)
     CHECK(course->longest[slowest] <= longest_wait);
     CHECK(munmap(course, sea::PAGE) == 0);
     clean_up();
+    wait_minutes(2); /* the last words of traces and connections */
     print("sea: ", failed_checks, " checks failed");
     return failed_checks != 0;
 }

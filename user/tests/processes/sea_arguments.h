@@ -45,7 +45,7 @@ namespace sea
 using row = unsigned; /* of random numbers, each thread's own */
 
 inline constexpr int THREADS = 3, LAST_FD = 48, REQUESTS = 8, SEMAPHORES = 4;
-inline constexpr unsigned PAGE = 8192, PAGES = 48;
+inline constexpr unsigned PAGE = 8192, PAGES = 128;
 inline constexpr vaddr_t MEMORY = 0x20000000;
 
 static thread threads[THREADS];
@@ -197,8 +197,9 @@ static pid_t any_process(row &r)
     return self - 20 + pid_t(next_below(r, 40));
 }
 
+/* But for the first one of `threads`, which keeps the others going. */
 static lwpid_t any_thread(row &r)
 {
-    return one_in(r, 4) ? 1 : one_of(r, threads).id;
+    return one_in(r, 2) ? 1 : threads[1 + next_below(r, THREADS - 1)].id;
 }
 } // namespace sea

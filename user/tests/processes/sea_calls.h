@@ -351,8 +351,10 @@ static void advise_on_memory(row &r)
 /* What is missing there comes back by way of a signal. */
 static void touch_memory(row &r)
 {
-    for (int i = next_below(r, 10); i >= 0; i--)
-        __atomic_fetch_add(page(r), 1, __ATOMIC_RELAXED);
+    char *first = page(r);
+    for (unsigned at = 0, size = 4 * pages(r); at < size; at += PAGE)
+        __atomic_fetch_add(first + at % (MEMORY + PAGES * PAGE - vaddr_t(first)), 1,
+                           __ATOMIC_RELAXED);
 }
 
 /* --- Waiting. --- */
@@ -587,7 +589,8 @@ static void begin_life(row &);
 static void begin_thread(row &r)
 {
     thread &t = one_of(r, threads);
-    if (thread_call(SYS__lwp_kill, t.id, 0) != 0)
+    /* A process that a thread has forked goes on with that one's stack. */
+    if (&t != this_thread() && thread_call(SYS__lwp_kill, t.id, 0) != 0)
         start_thread(&t, live_as_thread, int(next_below(r, ~0u)), LWP_DETACHED);
 }
 
@@ -728,14 +731,32 @@ static void mend_memory(int, siginfo_t *info, void *)
                 -1, 0, 0, 0);
 }
 
-/* A process goes a way of its own. Mostly a timer gets its threads out of calls that wait. */
+/* The first of the threads gets others out of their waits, and takes what they use from beneath
+ * them. */
+static void disturb(int number)
+{
+    static constexpr void (*disturbances[])(row &) = {
+        take_memory_away, protect_memory, map_memory,      cut_file,
+        change_file,      close_one,      copy_descriptor, end_transfer,
+        signal_somebody,  hold_thread,    signal_thread,   touch_memory};
+    for (row r = unsigned(number) | 1; !one_in(r, 1000);) {
+        const timespec moment = {0, 1000000};
+        thread_call(SYS_nanosleep, &moment, nullptr);
+        for (int i = next_below(r, 20); i > 0; i--)
+            if (one_in(r, 3))
+                one_of(r, disturbances)(r);
+            else
+                thread_call(SYS__lwp_wakeup, any_thread(r));
+    }
+    thread_call(SYS_exit, 0);
+}
+
+/* A process goes a way of its own. */
 static void begin_life(row &r)
 {
     thread_call(SYS_getrandom, &r, sizeof(r), GRND_INSECURE);
     r |= 1;
-    const itimerval often = {{0, 30000}, {0, int(1000 + next_below(r, 30000))}};
-    if (!one_in(r, 5))
-        thread_call(SYS_setitimer, ITIMER_REAL, &often, nullptr);
+    start_thread(&threads[0], disturb, int(next_below(r, ~0u)), LWP_DETACHED);
 }
 
 /* Of an ordinary user, until somebody kills it. */
