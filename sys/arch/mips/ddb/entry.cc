@@ -1,5 +1,6 @@
 /* From a trap into the debugger, and back. */
 #include "ddb/entry.h"
+#include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/instruction.h"
 #include "arch/mips/cpu/md_records.h"
 #include "arch/mips/ddb/plant.h"
@@ -63,6 +64,8 @@ static void leave_debugger(const interrupted_state &before, trapframe *tf)
 
 int kdb_trap(unsigned type, trapframe *tf)
 {
+    const std::uint32_t moment = mips3_cp0_count_read();
+
     db_lift_breakpoints();
     /*
      * The level is the thread's only before the first message: a lock leaves it higher for others.
@@ -80,6 +83,8 @@ int kdb_trap(unsigned type, trapframe *tf)
     db_trap(int(type & ~T_USER));
     cnpollc(0);
     leave_debugger(before, tf);
+    /* For the kernel no time has gone by: the clock would come faster than one steps through it. */
+    mips3_cp0_count_write(moment);
     db_active--;
     return 1;
 }
