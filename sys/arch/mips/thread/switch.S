@@ -161,7 +161,8 @@ ENTRY(softint_fast_dispatch)
     addiu   $sp, $sp, CALLFRAME_SIZ
 END(softint_fast_dispatch)
 
-ENTRY(softint_cleanup)
+    .globl  softint_cleanup
+softint_cleanup:
     lui     $t0, %hi(cpu_info_store + CI_MTX_COUNT)
     lw      $t1, %lo(cpu_info_store + CI_MTX_COUNT)($t0)
     lw      $ra, CALLFRAME_SIZ - 4($sp)
@@ -169,7 +170,6 @@ ENTRY(softint_cleanup)
     sw      $t1, %lo(cpu_info_store + CI_MTX_COUNT)($t0)
     j       splhigh_noprof
     addiu   $sp, $sp, CALLFRAME_SIZ
-END(softint_cleanup)
 
 /* int savectx(pcb *) */
 ENTRY(savectx)

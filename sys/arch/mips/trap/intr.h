@@ -36,7 +36,6 @@ void softint_process(std::uint32_t cause_bits);
 
 /* Run a soft-interrupt thread on top of the interrupted one. */
 void softint_fast_dispatch(lwp *, int ipl);
-void softint_cleanup(); /* where that one goes on, with a frame of CALLFRAME_SIZE */
 
 void mips3_clockintr(clockframe *);
 
