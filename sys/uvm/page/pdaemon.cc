@@ -265,7 +265,16 @@ bool uvm_reclaimable()
     return many_file_pages() || (!uvm_swapisfull() && active + inactive > uvmexp.npages / 8);
 }
 
-static void wait_in_line(const char *wmesg)
+int uvm_await_file_page(const char *wmesg)
+{
+    if (is_killed(curlwp))
+        return ENOMEM;
+    uvm_wait(wmesg);
+    const bool hopeless = nobody_can_end && uvm_availmem(false) <= uvmexp.resv_kernel;
+    return hopeless || is_killed(curlwp) ? ENOMEM : 0;
+}
+
+static int wait_in_line(const char *wmesg)
 {
     {
         mutex_guard guard(line_lock);
@@ -273,21 +282,14 @@ static void wait_in_line(const char *wmesg)
             cv_timedwait(&line_cv, &line_lock, hz / 4);
         turn_taken = true;
     }
-    if (!is_killed(curlwp))
-        uvm_wait(wmesg);
+    const int error = uvm_await_file_page(wmesg);
     mutex_guard guard(line_lock);
     turn_taken = false;
     cv_signal(&line_cv);
+    return error;
 }
 
 int uvm_await_page(const char *wmesg)
 {
-    if (is_killed(curlwp))
-        return ENOMEM;
-    if (uvm_holds_most(curlwp))
-        wait_in_line(wmesg);
-    else
-        uvm_wait(wmesg);
-    const bool hopeless = nobody_can_end && uvm_availmem(false) <= uvmexp.resv_kernel;
-    return hopeless || is_killed(curlwp) ? ENOMEM : 0;
+    return uvm_holds_most(curlwp) ? wait_in_line(wmesg) : uvm_await_file_page(wmesg);
 }
