@@ -452,6 +452,13 @@ static int find_device(const ufs_mount_args *args, vnode **devvp)
     return error;
 }
 
+/* Two volumes on the same blocks would destroy each other. */
+static bool is_in_use(vnode *devvp)
+{
+    return rawdev_mounted(
+               devvp, [](mount *, void *) {}, nullptr) == EBUSY;
+}
+
 static int may_use(mount *mp, vnode *devvp)
 {
     int accmode = VREAD;
@@ -724,7 +731,7 @@ static int ffs_mount(mount *mp, user_ptr<const char> path, void *data, std::size
         return error;
     int error = may_use(mp, devvp);
     if (error == 0 && !update)
-        error = name_device(mp, path, args);
+        error = is_in_use(devvp) ? EBUSY : name_device(mp, path, args);
     if (error) {
         vrele(devvp);
         return error;

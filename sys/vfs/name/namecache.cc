@@ -262,7 +262,8 @@ static bool may_search(vnode *dvp, kauth_cred *cred, int accmode)
     KASSERT(dvi->vi_nc_uid != uid_t(VNOVAL) && dvi->vi_nc_gid != gid_t(VNOVAL));
     const int decision = genfs_can_access(dvp, cred, dvi->vi_nc_uid, dvi->vi_nc_gid,
                                           dvi->vi_nc_mode & 07777, nullptr, accmode);
-    return kauth_authorize_vnode(cred, KAUTH_VNODE_EXECUTE, dvp, nullptr, decision) == 0;
+    return kauth_authorize_vnode(cred, KAUTH_VNODE_EXECUTE | KAUTH_VNODE_IS_EXEC, dvp, nullptr,
+                                 decision) == 0;
 }
 
 /* A directory that is found is locked in place of the one before. */
