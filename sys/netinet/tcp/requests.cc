@@ -84,8 +84,10 @@ static void tcp_disconnect1(tcpcb *tp) REQUIRES(softnet_lock)
     sbflush(&so->so_rcv);
     if (!tcp_usrclosed(tp))
         return;
-    tcp_timer_arm(tp, TCPT_KEEP, TCPTV_CLOSED);
+    tcp_freeq(tp); /* nobody will read it */
+    tcp_count_abandoned(tp);
     tcp_output(tp);
+    tcp_limit_abandoned();
 }
 
 static int tcp_disconnect(socket *so) REQUIRES(softnet_lock)
@@ -100,7 +102,10 @@ static int tcp_disconnect(socket *so) REQUIRES(softnet_lock)
 
 static void tcp_detach(socket *so) REQUIRES(softnet_lock)
 {
-    tcp_disconnect(so);
+    tcpcb *tp = connection_of(so);
+
+    if (tp && tp->t_held == 0) /* it was not disconnected before */
+        tcp_disconnect1(tp);
 }
 
 static int tcp_shutdown(socket *so) REQUIRES(softnet_lock)
@@ -109,6 +114,8 @@ static int tcp_shutdown(socket *so) REQUIRES(softnet_lock)
 
     if (!tp)
         return EINVAL;
+    if (so->so_state & SS_NOMORESEND)
+        return 0; /* it was said before, and the peer may still have much to say */
     socantsendmore(so);
     return tcp_usrclosed(tp) ? tcp_output(tp) : 0;
 }

@@ -230,9 +230,13 @@ syn_cache_result syn_cache_get(socket *listening, tcp_segment *seg, socket **con
         return syn_cache_result::consumed;
     }
 
+    socket *so = sonewconn(listening, false);
+    if (!so && !soqisfull(listening)) {
+        m_freem(seg->m); /* memory is short for a moment, and the peer will say it again */
+        return syn_cache_result::consumed;
+    }
     const tcpcb *listener = sc->sc_tp;
     syn_cache_rm(sc);
-    socket *so = sonewconn(listening, false);
     if (!so)
         return refuse(sc, seg);
     auto *inp = static_cast<inpcb *>(so->so_pcb);
