@@ -7,6 +7,7 @@
 #include "io/socket/socket.h"
 #include "io/socket/transfer.h"
 #include "kern/auth/cred.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
 #include <utility>
@@ -121,13 +122,24 @@ static void abort_queued(socket *so) REQUIRES(lock_of(so))
     }
 }
 
-/* Until the protocol has sent what is left, or the time for that is over. */
+/*
+ * Until the protocol has sent what is left, or the time for that is over. Signals do not reach a
+ * process that ends, so it looks from time to time whether somebody wants it gone.
+ */
 static int linger_on(socket *so) REQUIRES(lock_of(so))
 {
+    const unsigned start = getticks();
+    const auto longest = unsigned(so->so_lingersec * hz); /* 0: for ever */
+
     if ((so->so_state & (SS_DISCONNECTING | SS_NONBLOCK)) == (SS_DISCONNECTING | SS_NONBLOCK))
         return 0;
     while (so->so_state & SS_CONNECTED) {
-        if (int error = sowait(so, true, so->so_lingersec * hz))
+        if (ends_at_once(curproc()))
+            return EINTR;
+        if (longest && getticks() - start >= longest)
+            return EWOULDBLOCK;
+        const int error = sowait(so, true, hz);
+        if (error && error != EWOULDBLOCK)
             return error;
     }
     return 0;
