@@ -7,6 +7,7 @@
 #include "io/socket/socket.h"
 #include "io/socket/transfer.h"
 #include "kern/auth/cred.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
 #include <utility>
@@ -127,7 +128,13 @@ static int linger_on(socket *so) REQUIRES(lock_of(so))
     if ((so->so_state & (SS_DISCONNECTING | SS_NONBLOCK)) == (SS_DISCONNECTING | SS_NONBLOCK))
         return 0;
     while (so->so_state & SS_CONNECTED) {
-        if (int error = sowait(so, true, so->so_lingersec * hz))
+        int error = sowait(so, true, so->so_lingersec * hz);
+        if (error == ERESTART) { /* the descriptor is closed already */
+            solockrelease(so);
+            error = stop_here(error);
+            solockacquire(so);
+        }
+        if (error)
             return error;
     }
     return 0;

@@ -96,7 +96,6 @@ int mfs_start(mount *mp, int)
 {
     auto *node = static_cast<mfs_node *>(VFSTOUFS(mp)->um_devvp->v_data);
     mark_server(curproc(), true);
-    curlwp->l_in_hand++; /* the volume's users wait for this thread */
     {
         mutex_guard guard(mfs_lock);
         node->mfs_refs++;
@@ -104,7 +103,6 @@ int mfs_start(mount *mp, int)
         cv_broadcast(&node->mfs_wakeup);
         serve(node, mp);
     }
-    curlwp->l_in_hand--;
     mark_server(curproc(), false);
     mfs_release(node);
     return 0;

@@ -8,6 +8,7 @@
 #include "arch/mips/trap/userret.h"
 #include "kern/process/life/emul.h"
 #include "kern/process/proc.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/syscall/sysent.h"
 #include "machine/copy.h"
 #include "machine/thread.h"
@@ -71,9 +72,16 @@ void syscall_error(lwp *l, int error, vaddr_t pc)
     trapframe *tf = l->l_md.md_utf;
 
     if (error == ERESTART) {
+        const std::uint32_t next = tf->tf_regs[TF_PC];
         tf->tf_regs[TF_V0] = tf->tf_regs[TF_ZERO];
         tf->tf_regs[TF_PC] = pc;
-    } else if (error != EJUSTRETURN) {
+        /* While the process is stopped a signal may come that does not let the call begin anew. */
+        error = stop_here(error);
+        if (error != EINTR || tf->tf_regs[TF_PC] != pc) /* or a debugger wants something else */
+            return;
+        tf->tf_regs[TF_PC] = next;
+    }
+    if (error != EJUSTRETURN) {
         const int *numbers = l->l_proc->p_emul->e_errno;
         tf->tf_regs[TF_V0] = numbers ? numbers[error] : error;
         tf->tf_regs[TF_A3] = 1;
