@@ -3,6 +3,7 @@
  * SIGCONT the call ends as if nothing had happened.
  */
 #include "children.h"
+#include "loopback.h"
 #include "measure.h"
 #include "threads.h"
 #include <aio.h>
@@ -117,12 +118,12 @@ static constexpr struct {
      }},
 };
 
-static void stop(pid_t pid)
+static void stop(pid_t pid, int sig = SIGSTOP)
 {
     int status = -1;
     sleep_a_moment(MOMENT);
-    CHECK(kill(pid, SIGSTOP) == 0);
-    CHECK(waitpid(pid, &status, WUNTRACED) == pid && WIFSTOPPED(status));
+    CHECK(kill(pid, sig) == 0);
+    CHECK(waitpid(pid, &status, WUNTRACED) == pid && status == W_STOPCODE(sig));
 }
 
 static void get_past_stopped_programs()
@@ -179,6 +180,27 @@ static void keep_signal_back()
 static void write_byte(pid_t)
 {
     CHECK(write(fds[1], "x", 1) == 1);
+}
+
+static void terminate(pid_t pid)
+{
+    CHECK(kill(pid, SIGTERM) == 0);
+}
+
+static void have_unread_connection()
+{
+    const linger patience = {1, 10};
+    const sockaddr_in name = at(4711);
+    have_loopback();
+    const int listening = socket(AF_INET, SOCK_STREAM, 0);
+    fds[0] = socket(AF_INET, SOCK_STREAM, 0);
+    CHECK(bind(listening, general(name), sizeof(name)) == 0 && listen(listening, 1) == 0);
+    CHECK(connect(fds[0], general(name), sizeof(name)) == 0);
+    fds[1] = accept(listening, nullptr, nullptr);
+    CHECK(setsockopt(fds[0], SOL_SOCKET, SO_LINGER, &patience, sizeof(patience)) == 0);
+    fcntl(fds[0], F_SETFL, O_NONBLOCK);
+    CHECK(write(fds[0], bytes, sizeof(bytes)) > 0);
+    fcntl(fds[0], F_SETFL, 0);
 }
 
 static aiocb reading_request()
@@ -241,14 +263,28 @@ static constexpr struct {
          const sigset_t term = only(SIGTERM);
          CHECK(sigtimedwait(&term, nullptr, nullptr) == SIGTERM);
      },
-     [](pid_t pid) { CHECK(kill(pid, SIGTERM) == 0); }},
+     terminate},
+    {"read, which a signal ends meanwhile", have_pipe,
+     [] {
+         const struct sigaction action = {.sa_handler = [](int) {}};
+         CHECK(sigaction(SIGTERM, &action, nullptr) == 0);
+         CHECK(read(fds[0], bytes, 1) == -1 && errno == EINTR);
+     },
+     terminate},
+    {"read, which a signal does not end", have_pipe,
+     [] {
+         const struct sigaction action = {.sa_handler = [](int) {}, .sa_flags = SA_RESTART};
+         CHECK(sigaction(SIGTERM, &action, nullptr) == 0);
+         CHECK(read(fds[0], bytes, 1) == 1);
+     },
+     terminate, write_byte},
     {"sigsuspend", [] {},
      [] {
          const sigset_t none = {};
          signal(SIGTERM, [](int) { fds[0] = 77; });
          CHECK(sigsuspend(&none) == -1 && errno == EINTR && fds[0] == 77);
      },
-     nullptr, [](pid_t pid) { CHECK(kill(pid, SIGTERM) == 0); }},
+     nullptr, terminate},
     {"parking", [] {},
      [] {
          timespec left = limit;
@@ -285,6 +321,11 @@ static constexpr struct {
      [](pid_t) { CHECK(mq_send(fds[1], "x", 1, 0) == 0); }},
     {"connect", have_server, [] { CHECK(at_name(connect, fds[1]) == 0); }, nullptr,
      [](pid_t) { CHECK(accept(fds[0], nullptr, nullptr) >= 0); }},
+    {"close, which lingers", have_unread_connection, [] { CHECK(close(fds[0]) == 0); }, nullptr,
+     [](pid_t) {
+         while (read(fds[1], bytes, sizeof(bytes)) > 0)
+             continue;
+     }},
     {"waitpid", [] {}, [] { expect_success(in_child([] { sleep_a_moment(LIMIT); })); }},
 };
 
@@ -317,11 +358,32 @@ static void go_on_after_stops()
     }
 }
 
+/* One thread takes all signals for the others, and the terminal's stop is not for it. */
+static void stop_thread_for_signals()
+{
+    const pid_t pid = in_child([] {
+        static thread other;
+        static const sigset_t taken = only(SIGTERM), stops = only(SIGTSTP);
+        CHECK(setpgid(0, 0) == 0);
+        sigprocmask(SIG_BLOCK, &taken, nullptr);
+        start_thread(
+            &other, [](int) { sleep_milliseconds(1000000); }, 0);
+        sigprocmask(SIG_BLOCK, &stops, nullptr);
+        const timespec second = {1, 0};
+        CHECK(sigtimedwait(&taken, nullptr, &second) == SIGTERM);
+    });
+    stop(pid, SIGTSTP);
+    terminate(pid);
+    CHECK(kill(pid, SIGCONT) == 0);
+    expect_success(pid);
+}
+
 int main()
 {
     word = static_cast<int *>(
         mmap(nullptr, 8192, PROT_READ | PROT_WRITE, MAP_ANON | MAP_SHARED, -1, 0));
     get_past_stopped_programs();
     go_on_after_stops();
-    return failures != 0;
+    stop_thread_for_signals();
+    return failures + failed_checks != 0;
 }
