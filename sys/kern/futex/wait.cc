@@ -89,10 +89,9 @@ static bool enter_queue(futex *f, futex_wait *fw, futex_word word, int value)
     return true;
 }
 
-/* `deadline` may be null. Who is stopped leaves the queue: a wake-up is for somebody who can run.
- */
-static int queue_and_wait(futex_word word, bool shared, int value, int bitset, clockid_t clock,
-                          const timespec *deadline)
+/* Who is stopped leaves the queue: wake-ups are for those who can run. */
+static int wait_in_queue(futex_word word, bool shared, int value, int bitset,
+                         const futex_limit &deadline)
 {
     futex_ref f;
     {
@@ -109,7 +108,7 @@ static int queue_and_wait(futex_word word, bool shared, int value, int bitset, c
     int error = EAGAIN;
     if (enter_queue(f.get(), &fw, word, value)) {
         f.keep();
-        error = sleep_until_woken(&fw, clock, deadline);
+        error = sleep_until_woken(&fw, deadline.clock, deadline.time);
         if (error)
             leave_queue(&fw);
     }
@@ -127,10 +126,9 @@ int futex_func_wait(futex_word word, bool shared, int value, int bitset, const f
         return EAGAIN;
     if (int error = find_deadline(limit, &deadline, &endless))
         return error;
-    const int error = try_between_stops([&] {
-        return queue_and_wait(word, shared, value, bitset, limit.clock,
-                              endless ? nullptr : &deadline);
-    });
+    const futex_limit until = {limit.clock, true, endless ? nullptr : &deadline};
+    const int error =
+        try_between_stops([&] { return wait_in_queue(word, shared, value, bitset, until); });
     /* Run again, the call would wait its full time once more. */
     return error == ERESTART && limit.time && !limit.absolute ? EINTR : error;
 }

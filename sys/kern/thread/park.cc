@@ -42,17 +42,12 @@ static int park_for(int ticks)
     return error == EWOULDBLOCK ? ETIMEDOUT : error;
 }
 
-int lwp_park(clockid_t clock, int flags, timespec *limit)
+[[gnu::noinline]] static int park_until(clockid_t clock, int flags, timespec *limit)
 {
     const bool relative = (flags & TIMER_ABSTIME) == 0;
     timespec left, start;
     int error, ticks;
 
-    if (!limit) {
-        while ((error = park_for(0)) == ERESTART)
-            continue;
-        return error;
-    }
     clock = clock_of_limit(clock, flags);
     time_of_day_limit time_of_day(clock == CLOCK_REALTIME);
     do {
@@ -68,6 +63,15 @@ int lwp_park(clockid_t clock, int flags, timespec *limit)
         }
     } while (error == ERESTART || (error == ETIMEDOUT && time_of_day.clock_was_set()));
     return error;
+}
+
+int lwp_park(clockid_t clock, int flags, timespec *limit)
+{
+    if (limit)
+        return park_until(clock, flags, limit);
+    for (;;)
+        if (const int error = park_for(0); error != ERESTART)
+            return error;
 }
 
 /* proc_find_lwp_unlocked() locks the thread that it finds. */
