@@ -3,6 +3,12 @@
 set -euo pipefail
 root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 
+# Under sudo, what is built would be root's, and the next call could not use it. So this goes on as
+# the user who called sudo, and asks for root where it is needed.
+if [ "$(id -u)" = 0 ] && [ "${SUDO_UID:-0}" != 0 ] && [ "$(stat -c %u "$root")" != 0 ]; then
+    exec sudo -u "#$SUDO_UID" -- "$0" "$@"
+fi
+
 build_packages=(cmake ninja-build python3 g++ g++-mips-linux-gnu libgtest-dev)
 
 say() { echo "== $*" >&2; }
@@ -112,6 +118,8 @@ build() {
             ! grep -qxF "CMAKE_HOME_DIRECTORY:INTERNAL=$root" "build/$preset/CMakeCache.txt"; then
             rm -rf "build/$preset"
         fi
+        [ ! -e "build/$preset" ] || [ -w "build/$preset" ] ||
+            die "build/$preset belongs to somebody else: remove it with sudo, and begin anew"
         quietly cmake --preset "$preset" || die "Configuring the $preset build failed"
         cd "build/$preset"
         if [ -t 2 ]; then

@@ -190,6 +190,12 @@ static void append16(packet &to, unsigned value)
     put16(to, to.size() - 2, value);
 }
 
+static void append32(packet &to, std::uint32_t value)
+{
+    append16(to, value >> 16);
+    append16(to, value & 0xffff);
+}
+
 /* The checksum of a segment counts the addresses, too. */
 static void fill_in_segment_checksum(packet &bytes, std::size_t at)
 {
@@ -199,6 +205,39 @@ static void fill_in_segment_checksum(packet &bytes, std::size_t at)
     put16(bytes, at + 16, 0);
     append(sum, std::span(bytes).subspan(at));
     put16(bytes, at + 16, internet_checksum(sum));
+}
+
+packet make_tcp(std::uint32_t from, std::uint32_t to, const tcp_segment &what,
+                std::string_view data)
+{
+    constexpr std::size_t header = 20;
+    packet segment;
+    append16(segment, what.from_port);
+    append16(segment, what.to_port);
+    append32(segment, what.seq);
+    append32(segment, what.ack);
+    append16(segment, header / 4 << 12 | what.flags);
+    append16(segment, what.window);
+    append32(segment, 0);
+    append(segment, data);
+    packet bytes = make_ipv4({.from = from, .to = to, .protocol = tcp_protocol}, segment);
+    fill_in_segment_checksum(bytes, bytes.size() - segment.size());
+    return bytes;
+}
+
+std::optional<tcp_segment> segment_in(const packet &bytes)
+{
+    const std::size_t at = bytes.empty() ? 0 : header_length(bytes);
+    if (bytes.size() < at + 20 || bytes[9] != tcp_protocol)
+        return std::nullopt;
+    const std::size_t headers = at + (bytes[at + 12] >> 4) * 4;
+    return tcp_segment{.from_port = std::uint16_t(get16(bytes, at)),
+                       .to_port = std::uint16_t(get16(bytes, at + 2)),
+                       .seq = get32(bytes, at + 4),
+                       .ack = get32(bytes, at + 8),
+                       .flags = bytes[at + 13],
+                       .window = std::uint16_t(get16(bytes, at + 14)),
+                       .length = std::uint16_t(get16(bytes, 2) - headers)};
 }
 
 /* Mostly a little, so that it stays near what is expected. */
@@ -253,12 +292,6 @@ void mark_congestion(dice &, packet &bytes)
         return;
     bytes[1] |= 3;
     fill_in_checksum(bytes);
-}
-
-static void append32(packet &to, std::uint32_t value)
-{
-    append16(to, value >> 16);
-    append16(to, value & 0xffff);
 }
 
 packet make_frame(unsigned wire, const packet &datagram)

@@ -5,7 +5,9 @@
 #include "net/packet_port.h"
 
 #include <array>
+#include <optional>
 #include <span>
+#include <string_view>
 
 namespace board
 {
@@ -46,6 +48,20 @@ void fill_in_checksum(packet &); /* of the header */
 packet make_ipv4(const ipv4_fields &, std::span<const std::uint8_t> data);
 packet make_udp(const ipv4_fields &, unsigned from_port, unsigned to_port,
                 std::span<const std::uint8_t> data);
+
+enum tcp_flag : std::uint8_t { tcp_fin = 1, tcp_syn = 2, tcp_rst = 4, tcp_ack = 16 };
+
+struct tcp_segment {
+    std::uint16_t from_port;
+    std::uint16_t to_port;
+    std::uint32_t seq;
+    std::uint32_t ack;
+    std::uint8_t flags;
+    std::uint16_t window;
+    std::uint16_t length = 0; /* of its data */
+};
+packet make_tcp(std::uint32_t from, std::uint32_t to, const tcp_segment &, std::string_view data);
+std::optional<tcp_segment> segment_in(const packet &datagram);
 
 /* From the host that the datagram went to. `value` is the second word: an MTU, for instance. */
 packet make_icmp_error(unsigned type, unsigned code, std::uint32_t value, const packet &datagram);

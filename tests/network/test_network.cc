@@ -93,6 +93,8 @@ void test_network::from_board(unsigned number, packet bytes)
         time_.after(0, next_);
     } else if (datagram.empty() || is_command(datagram)) {
         end_->receive(number, bytes);
+    } else if (is_for_customer(number, datagram)) {
+        /* The far end knows nothing of them. */
     } else if (spare_far_end_ || uses_port(datagram, task_port)) {
         /* Its way ends here: the far end did not send what caused it. */
     } else if (narrow_ && datagram.size() > narrow_ && (datagram[6] & dont_fragment)) {
@@ -141,7 +143,7 @@ void test_network::obey(const std::string &text, far_end::answer reply)
     } tasks[] = {
         {"ping", &test_network::ping},         {"forward", &test_network::forward},
         {"bounce", &test_network::bounce},     {"groups", &test_network::ask_for_groups},
-        {"nonsense", &test_network::nonsense},
+        {"nonsense", &test_network::nonsense}, {"customers", &test_network::customers},
     };
 
     std::istringstream words(text);
@@ -155,6 +157,11 @@ void test_network::obey(const std::string &text, far_end::answer reply)
         return;
     if (name == "longest")
         return reply(std::to_string(end_->longest_datagram()));
+
+    if (name == "leave") {
+        customers_leave_ = true;
+        return reply("ok");
+    }
 
     unsigned value = 0;
     words >> value;

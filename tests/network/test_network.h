@@ -25,6 +25,11 @@
  *
  * nonsense WIRE COUNT: random and mutated packets; answered when the board has taken them all
  *
+ * customers PORT COUNT WORD: so many connect to the board, one after the other, say the word, and
+ * take nothing of the answer but its beginning; how many got that
+ *
+ * leave: from now on, whatever the board says to one of them resets his connection
+ *
  * run COMMAND: a shell command of this machine, in the board's network; its exit status
  *
  * start COMMAND, stop: one that goes on meanwhile, until it is stopped
@@ -79,6 +84,8 @@ private:
     void bounce(std::istream &, far_end::answer);
     void ask_for_groups(std::istream &, far_end::answer);
     void nonsense(std::istream &, far_end::answer);
+    void customers(std::istream &, far_end::answer);
+    bool is_for_customer(unsigned wire, const packet &); /* who has answered then */
     bool run_program(const std::string &what, std::istream &, const far_end::answer &);
 
     void from_board(unsigned wire, packet);
@@ -101,6 +108,9 @@ private:
     unsigned wanted_on_ = 0;
     unsigned narrow_ = 0;
     bool spare_far_end_ = false; /* it gets commands only */
+    unsigned customer_ = 0;      /* the port of the last one that came */
+    std::string order_;          /* what they say */
+    bool customers_leave_ = false;
 };
 
 } // namespace board

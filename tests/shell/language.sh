@@ -34,5 +34,11 @@ echo out > f; echo more >> f; cat < f; while read a b; do echo "$b-$a"; done < f
 { echo error >&2; } 2>&1 | cat; { echo lost; } >/dev/null; cat nosuchfile 2>/dev/null; echo $?
 sleep 0 & wait; echo $?; sleep 1 & kill $!; wait $!; echo $?
 rm -r d f g
+sleep 0 & a=$!; sh -c 'exit 3' & wait $a $!; echo $?; sh -c 'exit 3' & a=$!; sleep 0 & wait $a $!; echo $?
+
+# `..` leads back to where a link stands, and PWD names the folder.
+mkdir d d/e d/e/f g; ln -s d/e/f link; here=$PWD
+cd link; [ "$(pwd)" = "$PWD" ]; echo $?; cd ..; ls; cd link/../g; cd "$OLDPWD"; ls; cd ./d//e/; ls ..; ls $PWD; cd "$here"
+(cd /; cd ..; pwd; cd bin/; pwd; cd ../etc/.; pwd); cd g; rmdir ../g; cd ..; PWD=/nosuch; cd d; ls; cd ..; rm -r $PWD/d; ls; rm link
 X=old; Y=1; X=new sh -c 'echo $X,$Y'; echo $X; Z=1 true; echo "[$Z]"
 sleep 9 & kill -TERM $!; wait $!; echo $?; sleep 9 & kill -KILL $!; wait $!; echo $?

@@ -1,4 +1,7 @@
-/* grep [-cv] TEXT [FILE]...: the lines that have the text in them. */
+/*
+ * grep [-cvF] TEXT [FILE]...: the lines that have the text in them. It knows no patterns, and takes
+ * what would be one elsewhere only with -F.
+ */
 #include "lines.h"
 #include "options.h"
 #include "streams.h"
@@ -8,6 +11,21 @@ enum outcome : int { found, none, failed }; /* the program's status */
 
 static const char *wanted;
 static bool inverted, count_only;
+
+static bool has_text(const line &in)
+{
+    const std::size_t length = strlen(wanted);
+    const char *at = in.text, *const end = in.text + in.length - 1;
+
+    while (std::size_t(end - at) >= length) {
+        if (memcmp(at, wanted, length) == 0)
+            return true;
+        at = static_cast<const char *>(memchr(at + 1, wanted[0], end - at));
+        if (!at)
+            return false;
+    }
+    return false;
+}
 
 /* `prefix` is the file's name, if there are several. */
 static outcome search(int fd, const char *name, const char *prefix)
@@ -19,12 +37,16 @@ static outcome search(int fd, const char *name, const char *prefix)
     if (!count_only && is_own_output(fd, name))
         return failed;
 
-    while (const char *line = from.next()) {
-        if ((strstr(line, wanted) != nullptr) == inverted)
+    for (line next; from.next(&next);) {
+        if (has_text(next) == inverted)
             continue;
         count++;
-        if (!count_only)
-            printf("%s%s%s\n", prefix, prefix[0] ? separator : "", line);
+        if (count_only)
+            continue;
+        if (prefix[0])
+            printf("%s%s", prefix, separator);
+        if (!write_all(1, next.text, next.length))
+            err(failed, "standard output");
     }
     if (from.failed())
         warn("%s", name);
@@ -33,13 +55,23 @@ static outcome search(int fd, const char *name, const char *prefix)
     return from.failed() ? failed : count != 0 ? found : none;
 }
 
+static bool is_pattern(const char *text)
+{
+    const std::size_t length = strlen(text);
+    return strpbrk(text, ".[\\") || text[0] == '^' || (length != 0 && text[length - 1] == '$') ||
+           (length != 0 && strchr(text + 1, '*'));
+}
+
 int main(int, char **words)
 {
-    const options given(words, "cv", "grep [-cv] TEXT [FILE]...");
+    const options given(words, "cvF", "grep [-cvF] TEXT [FILE]...");
     count_only = given[0];
     inverted = given[1];
     given.need(words[1]);
-    wanted = *++words;
+    words++;
+    if (!given[2] && is_pattern(*words))
+        errx(failed, "%s: this knows no patterns; -F takes it for a text", *words);
+    wanted = *words;
     if (!words[1])
         return search(0, "standard input", "");
 

@@ -1,50 +1,76 @@
-/* The lines of a file, one after another, each without its end. */
+/* The lines of a file, one after another. */
 #pragma once
 
+#include <stdlib.h>
 #include <string.h>
 #include <unistd.h>
+
+struct line {
+    const char *text; /* with its end, which the last one may lack in the file */
+    std::size_t length;
+};
 
 class lines
 {
 public:
     explicit lines(int fd) : fd_(fd) {}
+    ~lines() { free(buffer_); }
+    lines(const lines &) = delete;
+    lines &operator=(const lines &) = delete;
 
-    /*
-     * Null after the last one, or when no more can be read. What is longer than the buffer comes in
-     * pieces.
-     */
-    char *next()
+    /* False after the last one, or when no more can be read. */
+    bool next(line *next)
     {
-        for (;;) {
+        for (std::size_t searched = 0;;) {
             char *const start = buffer_ + at_;
-            if (auto *line_end = static_cast<char *>(memchr(start, '\n', end_ - at_))) {
-                *line_end = '\0';
+            const std::size_t size = end_ - at_;
+            if (auto *line_end = static_cast<char *>(
+                    size != searched ? memchr(start + searched, '\n', size - searched) : nullptr)) {
                 at_ = line_end + 1 - buffer_;
-                return start;
+                *next = {start, std::size_t(line_end + 1 - start)};
+                return true;
             }
-            memmove(buffer_, start, end_ - at_);
-            end_ -= at_;
-            at_ = 0;
-            const ssize_t count = end_ < SIZE ? read(fd_, buffer_ + end_, SIZE - end_) : 0;
-            if (count > 0) {
-                end_ += count;
-                continue;
-            }
+            searched = size;
+            if (!make_room())
+                return false;
+            const ssize_t count = read(fd_, buffer_ + end_, room_ - end_);
             failed_ = failed_ || count < 0;
-            if (end_ == 0)
-                return nullptr;
-            buffer_[end_] = '\0';
-            at_ = end_ = 0;
-            return buffer_;
+            if (count > 0)
+                end_ += count;
+            else if (end_ == 0 || failed_)
+                return false;
+            else
+                buffer_[end_++] = '\n';
         }
     }
 
     bool failed() const { return failed_; }
 
 private:
-    static constexpr std::size_t SIZE = 16 * 1024;
+    /* Behind what was read of the line. */
+    bool make_room()
+    {
+        if (at_ != 0)
+            memmove(buffer_, buffer_ + at_, end_ - at_);
+        end_ -= at_;
+        at_ = 0;
+        if (end_ != room_)
+            return true;
+        const std::size_t room = room_ != 0 ? 2 * room_ : 16 * 1024;
+        auto *larger = static_cast<char *>(malloc(room));
+        failed_ = !larger;
+        if (failed_)
+            return false;
+        if (end_ != 0)
+            memcpy(larger, buffer_, end_);
+        free(buffer_);
+        buffer_ = larger;
+        room_ = room;
+        return true;
+    }
+
     int fd_;
-    std::size_t at_ = 0, end_ = 0;
+    char *buffer_ = nullptr;
+    std::size_t room_ = 0, at_ = 0, end_ = 0;
     bool failed_ = false;
-    char buffer_[SIZE + 1];
 };

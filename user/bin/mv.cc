@@ -5,8 +5,10 @@ static const char *move(const char *from, const char *to)
 {
     struct stat source, target;
 
-    /* To rename a file to another name that it has does nothing. */
-    if (lstat(from, &source) == 0 && lstat(to, &target) == 0 && is_same_file(source, target))
+    /* To rename a file to another name that it has does nothing; a link would replace what it
+     * names. */
+    if ((stat(from, &source) == 0 || lstat(from, &source) == 0) && lstat(to, &target) == 0 &&
+        is_same_file(source, target))
         return "the same file";
     return rename(from, to) == 0 ? nullptr : strerror(errno);
 }

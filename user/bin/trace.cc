@@ -19,7 +19,8 @@ int main(int, char **words)
 
     none.need(words[1] && words[2]);
     const char *const file = words[1], *const command = words[2];
-    const int fd = open(file, O_WRONLY | O_CREAT | O_TRUNC, 0600);
+    /* A new one: who forgets to name it names the command here. */
+    const int fd = open(file, O_WRONLY | O_CREAT | O_EXCL, 0600);
     if (fd == -1 || close(fd) != 0 ||
         ktrace(file, KTROP_SET | version << KTR_VERSION_SHIFT, KTR_TYPES | KTR_INHERIT, getpid()) !=
             0)

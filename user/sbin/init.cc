@@ -53,8 +53,10 @@ static pid_t start_shell()
     /* A session of its own, so that ^C and ^Z work. */
     setsid();
     ioctl(0, TIOCSCTTY, 0);
+    const bool at_home = chdir("/root") == 0;
     static constexpr const char *arguments[] = {"sh", nullptr};
-    static constexpr const char *environment[] = {"PATH=/bin:/sbin", "HOME=/", nullptr};
+    const char *const environment[] = {"PATH=/bin:/sbin", at_home ? "HOME=/root" : "HOME=/",
+                                       nullptr};
     execve("/bin/sh", arguments, environment);
     err(1, "/bin/sh");
 }

@@ -4,13 +4,13 @@
 #include "shell.h"
 #include <climits>
 #include <err.h>
+#include <errno.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-/* What a command does not know is not guessed at, and what follows must not rely on it. */
-static int refuse(const char *command, const char *word)
+int refuse(const char *command, const char *word)
 {
     warnx("%s: \"%s\" is not for this shell", command, word);
     return give_up();
@@ -19,28 +19,6 @@ static int refuse(const char *command, const char *word)
 static bool is_name(const char *word)
 {
     return *word && word[name_length(word)] == '\0';
-}
-
-static int change_directory(int count, char **words)
-{
-    if (count > 2 || (words[1] && (words[1][0] == '-' || words[1][0] == '\0')))
-        return refuse("cd", words[count - 1]);
-    const char *to = words[1] ? words[1] : get_variable("HOME");
-    if (chdir(to ? to : "/") == 0)
-        return 0;
-    warn("cd: %s", to);
-    return 2;
-}
-
-static int print_directory(int, char **)
-{
-    char path[1024];
-    if (!getcwd(path, sizeof(path))) {
-        warn("pwd");
-        return 1;
-    }
-    printf("%s\n", path);
-    return 0;
 }
 
 static int leave_shell(int, char **words)
@@ -124,6 +102,11 @@ static int read_line(int, char **words)
         }
     while ((count = read(0, &c, 1)) == 1 && c != '\n')
         line.add(c);
+    if (count == -1 && errno != EINTR) {
+        /* A loop must not take this for the end, and what follows not for success. */
+        warn("read");
+        return give_up();
+    }
     const bool complete = count == 1;
 
     auto is_blank = [](char c) { return c == ' ' || c == '\t'; };
@@ -159,8 +142,12 @@ static int run_file(int, char **words)
 static int wait_for_jobs(int, char **words)
 {
     if (words[1]) {
-        job *j = find_job(words[1]);
-        return j ? wait_for(j) : 127;
+        int status = 0;
+        while (*++words && !interrupted) {
+            job *j = find_job(*words);
+            status = j ? wait_for(j) : 127;
+        }
+        return status;
     }
     for (job *j = jobs, *next; j && !interrupted; j = next) {
         next = j->next;

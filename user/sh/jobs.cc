@@ -22,16 +22,15 @@ void become_child()
         kill(getpid(), SIGINT);
 }
 
-/* Roughly as it was typed. */
-static void describe(const command *c, growing<char> &text)
+void describe_command(const command *c, growing<char> &text)
 {
     if (!c)
         return;
     if (c->what != command::simple) {
-        describe(c->left, text);
+        describe_command(c->left, text);
         if (c->what == command::pipeline)
             add_text(text, "| ");
-        describe(c->right, text);
+        describe_command(c->right, text);
         return;
     }
     for (const char *const *word = c->words; *word; word++) {
@@ -44,7 +43,7 @@ job *new_job(const command *c)
 {
     growing<char> text;
     if (interactive)
-        describe(c, text);
+        describe_command(c, text);
 
     int number = 1;
     for (const job *other = jobs; other; other = other->next)

@@ -26,6 +26,8 @@ int main(int count, char **words)
 {
     shell_pid = getpid();
     take_environment();
+    note_folder();
+    note_errors();
 
     if (count > 1 && strcmp(words[1], "-c") == 0) {
         if (count == 2)
@@ -54,6 +56,6 @@ int main(int count, char **words)
     source in(0, false, true); /* a terminal gives one line at a time */
     const int status = run_all(in);
     leave_terminal();
-    fprintf(stderr, "\n");
+    fprintf(stderr, "exit\n"); /* the next prompt may be another shell's */
     return status;
 }

@@ -28,9 +28,30 @@ int open_commands(const char *name)
     return own;
 }
 
+static int first_errors = -1;
+static const command *running; /* null: the shell is between two commands */
+
+void note_errors()
+{
+    first_errors = fcntl(2, F_DUPFD_CLOEXEC, FIRST_OWN);
+}
+
+/* Whoever waits for the script may not have seen what the command complained of. */
+static void tell_of_end()
+{
+    struct stat here, there;
+    if (fstat(first_errors, &there) != 0 || (fstat(2, &here) == 0 && is_same_file(here, there)))
+        return;
+    growing<char> text;
+    describe_command(running, text);
+    dup2(first_errors, 2);
+    warnx("ends here: %s", text.terminated());
+}
+
 int give_up()
 {
     if (!interactive) {
+        tell_of_end();
         fflush(stdout);
         exit(2);
     }
@@ -401,8 +422,13 @@ static int run_each(const command *c)
 static int run_bare(const command *c, bool in_place)
 {
     switch (c->what) {
-    case command::simple:
-        return run_simple(c, in_place);
+    case command::simple: {
+        const command *const outer = running;
+        running = c;
+        const int status = run_simple(c, in_place);
+        running = outer;
+        return status;
+    }
     case command::pipeline:
         return run_job(c, true);
     case command::subshell:

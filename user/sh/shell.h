@@ -65,9 +65,11 @@ extern bool next_round;
 
 /*
  * After a command that means something else than this shell can do: what follows may rely on it. A
- * script ends with status 2; at the prompt the rest of the line does not run.
+ * script ends with status 2, and says so where the shell's errors went at the start; at the prompt
+ * the rest of the line does not run.
  */
 int give_up();
+void note_errors(); /* where they go now */
 extern bool given_up;
 
 void move_descriptor(int from, int to); /* -1: there is none */
@@ -81,7 +83,14 @@ struct builtin {
     bool vital; /* what follows in a script relies on it */
 };
 const builtin *find_builtin(const char *name);
+
+/* What a command does not know is not guessed at, and what follows must not rely on it. */
+int refuse(const char *command, const char *word);
+
 int test(int count, char **words);
+int change_directory(int count, char **words);
+int print_directory(int count, char **words);
+void note_folder(); /* in PWD */
 
 /* --- The terminal. --- */
 
@@ -140,6 +149,8 @@ struct job {
 };
 
 void become_child(); /* after a fork: jobs are the parent's */
+
+void describe_command(const command *, growing<char> &text); /* roughly as it was typed */
 
 job *new_job(const command *);
 /* In the child it gives 0, and the child is in its group then; -1: there is no child. */

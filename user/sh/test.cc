@@ -98,10 +98,11 @@ int test(int count, char **words)
 
     if (strcmp(name, "[") == 0 && strcmp(words[--count], "]") != 0) {
         warnx("[: no ]");
-        return wrong;
+        return give_up();
     }
     const outcome result = test_words(count - 1, words + 1);
-    if (result == wrong)
-        warnx("%s: not a condition", name);
-    return result;
+    if (result != wrong)
+        return result;
+    warnx("%s: not a condition for this shell", name);
+    return give_up();
 }

@@ -1,6 +1,7 @@
 /* The pools of packet buffers, how much they may hold, and what they tell about themselves. */
 #include "abi/errno.h"
 #include "io/mbuf/impl.h"
+#include "io/mbuf/memory.h"
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/system.h"
@@ -9,6 +10,7 @@
 #include "kern/sync/percpu.h"
 #include "kern/sysctl/sysctl.h"
 #include "lib/libkern/minmax.h"
+#include "machine/atomic.h"
 #include "machine/direct_map.h"
 
 enum : int {
@@ -37,6 +39,46 @@ constinit int nmbclusters = 0;
 static constinit int mblowat = 16;
 static constinit int mcllowat = 8;
 static constinit unsigned mbuf_drains = 0;
+
+constinit volatile unsigned long m_excess = 0;
+
+static void *take_packet_pages(pool *pp, unsigned flags)
+{
+    void *pages = pool_allocator_kmem.pa_alloc(pp, flags);
+
+    if (pages)
+        atomic_add_long(&m_excess, long(pp->pr_alloc->pa_pagesz));
+    return pages;
+}
+
+static void give_packet_pages(pool *pp, void *pages)
+{
+    pool_allocator_kmem.pa_free(pp, pages);
+    atomic_add_long(&m_excess, -long(pp->pr_alloc->pa_pagesz));
+}
+
+static constinit pool_allocator packet_pages = {take_packet_pages, give_packet_pages};
+static constinit pool_allocator large_packet_pages = {take_packet_pages, give_packet_pages,
+                                                      sizeof(mbuf_large)};
+
+/* Without those that wait in the cache for their next use. */
+static unsigned long memory_in_use(const pool_cache *cache)
+{
+    unsigned items = cache->pc_pool.pr_nout;
+
+    for (unsigned i = 0; i < cache->pc_ncpu; i++) {
+        const pool_cache_cpu *cc = cache->pc_cpus[i];
+        items -= cc->cc_current->pcg_avail + cc->cc_previous->pcg_avail +
+                 cc->cc_nfull * cache->pc_pcgsize;
+    }
+    return items * cache->pc_pool.pr_size;
+}
+
+unsigned long m_memory()
+{
+    return memory_in_use(mb_cache) + memory_in_use(mcl_cache) + memory_in_use(block_cache) +
+           memory_in_use(large_cache);
+}
 
 static int mb_ctor(void *, void *object, unsigned)
 {
@@ -177,13 +219,15 @@ void mbinit()
 {
     create_nodes();
     mbstat_percpu = percpu_alloc(MBUF_TYPES * sizeof(unsigned));
-    mb_cache = pool_cache_init<mbuf>({.name = "mbpl", .ipl = IPL_VM, .ctor = mb_ctor});
-    mcl_cache = pool_cache_init<mbuf_cluster>({.name = "mclpl", .align = 128, .ipl = IPL_VM});
-    block_cache = pool_cache_init<mbuf_block>({.name = "mblockpl", .ipl = IPL_VM});
-    large_cache = pool_cache_init<mbuf_large>({.name = "mlargepl",
-                                               .flags = PR_NOALIGN,
-                                               .allocator = &pool_allocator_big[2],
-                                               .ipl = IPL_VM});
+    m_excess = -(unsigned long)(physmem * PAGE_SIZE / 16);
+    mb_cache = pool_cache_init<mbuf>(
+        {.name = "mbpl", .allocator = &packet_pages, .ipl = IPL_VM, .ctor = mb_ctor});
+    mcl_cache = pool_cache_init<mbuf_cluster>(
+        {.name = "mclpl", .align = 128, .allocator = &packet_pages, .ipl = IPL_VM});
+    block_cache = pool_cache_init<mbuf_block>(
+        {.name = "mblockpl", .allocator = &packet_pages, .ipl = IPL_VM});
+    large_cache = pool_cache_init<mbuf_large>(
+        {.name = "mlargepl", .flags = PR_NOALIGN, .allocator = &large_packet_pages, .ipl = IPL_VM});
     pool_cache_set_drain_hook(mb_cache, mb_drain, nullptr);
     pool_cache_set_drain_hook(mcl_cache, mb_drain, nullptr);
     set_cluster_limit(min(max(1024, int(physmem * PAGE_SIZE / 32768)), cluster_limit()));

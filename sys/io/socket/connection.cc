@@ -122,19 +122,29 @@ static void abort_queued(socket *so) REQUIRES(lock_of(so))
     }
 }
 
-/* Until the protocol has sent what is left, or the time for that is over. */
+/*
+ * Until the protocol has sent what is left, or the time for that is over. Signals do not reach a
+ * process that ends, so it looks from time to time whether somebody wants it gone.
+ */
 static int linger_on(socket *so) REQUIRES(lock_of(so))
 {
+    const unsigned start = getticks();
+    const auto longest = unsigned(so->so_lingersec * hz); /* 0: for ever */
+
     if ((so->so_state & (SS_DISCONNECTING | SS_NONBLOCK)) == (SS_DISCONNECTING | SS_NONBLOCK))
         return 0;
     while (so->so_state & SS_CONNECTED) {
-        int error = sowait(so, true, so->so_lingersec * hz);
+        if (ends_at_once(curproc()))
+            return EINTR;
+        if (longest && getticks() - start >= longest)
+            return EWOULDBLOCK;
+        int error = sowait(so, true, hz);
         if (error == ERESTART) { /* the descriptor is closed already */
             solockrelease(so);
             error = stop_here(error);
             solockacquire(so);
         }
-        if (error)
+        if (error && error != EWOULDBLOCK)
             return error;
     }
     return 0;

@@ -62,7 +62,7 @@ static int soo_ioctl(file *fp, unsigned long command, void *data)
         return 0;
     case FIONSPACE: {
         socket_guard guard(so);
-        *number = sbfreespace(&so->so_snd);
+        *number = sbroom(&so->so_snd);
         return 0;
     }
     case FIOSETOWN:
@@ -96,7 +96,7 @@ static bool is_writable(const socket *so) REQUIRES(lock_of(so))
     if (so->so_state & SS_NOMORESEND || so->so_lasterror)
         return true;
     return (so->so_state & SS_CONNECTED || !(so->so_proto->pr_flags & PR_NEEDCONN)) &&
-           sbfreespace(&so->so_snd) >= long(so->so_snd.sb_lowwater);
+           sbroom(&so->so_snd) >= long(so->so_snd.sb_lowwater);
 }
 
 static void record_poller(sockbuf *sb) REQUIRES(lock_of(sb))

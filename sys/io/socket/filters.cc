@@ -60,7 +60,7 @@ static int filt_sowrite(knote *kn, long hint)
     socket *so = socket_of(kn);
     filter_lock lock(so, hint);
 
-    kn->kn_kevent.data = sbfreespace(&so->so_snd);
+    kn->kn_kevent.data = sbroom(&so->so_snd);
     if (so->so_state & SS_NOMORESEND)
         return tell_end(kn, so);
     if (so->so_lasterror)

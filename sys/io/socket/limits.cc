@@ -3,9 +3,12 @@
 #include "abi/errno.h"
 #include "abi/resource.h"
 #include "io/mbuf/mbuf.h"
+#include "io/mbuf/memory.h"
 #include "io/socket/loan.h"
 #include "io/socket/sockbuf.h"
 #include "io/socket/socket.h"
+#include "kern/base/system.h"
+#include "kern/base/vm_param.h"
 #include "kern/process/identity/uidinfo.h"
 #include "kern/process/proc.h"
 #include "lib/libkern/minmax.h"
@@ -36,6 +39,36 @@ static std::uint64_t limit_for(const socket *so)
     constexpr pid_t SYSTEM = 0;
     return so->so_creatorpid == SYSTEM ? RLIM_INFINITY
                                        : curproc()->p_limit->pl_rlimit[RLIMIT_SBSIZE].rlim_cur;
+}
+
+/*
+ * All buffers together may have an eighth of the memory, and somewhat more for the superuser's
+ * sake. The nearer they are to that, the less may be in each, but so much always that data flows.
+ * What has come already would have to come again, so there may be twice as much before it is
+ * refused.
+ */
+static long share_of(const sockbuf *sb, bool came)
+{
+    constexpr unsigned long LEAST = 2 * MCLBYTES;
+    const unsigned long eighth = physmem * PAGE_SIZE / 8;
+    const unsigned long all = (sb->sb_so->so_uinfo->ui_uid == 0 ? eighth / 2 * 3 : eighth)
+                              << unsigned(came);
+    const unsigned long used = m_memory();
+
+    return long(max(used < all ? (all - used) / 16 : 0, LEAST));
+}
+
+long sbroom_of_little(const sockbuf *sb)
+{
+    const sockbuf *holder = sb->sb_peer ? sb->sb_peer : sb;
+    const long share = max(share_of(sb, false), long(sb->sb_lowwater));
+
+    return clamp(share - long(holder->sb_cc), 0l, sbfreespace(sb));
+}
+
+bool sbaccepts_of_little(const sockbuf *sb)
+{
+    return long(sb->sb_storage) < share_of(sb, true);
 }
 
 int sbreserve(sockbuf *sb, unsigned long size, socket *so)

@@ -15,13 +15,13 @@ namespace
 struct outgoing {
     socket *so;
     const send_request &request;
-    bool atomic;       /* all at once, or not at all */
     std::size_t resid; /* bytes that have not been handed to the protocol */
     std::size_t clen;  /* and of the control messages */
     mbuf *top;         /* the next ones to go */
     mbuf *control;
     unsigned restarts;
-    bool taken; /* the peer has taken the rest from here */
+    bool atomic; /* all at once, or not at all */
+    bool taken;  /* the peer has taken the rest from here */
     std::optional<spl_guard> network_waits;
 };
 } // namespace
@@ -41,10 +41,15 @@ static int check_state(const outgoing &out) REQUIRES(lock_of(out.so))
     return out.request.to ? 0 : EDESTADDRREQ;
 }
 
-/* Room for urgent data is found in any case. */
 static long room_for(const outgoing &out) REQUIRES(lock_of(out.so))
 {
-    return sbfreespace(&out.so->so_snd) + (out.request.flags & MSG_OOB ? 1024 : 0);
+    const sockbuf *sb = &out.so->so_snd;
+
+    if (out.request.flags & MSG_OOB)
+        return sbfreespace(sb) + 1024; /* for urgent data there is some in any case */
+    if (!out.atomic)
+        return sbroom(sb);
+    return !sb->sb_peer || sbaccepts(sb->sb_peer) ? sbfreespace(sb) : 0;
 }
 
 static bool fits(const outgoing &out, std::size_t room) REQUIRES(lock_of(out.so))
@@ -117,9 +122,10 @@ static mbuf *get_mbuf(socket *so, bool first) REQUIRES(lock_of(so))
     return m;
 }
 
+/* So large that parts of it may be wasted, unless packets have much memory already. */
 static bool has_large_buffer(const outgoing &out, std::size_t block) REQUIRES(lock_of(out.so))
 {
-    return out.so->so_snd.sb_highwater >= 4 * block;
+    return out.so->so_snd.sb_highwater >= 4 * block && !m_have_much();
 }
 
 /* Behind blocks, what little room is left in a large buffer is not worth a small piece. */
@@ -259,11 +265,11 @@ int sosend(socket *so, const send_request &request)
     outgoing out = {
         .so = so,
         .request = request,
-        .atomic = packet || so->so_proto->pr_flags & PR_RECORDS,
         .resid = request.uio ? request.uio->uio_resid : packet->m_pkthdr.len,
         .clen = std::size_t(request.control ? request.control->m_len : 0),
         .top = packet,
         .control = request.control,
+        .atomic = packet || so->so_proto->pr_flags & PR_RECORDS,
     };
     int error = out.resid > INT_MAX ? EINVAL : 0;
 

@@ -183,7 +183,7 @@ int sbappendaddr(sockbuf *sb, const sockaddr *address, mbuf *m0, mbuf *control)
 
     const long needed =
         address->sa_len + (m0 ? m0->m_pkthdr.len : 0) + (control ? m_length(control) : 0);
-    if (needed > sbfreespace(sb))
+    if (needed > sbfreespace(sb) || !sbaccepts(sb))
         return 0;
     mbuf *m = address_mbuf(address);
     if (!m)
@@ -200,7 +200,7 @@ int sbappendcontrol(sockbuf *sb, mbuf *m0, mbuf *control)
     if (!control)
         panic("sbappendcontrol");
 
-    if (m_length(control) + (m0 ? m_length(m0) : 0) > sbfreespace(sb))
+    if (m_length(control) + (m0 ? m_length(m0) : 0) > sbfreespace(sb) || !sbaccepts(sb))
         return 0;
     sbappendwhole(sb, m_add(control, m0));
     return 1;

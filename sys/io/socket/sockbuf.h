@@ -16,6 +16,7 @@
 #pragma once
 
 #include "io/descriptor/select.h"
+#include "io/mbuf/memory.h"
 #include "kern/sync/condvar.h"
 
 struct mbuf;
@@ -146,4 +147,22 @@ inline long sbfreespace(const sockbuf *sb) REQUIRES(lock_of(sb))
     const unsigned long bytes = sb->sb_highwater - holder->sb_cc;
     const unsigned long memory = sb->sb_storagemax - holder->sb_storage;
     return bytes < memory ? bytes : memory;
+}
+
+/* While packets have much memory, each buffer gets its share of what is left: see `limits.cc`. */
+extern "C" {
+long sbroom_of_little(const sockbuf *sb) REQUIRES(lock_of(sb));
+bool sbaccepts_of_little(const sockbuf *sb) REQUIRES(lock_of(sb));
+}
+
+/* Room for what a program writes. */
+inline long sbroom(const sockbuf *sb) REQUIRES(lock_of(sb))
+{
+    return m_have_much() ? sbroom_of_little(sb) : sbfreespace(sb);
+}
+
+/* Whether it takes what comes in, and what goes in one piece. */
+inline bool sbaccepts(const sockbuf *sb) REQUIRES(lock_of(sb))
+{
+    return !m_have_much() || sbaccepts_of_little(sb);
 }

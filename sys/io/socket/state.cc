@@ -51,10 +51,15 @@ static void tell_listener(socket *head) REQUIRES(lock_of(head))
     cv_broadcast(&head->so_cv);
 }
 
+bool soqisfull(const socket *head)
+{
+    return head->so_completeqlen + head->so_partialqlen > 3 * head->so_qmax / 2;
+}
+
 /* A full queue has room for one more if it lets go of a connection that its filter still holds. */
 static bool make_room(socket *head) REQUIRES(lock_of(head))
 {
-    if (head->so_completeqlen + head->so_partialqlen <= 3 * head->so_qmax / 2)
+    if (!soqisfull(head))
         return true;
     if (!(head->so_options & SO_ACCFILTER))
         return false;

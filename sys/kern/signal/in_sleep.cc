@@ -71,6 +71,12 @@ bool is_killed(lwp *l)
     return (flags & KILLED) || ((flags & LW_PENDSIG) && sigispending(l, SIGKILL));
 }
 
+bool ends_at_once(const proc *p)
+{
+    return p->p_stat == SDYING &&
+           (p->p_xsig == SIGKILL || sigismember(&p->p_sigpend.sp_set, SIGKILL));
+}
+
 /* For a scope, all signals wait but SIGKILL and those that stop the process. */
 namespace
 {

@@ -64,6 +64,12 @@ bool cv_wait_unless_killed(kcondvar *, kmutex *mutex) REQUIRES(*mutex);
 bool is_killed(lwp *);
 
 /*
+ * No signal ends a sleep of a process that is on its way out. Whoever sleeps there for long, for
+ * something that can also be left to itself, asks from time to time whether SIGKILL has come.
+ */
+bool ends_at_once(const proc *);
+
+/*
  * In a loop whose length a program chooses: others run now. True: there is no use in going on, as
  * the current thread has been killed.
  */

@@ -18,6 +18,12 @@ static int may_signal(lwp *l, proc *p, int sig)
     return kauth_authorize_process(cred_of(l), KAUTH_PROCESS_SIGNAL, p, KAUTH_ARG(sig));
 }
 
+/* On its way out, a process only hears of SIGKILL, and once it has ended, of nothing. */
+static bool hears_of(const proc *p, int sig)
+{
+    return p->p_stat == SACTIVE || p->p_stat == SSTOP || (p->p_stat == SDYING && sig == SIGKILL);
+}
+
 /* To one of several. True when it may be signalled, and was if there is a signal. */
 static bool send_if_allowed(lwp *l, proc *p, ksiginfo *ksi, bool group) REQUIRES(proc_lock)
 {
@@ -26,7 +32,7 @@ static bool send_if_allowed(lwp *l, proc *p, ksiginfo *ksi, bool group) REQUIRES
     mutex_guard guard(*p->p_lock);
     if (may_signal(l, p, sig) != 0)
         return false;
-    if (sig != 0 && !(group && P_ZOMBIE(p))) {
+    if (sig != 0 && (!group || hears_of(p, sig))) {
         kpsignal2(p, ksi);
         signal_unborn_children(p, sig);
     }
@@ -70,8 +76,8 @@ static int kill_process(lwp *l, pid_t pid, ksiginfo *ksi)
     proc *p = proc_find_raw(pid);
     if (!p)
         return ESRCH;
-    if (p->p_stat != SACTIVE && p->p_stat != SSTOP)
-        return 0; /* the process has ended, but is still there */
+    if (!hears_of(p, ksi->ksi_info._signo))
+        return 0; /* the process is still there */
     mutex_guard process_guard(*p->p_lock);
     int error = may_signal(l, p, ksi->ksi_info._signo);
     if (!error && ksi->ksi_info._signo != 0)

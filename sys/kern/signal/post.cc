@@ -205,8 +205,11 @@ int kpsignal2(proc *p, ksiginfo *ksi)
     KASSERT((ksi->ksi_flags & KSI_QUEUED) == 0);
     KASSERT(sig > 0 && sig < NSIG);
 
-    if (p->p_stat != SACTIVE && p->p_stat != SSTOP)
+    if (p->p_stat != SACTIVE && p->p_stat != SSTOP) {
+        if (sig == SIGKILL && p->p_stat == SDYING)
+            sigaddset(&p->p_sigpend.sp_set, SIGKILL); /* see ends_at_once() */
         return 0;
+    }
     if (p->p_klist != nullptr)
         proc_watcher->signalled(p, sig);
 

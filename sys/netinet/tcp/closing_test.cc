@@ -1,6 +1,7 @@
 /* Connections whose peer leaves no room for data, and those that their program has closed. */
 #include "kern/base/printf.h"
 #include "kern/test/ktest.h"
+#include "netinet/tcp/tcp_impl.h"
 #include "netinet/tcp/test_peer.h"
 
 /* Something was sent, and the peer has changed its mind: there is no room for it. */
@@ -133,6 +134,58 @@ KTEST(closed_connections_end)
             tcp_drop(tp, 0);
         }
     }
+}
+
+static int connections()
+{
+    const mutex_guard guard(*softnet_lock);
+    int count = 0;
+
+    for ([[maybe_unused]] const inpcb &inp : tcbtable.inpt_queue)
+        count++;
+    return count;
+}
+
+static void limit_abandoned(unsigned long bytes)
+{
+    const mutex_guard guard(*softnet_lock);
+
+    tcp_abandoned_limit = bytes;
+    tcp_limit_abandoned();
+}
+
+/* Peers who take nothing push each other out, but not the first one, who takes a little. */
+KTEST(much_left_by_programs)
+{
+    constexpr int LENGTH = 8000, MOST = 10;
+    const unsigned long limit = tcp_abandoned_limit;
+    tcp_peer peer;
+    std::uint16_t first_port = 0;
+    tcp_seq first_next{0}, first_expected{0};
+
+    limit_abandoned(MOST * 12000);
+    for (int i = 0; i < 5 * MOST; i++) {
+        peer.port = std::uint16_t(100 + i);
+        peer.connect({.flags = TH_SYN | TH_ACK, .window = 100});
+        peer.write(LENGTH);
+        peer.leave();
+        KCHECK(connections() <= 3 * MOST / 2 && connections() >= min(i, MOST));
+        if (i == 0) {
+            first_port = peer.host_port;
+            first_next = peer.next;
+            first_expected = peer.expected;
+        } else if (i % 4 == 0) {
+            peer.port = 100;
+            peer.host_port = first_port;
+            peer.next = first_next;
+            peer.expected = first_expected += 100;
+            peer.say({.window = 100});
+            KCHECK(peer.link.count == 1 && peer.link.last().length == 100);
+        }
+    }
+    limit_abandoned(0);
+    KCHECK_EQ(connections(), 0);
+    tcp_abandoned_limit = limit;
 }
 
 /* But one whose data arrives, however slowly, has all the time that it takes. */

@@ -93,6 +93,25 @@ KTEST(both_end_at_the_same_time)
     KCHECK(!peer.tp());
 }
 
+/* Who says it again loses nothing of what the peer still sends. */
+KTEST(end_said_twice)
+{
+    tcp_peer peer;
+
+    peer.connect();
+    for (int said = 1; said <= 2; said++) {
+        KCHECK_EQ(close_writing(peer), 0);
+        KCHECK_EQ(peer.link.count, said == 1);
+        peer.say({.ack = 1, .length = 100});
+        peer.next += 100;
+        KCHECK_EQ(peer.readable(), 100 * said);
+    }
+    peer.say({.flags = TH_FIN | TH_ACK, .ack = 1});
+    KCHECK_EQ(peer.tp()->t_state, TCPS_TIME_WAIT);
+    KCHECK_EQ(close_writing(peer), 0);
+    KCHECK_EQ(peer.readable(), 200);
+}
+
 /* The end comes with the last data, not with the first. */
 KTEST(end_behind_much_data)
 {
@@ -130,6 +149,47 @@ KTEST(first_data_finds_no_memory)
         peer.run_out(TCPT_REXMT);
         KCHECK_EQ(peer.link.count, 1);
         KCHECK_EQ(peer.link.last().length, 10);
+    }
+}
+
+/* Whoever has written once has not to do so again because the network was away. */
+KTEST(written_without_a_way)
+{
+    for (const int error : {ENETUNREACH, EADDRNOTAVAIL, ENXIO, EHOSTUNREACH, EMSGSIZE}) {
+        tcp_peer peer;
+
+        peer.connect();
+        peer.link.failure = error;
+        peer.write(10);
+        peer.link.failure = 0;
+        peer.run_out(TCPT_REXMT);
+        KCHECK(peer.link.count == 1 && peer.link.last().length == 10);
+        KCHECK_EQ(peer.so->so_snd.sb_cc, 10);
+    }
+}
+
+/* The program reads nothing. What it writes is acknowledged all the same, also behind a probe. */
+KTEST(writing_behind_an_own_closed_window)
+{
+    constexpr int SEGMENT = 1024;
+
+    for (const int probe : {0, 1, 536}) {
+        tcp_peer peer;
+        int window;
+
+        peer.connect();
+        do {
+            peer.say({.length = SEGMENT});
+            peer.next += SEGMENT;
+            window = peer.tp()->rcv_adv - peer.tp()->rcv_nxt;
+        } while (window > 0);
+        peer.write(100);
+        peer.say({.seq = probe, .ack = 100});
+        KCHECK_EQ(peer.so->so_snd.sb_cc, 0);
+        KCHECK_EQ(peer.link.count, 0);
+        peer.write(100);
+        peer.say({.seq = 5000, .ack = 200});
+        KCHECK_EQ(peer.so->so_snd.sb_cc, 100);
     }
 }
 

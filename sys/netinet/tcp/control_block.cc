@@ -120,6 +120,7 @@ void tcp_close(tcpcb *tp)
     tcp_free_sackholes(tp);
     tcp_congctl_release(tp);
     syn_cache_cleanup(tp);
+    tcp_forget_abandoned(tp);
     tcp_statinc(TCP_STAT_CLOSED);
 
     tp->t_flags |= TF_DEAD;

@@ -149,6 +149,7 @@ static void tcp_drain()
         if (tp && tcp_freeq(tp))
             tcp_statinc(TCP_STAT_DRAINED);
     }
+    tcp_drain_abandoned();
 }
 
 void tcp_fasttimo()

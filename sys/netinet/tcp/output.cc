@@ -69,13 +69,19 @@ static void slow_down_after_pause(tcpcb *tp, const tcp_sending &all)
         tp->snd_cwnd = min(tp->snd_cwnd, tcp_initial_window(tp, all.segment));
 }
 
+/* How much data there can be at a time. */
+static int size_of(const sockbuf *sb) REQUIRES(lock_of(sb))
+{
+    return int(m_have_much() ? sb->sb_cc + unsigned(sbroom(sb)) : sb->sb_highwater);
+}
+
 static int begin_sending(tcpcb *tp, tcp_sending *all) REQUIRES(softnet_lock)
 {
     const int path = path_segment(tp, &all->offload);
     const int options = tcp_optlen(tp) + ip_optlen(tp->t_inpcb);
     const int least = options + HEADERS;
     /* Two fit into the buffer, so that there is one to send while the other is on its way. */
-    const int half = max(int(tcp_socket(tp)->so_snd.sb_highwater / 2), least);
+    const int half = max(size_of(&tcp_socket(tp)->so_snd) / 2, least);
 
     /* However small a program wants segments, there is something in them. */
     const int wanted = max(tp->t_peer_mss, options + least);
@@ -231,7 +237,7 @@ static bool much_for_a_piece(const tcpcb *tp, int length) REQUIRES(softnet_lock)
     const sockbuf *sb = &tcp_socket(tp)->so_snd;
 
     return length >= TCP_ORDINARY_SEGMENT &&
-           (tp->t_large_piece || sbfreespace(sb) < long(sb->sb_lowwater));
+           (tp->t_large_piece || sbroom(sb) < long(sb->sb_lowwater));
 }
 
 /* Small pieces wait until what was sent before has arrived, RFC 896. */
@@ -310,6 +316,15 @@ static bool nothing_new(tcpcb *tp) REQUIRES(softnet_lock)
            tp->snd_up <= tp->snd_nxt && more < little && nothing_may_go(tp);
 }
 
+int tcp_bear(tcpcb *tp, int error)
+{
+    if (tp->t_state < TCPS_SYN_RECEIVED)
+        return error;
+    tp->t_softerror = error;
+    keep_a_timer(tp);
+    return 0;
+}
+
 int tcp_output(tcpcb *tp)
 {
     tcp_sending all = {};
@@ -318,7 +333,7 @@ int tcp_output(tcpcb *tp)
     if (nothing_new(tp))
         return 0;
     if (int error = begin_sending(tp, &all))
-        return error;
+        return tcp_bear(tp, error);
     for (int left = maxburst;;) {
         const tcp_departure out = plan(tp, all);
         if (!worth_sending(tp, all, out)) {

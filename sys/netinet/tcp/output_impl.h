@@ -24,3 +24,9 @@ struct tcp_departure {
 };
 
 extern "C" int tcp_send_segment(tcpcb *, const tcp_sending &, const tcp_departure &);
+
+/*
+ * Nothing could be sent. What a program has written is the connection's to send all the same, so
+ * its call did not fail: a timer tries again. 0, or the error if there is no connection yet.
+ */
+int tcp_bear(tcpcb *, int error) REQUIRES(softnet_lock);

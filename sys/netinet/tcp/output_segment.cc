@@ -295,12 +295,7 @@ static int note_failure(tcpcb *tp, const tcp_departure &out, int error) REQUIRES
         tcp_delay_ack(tp);
     if (error == ENOBUFS || error == ENOMEM)
         return no_memory(tp);
-    if ((error == EHOSTUNREACH || error == ENETDOWN || error == EHOSTDOWN) &&
-        tp->t_state >= TCPS_SYN_RECEIVED) {
-        tp->t_softerror = error;
-        return 0;
-    }
-    return error;
+    return tcp_bear(tp, error);
 }
 
 int tcp_send_segment(tcpcb *tp, const tcp_sending &all, const tcp_departure &out)

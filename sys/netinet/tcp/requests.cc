@@ -84,8 +84,10 @@ static void tcp_disconnect1(tcpcb *tp) REQUIRES(softnet_lock)
     sbflush(&so->so_rcv);
     if (!tcp_usrclosed(tp))
         return;
-    tcp_timer_arm(tp, TCPT_KEEP, TCPTV_CLOSED);
+    tcp_freeq(tp); /* nobody will read it */
+    tcp_count_abandoned(tp);
     tcp_output(tp);
+    tcp_limit_abandoned();
 }
 
 static int tcp_disconnect(socket *so) REQUIRES(softnet_lock)
@@ -100,7 +102,10 @@ static int tcp_disconnect(socket *so) REQUIRES(softnet_lock)
 
 static void tcp_detach(socket *so) REQUIRES(softnet_lock)
 {
-    tcp_disconnect(so);
+    tcpcb *tp = connection_of(so);
+
+    if (tp && tp->t_held == 0) /* it was not disconnected before */
+        tcp_disconnect1(tp);
 }
 
 static int tcp_shutdown(socket *so) REQUIRES(softnet_lock)
@@ -109,6 +114,8 @@ static int tcp_shutdown(socket *so) REQUIRES(softnet_lock)
 
     if (!tp)
         return EINVAL;
+    if (so->so_state & SS_NOMORESEND)
+        return 0; /* it was said before, and the peer may still have much to say */
     socantsendmore(so);
     return tcp_usrclosed(tp) ? tcp_output(tp) : 0;
 }
@@ -192,7 +199,7 @@ static int tcp_rcvd(socket *so, int, lwp *) REQUIRES(softnet_lock)
 }
 
 /* Give back what cannot be sent. */
-static int refuse(mbuf *m, mbuf *control, int error)
+static int refuse_data(mbuf *m, mbuf *control, int error)
 {
     m_freem(m);
     m_freem(control);
@@ -205,7 +212,7 @@ static int tcp_send(socket *so, mbuf *m, const sockaddr *, mbuf *control, lwp *)
     tcpcb *tp = connection_of(so);
 
     if (!tp || (control && control->m_len))
-        return refuse(m, control, EINVAL);
+        return refuse_data(m, control, EINVAL);
     m_freem(control);
     tp->t_large_piece = m->m_pkthdr.len >= TCP_ORDINARY_SEGMENT && !(so->so_state & SS_MOREDATA);
     sbappendstream(&so->so_snd, m);
@@ -221,11 +228,11 @@ static int tcp_sendoob(socket *so, mbuf *m, mbuf *control) REQUIRES(softnet_lock
     const sockbuf *sb = &so->so_snd;
 
     if (!tp)
-        return refuse(m, control, EINVAL);
+        return refuse_data(m, control, EINVAL);
     if (tp->t_state < TCPS_ESTABLISHED)
-        return refuse(m, control, ENOTCONN);
+        return refuse_data(m, control, ENOTCONN);
     if (sb->sb_cc >= sb->sb_highwater + MORE || sb->sb_storage >= sb->sb_storagemax)
-        return refuse(m, control, ENOBUFS);
+        return refuse_data(m, control, ENOBUFS);
     m_freem(control);
     sbappendstream(&so->so_snd, m);
     tp->snd_up = tp->snd_una + std::uint32_t(sb->sb_cc);

@@ -20,11 +20,6 @@ mbuf *tcp_header_mbuf(int length)
     return m;
 }
 
-int tcp_receive_room(const tcpcb *tp)
-{
-    return int(sbfreespace(&tcp_socket(tp)->so_rcv));
-}
-
 std::uint16_t tcp_window_field(const tcpcb *tp, int window)
 {
     return std::uint16_t(min(window >> tp->rcv_scale, TCP_MAXWIN));

@@ -1,6 +1,7 @@
 /* What the sources of TCP have in common, and nobody else needs. */
 #pragma once
 
+#include "io/socket/socket.h"
 #include "kern/base/annotations.h"
 #include "netinet/tcp/tcp_var.h"
 
@@ -32,11 +33,26 @@ tcp_headers tcp_headers_between(in_addr from, std::uint16_t sport, in_addr to, s
 /* Has its program left, and are there things that the peer must still do? */
 bool tcp_abandoned(const tcpcb *) REQUIRES(softnet_lock);
 
+/*
+ * Count one that its program has left, or which has got rid of something since then. Whoever may
+ * end others, or all that have waited long while memory is short, may give up the lock for a
+ * moment.
+ */
+extern unsigned long tcp_abandoned_limit; /* bytes */
+void tcp_abandoned_init();
+void tcp_count_abandoned(tcpcb *) REQUIRES(softnet_lock);
+void tcp_forget_abandoned(tcpcb *) REQUIRES(softnet_lock);
+void tcp_limit_abandoned() REQUIRES(softnet_lock);
+void tcp_drain_abandoned() REQUIRES(softnet_lock);
+
 /* The smallest shift by which a window can tell the largest buffer. */
 std::uint8_t tcp_scale_for_buffers();
 
 /* Room in the receive buffer. */
-int tcp_receive_room(const tcpcb *) REQUIRES(softnet_lock);
+inline int tcp_receive_room(const tcpcb *tp) REQUIRES(softnet_lock)
+{
+    return int(sbfreespace(&tcp_socket(tp)->so_rcv));
+}
 
 /* The window as a segment's header says it. */
 std::uint16_t tcp_window_field(const tcpcb *, int window);

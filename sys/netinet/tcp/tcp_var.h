@@ -213,6 +213,11 @@ struct tcpcb {
     unsigned t_maxidle; /* how long asking lasts */
     unsigned t_msl;     /* how long a segment may be on its way */
 
+    /* Once no program has it open: see `abandoned.cc`. */
+    tailq_link<tcpcb> t_abandoned_link;
+    unsigned long t_held;     /* memory that was counted; 0: it is not on the list */
+    std::uint32_t t_progress; /* when something got through */
+
     std::uint32_t t_bare_answered; /* when a segment that was not expected last got an answer */
     std::uint32_t t_challenged;    /* the same, of those that may be a stranger's */
     std::uint32_t t_rcvoopack;

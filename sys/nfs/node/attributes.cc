@@ -146,7 +146,7 @@ static bool replace(vnode *vp, const vattr &va, vattr *vap, int flags)
     return resized;
 }
 
-static int load(vnode *vp, const vattr &va, vattr *vap, int flags)
+static int load_attributes(vnode *vp, const vattr &va, vattr *vap, int flags)
 {
     /* Whoever reads ahead may reach beyond the end, and that is an offset as well. */
     constexpr std::uint64_t longest = 0x7fffffff00000000;
@@ -179,7 +179,7 @@ int nfs_loadattrcache(vnode *vp, const nfsv3_fattr *from, vattr *vap, int flags)
     va.va_atime = time_of(from->atime);
     va.va_mtime = time_of(from->mtime);
     va.va_ctime = time_of(from->ctime);
-    return load(vp, va, vap, flags);
+    return load_attributes(vp, va, vap, flags);
 }
 
 int nfs_loadattrcache(vnode *vp, const nfsv2_fattr *from, vattr *vap, int flags)
@@ -203,7 +203,7 @@ int nfs_loadattrcache(vnode *vp, const nfsv2_fattr *from, vattr *vap, int flags)
     /* What would be the rest of this time tells apart the files that had the same handle. */
     va.va_ctime = {std::uint32_t{from->ctime.seconds}};
     va.va_gen = from->ctime.fraction;
-    return load(vp, va, vap, flags);
+    return load_attributes(vp, va, vap, flags);
 }
 
 template <class Record>

@@ -434,7 +434,7 @@ static int change_swap(lwp *l, const sys_swapctl_args *uap)
     }
 }
 
-static void describe(const swapdev &device, swapent *record)
+static void describe_swap(const swapdev &device, swapent *record)
 {
     *record = {};
     record->se_dev = device.swd_dev;
@@ -463,7 +463,7 @@ int uvm_swap_stats(user_ptr<char> to, int misc, void (*convert)(void *, const sw
         for (const swapprio &priority : swap_priority)
             for (const swapdev &device : priority.sp_swapdev)
                 if (count < room)
-                    describe(device, &records[count++]);
+                    describe_swap(device, &records[count++]);
     }
     for (int i = 0; i < count && error == 0; i++) {
         if (convert)

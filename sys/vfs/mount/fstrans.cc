@@ -57,7 +57,7 @@ void fstrans_init()
     fstrans_mount_hashtab = hashinit<mount_info_list>(32, HASH_LIST, true, &fstrans_mount_hashmask);
 }
 
-static mount_info_list &bucket_of(const mount *mp)
+static mount_info_list &mount_bucket(const mount *mp)
 {
     const std::uintptr_t address = reinterpret_cast<std::uintptr_t>(mp);
     return fstrans_mount_hashtab[(address >> 7 ^ address >> 13) & fstrans_mount_hashmask];
@@ -65,7 +65,7 @@ static mount_info_list &bucket_of(const mount *mp)
 
 fstrans_mount_info *fstrans_find_info(const mount *mp)
 {
-    for (fstrans_mount_info &fmi : bucket_of(mp))
+    for (fstrans_mount_info &fmi : mount_bucket(mp))
         if (fmi.fmi_mount == mp)
             return &fmi;
     return nullptr;
@@ -111,7 +111,7 @@ int fstrans_mount(mount *mp)
     fmi->fmi_ref_cnt = 1;
     fmi->fmi_mount = mp;
     mutex_guard guard(fstrans_lock);
-    bucket_of(mp).push_front(fmi);
+    mount_bucket(mp).push_front(fmi);
     return 0;
 }
 

@@ -3,6 +3,7 @@
 #include "kern/auth/cred.h"
 #include "kern/auth/kauth.h"
 #include "kern/test/ktest.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "vfs/mount/mount.h"
 #include "vfs/name/namei.h"
@@ -109,6 +110,7 @@ KTEST(names_are_for_those_who_may_search_the_directory)
 
     KCHECK(finds(user, 0755));
     KCHECK(!finds(user, 0754));
+    KCHECK(finds(curlwp->l_cred, 0));
     kauth_listener *listener = kauth_listen_scope("org.quarix.kauth.vnode", deny, nullptr);
     KCHECK(!finds(user, 0755));
     kauth_unlisten_scope(listener);

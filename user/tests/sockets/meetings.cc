@@ -5,9 +5,11 @@
  */
 #include "children.h"
 #include "connection.h"
+#include "measure.h"
 #include "rights.h"
 #include "threads.h"
 #include <errno.h>
+#include <fcntl.h>
 #include <initializer_list>
 #include <stdio.h>
 #include <stdlib.h>
@@ -156,6 +158,35 @@ static void interface_goes()
         close(fd);
 }
 
+/* However patient a process is with a peer that reads nothing, SIGKILL ends it, even in exit. */
+static void killed_with_patience()
+{
+    const linger patience = {1, 30000};
+
+    for (const bool leaves : {false, true}) {
+        sockaddr_in where;
+        listener = make_listener(&where);
+        const int near = connect_to(where), far = accept(listener, nullptr, nullptr);
+        const pid_t patient = in_child([=] {
+            CHECK(setsockopt(near, SOL_SOCKET, SO_LINGER, &patience, sizeof(patience)) == 0);
+            fcntl(near, F_SETFL, O_NONBLOCK);
+            while (write(near, data, sizeof(data)) > 0) {
+            }
+            fcntl(near, F_SETFL, 0);
+            if (!leaves)
+                pause();
+        });
+        close(near);
+        sleep_a_moment(500);
+        CHECK(waitpid(patient, nullptr, WNOHANG) == 0);
+        const int start = milliseconds();
+        CHECK(kill(patient, SIGKILL) == 0 && waitpid(patient, nullptr, 0) == patient);
+        CHECK(milliseconds() - start < 3000);
+        for (const int fd : {far, listener})
+            close(fd);
+    }
+}
+
 int main(int count, char **words)
 {
     if (count == 2)
@@ -164,6 +195,7 @@ int main(int count, char **words)
     exec_from_among_sleepers();
     close_under_sleepers();
     ended_in_flight();
+    killed_with_patience();
     interface_goes();
     wait_minutes(10); /* the ends of that connection try for so long */
     return failed_checks != 0;

@@ -122,12 +122,26 @@ static disposition all_beyond(tcpcb *tp, const tcp_segment &seg) REQUIRES(softne
     return GO_ON;
 }
 
+/*
+ * Who has asked with a piece of data whether the window is still closed counts that as sent, and
+ * goes on to acknowledge what he gets.
+ */
+static bool follows_probe(const tcpcb *tp, const tcp_segment &seg)
+{
+    return seg.bare && !seg.is(TH_RST) && tp->rcv_adv == tp->rcv_nxt &&
+           seg.seq - tp->rcv_nxt <= tp->t_our_mss;
+}
+
 static disposition take_off_beyond(tcpcb *tp, tcp_segment *seg) REQUIRES(softnet_lock)
 {
     const int beyond = seg->end() - (tp->rcv_nxt + std::uint32_t(tp->rcv_wnd));
 
     if (beyond <= 0)
         return GO_ON;
+    if (follows_probe(tp, *seg)) {
+        seg->seq = tp->rcv_nxt;
+        return GO_ON;
+    }
     tcp_statinc(TCP_STAT_BEYOND_WINDOW);
     if (beyond < seg->length)
         tcp_statadd(TCP_STAT_BEYOND_WINDOW_BYTES, unsigned(beyond));

@@ -151,8 +151,8 @@ static disposition process_new_ack(tcpcb **place, tcp_segment *seg) REQUIRES(sof
     tp->snd_fack = max(tp->snd_fack, seg->ack);
     tp->snd_nxt = max(tp->snd_nxt, seg->ack);
     tp->snd_high = max(tp->snd_high, seg->ack);
-    if (tcp_abandoned(tp))
-        tcp_timer_arm(tp, TCPT_KEEP, TCPTV_CLOSED);
+    if (tp->t_held)
+        tcp_count_abandoned(tp);
     return with_fin ? process_fin_ack(place) : GO_ON;
 }
 

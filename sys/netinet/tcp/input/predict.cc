@@ -83,7 +83,8 @@ static bool predicted(const tcpcb *tp, const tcp_segment &seg, int acked) REQUIR
         return false;
     if (acked > 0 && (tp->t_rexmt_shift > 0 || tp->t_partial_acks >= 0))
         return false;
-    return seg.length == 0 || (tp->segq.empty() && seg.length <= tcp_receive_room(tp));
+    return seg.length == 0 || (tp->segq.empty() && seg.length <= tcp_receive_room(tp) &&
+                               sbaccepts(&tcp_socket(tp)->so_rcv));
 }
 
 disposition tcp_predict(tcpcb *tp, tcp_segment *seg)

@@ -1,8 +1,12 @@
 /* Strangers ask a listening socket for connections, some of them for far too many. */
+#include "abi/resource.h"
+#include "kern/process/limits/limits.h"
+#include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/test_peer.h"
+#include <utility>
 
 struct listening_peer : tcp_peer {
     listening_peer()
@@ -137,6 +141,23 @@ KTEST(flood_of_requests)
     peer.port = 1;
     peer.say({.seq = 1});
     KCHECK(peer.link.last().is(TH_RST));
+}
+
+/* Memory is short for a moment, as the last segment of a handshake comes: the next one will do. */
+KTEST(no_memory_for_a_connection)
+{
+    listening_peer peer;
+
+    std::uint64_t &room = proc0.p_limit->pl_rlimit[RLIMIT_SBSIZE].rlim_cur;
+    const std::uint64_t usual = std::exchange(room, 0);
+
+    peer.so->so_creatorpid = 1; /* the system's own sockets have no limit */
+    peer.ask(1);
+    peer.say({.seq = 1});
+    KCHECK(peer.link.count == 0 && peer.accepted() == 0);
+    room = usual;
+    peer.say({.seq = 1, .length = 10});
+    KCHECK_EQ(peer.accepted(), 1);
 }
 
 /* Nobody accepts: at some point there are no more connections. */
