@@ -5,6 +5,7 @@
 #pragma once
 
 #include "kern/test/nfs_server.h"
+#include "kern/test/wait_watch.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "nfs/mount.h"
@@ -345,6 +346,7 @@ class mounted_file
 public:
     mounted_file(const test_server &server, int flags = 0, int version = 3)
     {
+        set_longest_wait(0); /* the server may say nothing */
         const int handle_size = version == 3 ? 4 : NFS_V2_HANDLE;
         const nfs_args args = {.version = NFS_ARGS_VERSION,
                                .sotype = server.type,
