@@ -67,17 +67,17 @@ struct inode {
     mode_t i_freed_mode;      /* of a removed file whose inode is not free yet */
     std::uint64_t i_revision; /* grows with every modification */
     ufs_lookup_results i_lookup;
-    directory_index *i_index;  /* null: it has none, and */
-    std::uint32_t i_searched;  /* so many bytes of its entries were read in search of names */
+    directory_index *i_index;  /* null: it has none */
+    std::uint32_t i_searched;  /* bytes of entries read in search of names without an index */
     tailq_link<inode> i_fresh; /* see ufs/ffs/fresh.cc */
     bool i_is_fresh;
     std::uint64_t i_fresh_bytes;
     std::int64_t i_first_data_blk; /* of a file that must be in one piece, as its indirect blocks */
     std::int64_t i_first_indir_blk;
-    tailq_link<inode> i_snaplink; /* of a snapshot, see ufs/ffs/snapshot.h; */
-    disk_i64 *i_snapblocks;       /* its list of blocks that need no copy, or null */
-    int i_ea_opens;               /* changes of attributes that belong together, */
-    int i_ea_error;               /* and what the first of them that failed had */
+    tailq_link<inode> i_snaplink; /* of a snapshot, see ufs/ffs/snapshot.h */
+    disk_i64 *i_snapblocks;       /* of a snapshot: blocks that need no copy, or null */
+    int i_ea_opens;               /* changes of attributes that belong together */
+    int i_ea_error;               /* the error of the first of these that failed */
     ufs2_dinode i_din;            /* last: what is before it begins as zeros */
 
     inline ::fs *fs() const;
@@ -102,8 +102,8 @@ struct ufsmount {
 
     /* With a journal: */
     int um_most_released;   /* blocks that a single transaction may give up */
-    kmutex um_fresh_lock;   /* files that have got blocks since the last commit, */
-    kcondvar um_fresh_done; /* and the one whose data is just being written */
+    kmutex um_fresh_lock;   /* of files that have got blocks since the last commit */
+    kcondvar um_fresh_done; /* the data of one of these has been written */
     inode *um_fresh_current;
     std::uint64_t um_fresh_bytes; /* of all their new blocks */
     tailq<inode, &inode::i_fresh> um_fresh;
