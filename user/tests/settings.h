@@ -31,6 +31,12 @@ inline int setting(const char *name)
     return value;
 }
 
+/* In milliseconds, before the test image complains of a wait; 0: devices or servers may hang. */
+inline void set_longest_wait(int limit)
+{
+    set("debug.longest_wait", limit);
+}
+
 /* How often a text stands in the kernel's latest messages. */
 inline int times_logged(const char *text)
 {

@@ -239,6 +239,7 @@ static int exchange(nfsrpcreq *req, nfs_reply *reply)
 
     if (nfs_is_given_up(nmp))
         return EIO;
+    nanouptime(&reply->asked);
     enqueue(req);
     int error = send_at_once(req);
     if (!error)

@@ -7,6 +7,7 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
+#include "kern/sync/wait_watch.h"
 #include "lib/libkern/minmax.h"
 #include "vfs/journal/commit.h"
 
@@ -54,6 +55,7 @@ static room find_room(const wapbl *wl)
 
 int wapbl_begin(wapbl *wl, const char *, int)
 {
+    const wait_watch watch("a transaction in the journal", wl, nullptr);
     for (;;) {
         unsigned commits;
         {
