@@ -274,6 +274,5 @@ static int use_both()
 
 int main()
 {
-    set_longest_wait(0);
     return run_on_server(use_both);
 }
