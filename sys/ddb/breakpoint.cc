@@ -1,5 +1,6 @@
 #include "ddb/breakpoint.h"
 #include "arch/mips/ddb/plant.h"
+#include "arch/mips/ddb/step.h"
 #include "arch/mips/trap/watchpoint.h"
 #include "ddb/access.h"
 #include "ddb/symbol.h"
@@ -104,6 +105,10 @@ void db_breakpoint_cmd(std::uint32_t address, bool, std::uint32_t count, const c
     }
     if (!takes_breakpoint(address))
         return;
+    if (db_is_way_in(address)) {
+        db_printf("The debugger itself comes by there.\n");
+        return;
+    }
     db_bkpt *bkpt = breakpoints.allocate();
     if (!bkpt) {
         db_printf("All breakpoints used.\nToo many breakpoints.\n");

@@ -9,6 +9,7 @@
 #include "ddb/breakpoint.h"
 #include "ddb/command/command.h"
 #include "kern/base/printf.h"
+#include "kern/thread/lwp.h"
 
 enum run_mode : int {
     RUN_NONE = 0,      /* it has stopped */
@@ -24,6 +25,7 @@ static constinit run_mode db_run_mode = RUN_NONE;
 static constinit int db_loop_count = 0; /* steps that are left */
 static constinit int db_call_depth = 0; /* of what `next` prints on its way */
 static constinit db_return_place db_end_of_run = {};
+static constinit const lwp *db_runner = nullptr; /* whose function that is */
 static constinit bool db_sstep_print = false;
 
 constinit int db_inst_count = 0;
@@ -119,10 +121,20 @@ static bool returns_to(std::uint32_t pc, const db_return_place &place)
     return jumps && branch_taken(pc) == place.pc && stack_behind_branch(pc) == place.sp;
 }
 
+static bool thread_has_ended()
+{
+    if (db_runner->l_stat != LSZOMB)
+        return false;
+    db_printf("the thread has ended\n");
+    return true;
+}
+
 static bool function_ends(std::uint32_t pc)
 {
     const std::uint32_t word = instruction_at(pc);
 
+    if (curlwp != db_runner && db_comes_back_to(db_runner) != 0)
+        return thread_has_ended();
     if (returns_to(pc, db_end_of_run))
         return true;
     db_call_depth -= inst_return(word);
@@ -223,15 +235,36 @@ static void count_step(std::uint32_t pc)
         count_instruction(instruction_at(pc + 4));
 }
 
+/*
+ * The thread whose function is to end has left its place to another one. Nobody steps through what
+ * others do meanwhile: they may be programs, or idle.
+ */
+static bool wait_for_runner()
+{
+    if (db_run_mode != RUN_RETURN || curlwp == db_runner)
+        return false;
+    const std::uint32_t place = db_comes_back_to(db_runner);
+    if (place == 0 || place == std::uint32_t(ddb_regs[TF_PC]))
+        return false;
+    plant_step(&db_taken_bkpt, place);
+    db_set_breakpoints();
+    return true;
+}
+
 bool db_restart_at_pc(bool from_watchpoint, bool *is_breakpoint)
 {
     if (db_run_mode == RUN_CONTINUE && (from_watchpoint || stands_on_breakpoint(ddb_regs[TF_PC])))
         db_run_mode = RUN_INVISIBLE;
-    while (db_run_mode != RUN_CONTINUE) {
+    while (db_run_mode != RUN_CONTINUE && !wait_for_runner()) {
         count_step(ddb_regs[TF_PC]);
         if (!db_step_interrupts()) {
-            if (!db_set_single_step())
-                db_run_mode = RUN_CONTINUE;
+            if (db_set_single_step())
+                break;
+            if (db_run_mode == RUN_RETURN) {
+                db_printf("the thread leaves the kernel\n");
+                return !stop();
+            }
+            db_run_mode = RUN_CONTINUE;
             break;
         }
         if (ends_at(ddb_regs[TF_PC], true, is_breakpoint))
@@ -275,6 +308,7 @@ void db_trace_until_matching_cmd(std::uint32_t, bool, std::uint32_t, const char 
         known = db_find_return(1, &db_end_of_run);
     if (!known)
         db_error("nobody knows where this returns to\n");
+    db_runner = curlwp;
     run(RUN_RETURN, modifier);
 }
 

@@ -53,16 +53,21 @@ void db_fncall(std::uint32_t, bool, std::uint32_t, const char *)
 }
 
 /*
- * Errors on the way down are the system's again. A break on the console comes in an interrupt,
- * which waits for nobody: not for a file system either.
+ * Errors on the way down are the system's again. Nobody waits for a file system who has panicked,
+ * as its locks or the disk's may be his own; nor does an interrupt, in which a break on the console
+ * comes.
  */
 [[noreturn]] static void leave_for_good(const char *reason, int howto)
 {
+    const bool stands_still = panicstr || fatal_trap || cpu_intr_p() || cpu_softintr_p();
+
     db_recover = nullptr;
     panicstr = reason;
-    if (cpu_intr_p()) {
+    if (stands_still) {
         doing_shutdown = 1;
         howto |= HOWTO_NOSYNC;
+    } else {
+        spl0();
     }
     kern_reboot(howto, nullptr);
 }
@@ -75,8 +80,6 @@ void db_reboot_cmd(std::uint32_t, bool, std::uint32_t, const char *)
         howto = 0;
     db_expect_eol();
     lockdebug_dismiss();
-    if (!cpu_intr_p())
-        spl0();
     leave_for_good("reboot forced via kernel debugger", howto);
 }
 

@@ -199,9 +199,14 @@ static int sdwrite(dev_t dev, uio *uio, int)
 
 /* The disk's own cache. */
 
+static bool can_flush(const scsipi_periph *periph)
+{
+    return periph->periph_version >= 2 && !(periph->periph_quirks & PQUIRK_NOSYNCCACHE);
+}
+
 static int synchronize_cache(scsipi_periph *periph, unsigned control)
 {
-    if (periph->periph_version < 2 || (periph->periph_quirks & PQUIRK_NOSYNCCACHE))
+    if (!can_flush(periph))
         return 0;
     std::uint8_t command[10] = {SYNCHRONIZE_CACHE};
     return scsipi_command(periph, command, sizeof(command), nullptr, 0, SDRETRIES, SD_FLUSH_TIMEOUT,
@@ -367,32 +372,28 @@ static void sd_iosize(device *dev, int *bytes)
     *bytes = bp.b_bcount;
 }
 
-/* Nothing can be allocated any more, and nobody else sends commands. */
-static int sd_dumpblocks(device *dev, void *address, daddr_t block, int count) SYSTEM_STANDS_STILL
+/*
+ * Nothing can be allocated any more, and nobody else sends commands: one that the system has
+ * panicked in keeps its place for ever, and this one takes none.
+ */
+static int send_alone(sd_softc *sd, const std::uint8_t (&command)[10], void *data, int length,
+                      int timeout) SYSTEM_STANDS_STILL
 {
     static constinit scsipi_xfer dump = {};
-    sd_softc *sd = softc_of(dev);
     scsipi_periph *periph = sd->sc_periph;
     scsipi_channel *chan = periph->periph_channel;
-    if (count == 0)
-        return sd_flush(sd, XS_CTL_NOSLEEP | XS_CTL_POLL);
-    if (block + count > std::int64_t{0x100000000})
-        return EINVAL;
 
     new (&dump) scsipi_xfer{};
     callout_init(&dump.xs_callout, CALLOUT_MPSAFE);
-    dump.xs_control = XS_CTL_NOSLEEP | XS_CTL_POLL | XS_CTL_DATA_OUT;
+    dump.xs_control = XS_CTL_NOSLEEP | XS_CTL_POLL | (length > 0 ? XS_CTL_DATA_OUT : 0u);
     dump.xs_periph = periph;
     dump.xs_retries = SDRETRIES;
-    dump.timeout = SD_DUMP_TIMEOUT;
+    dump.timeout = timeout;
     dump.cmd = dump.cmdstore;
-    dump.cmdlen = 10;
-    dump.cmd[0] = WRITE_10;
-    *reinterpret_cast<be32 *>(dump.cmd + 2) = std::uint32_t(block);
-    *reinterpret_cast<be16 *>(dump.cmd + 7) = std::uint16_t(count);
-    dump.data = static_cast<std::uint8_t *>(address);
-    dump.datalen = dump.resid = count * int(sd->params.blksize);
-    sd->flags |= SDF_DIRTY;
+    dump.cmdlen = sizeof(command);
+    memcpy(dump.cmd, command, sizeof(command));
+    dump.data = static_cast<std::uint8_t *>(data);
+    dump.datalen = dump.resid = length;
     periph->periph_active++; /* a disk that is pulled out meanwhile waits for it */
     periph->periph_sent++;
     openings_of(chan)--;
@@ -402,7 +403,34 @@ static int sd_dumpblocks(device *dev, void *address, daddr_t block, int count) S
         scsipi_periph_thaw(periph, 1); /* the last flush is still to come */
     periph->periph_active--;
     cv_broadcast(&periph->periph_cv);
-    return good ? 0 : EIO;
+    const bool refused = dump.error == XS_SENSE && sense_key(dump.sense) == SKEY_ILLEGAL_REQUEST;
+    return good ? 0 : refused ? EINVAL : EIO;
+}
+
+/* Many disks do not know the command. */
+static int flush_alone(sd_softc *sd) SYSTEM_STANDS_STILL
+{
+    const std::uint8_t flush[10] = {SYNCHRONIZE_CACHE};
+    if (!can_flush(sd->sc_periph))
+        return 0;
+    const int error = send_alone(sd, flush, nullptr, 0, SD_FLUSH_TIMEOUT);
+    return error == EINVAL ? 0 : error;
+}
+
+/* No blocks: what was written leaves the disk's cache. */
+static int sd_dumpblocks(device *dev, void *address, daddr_t block, int count) SYSTEM_STANDS_STILL
+{
+    sd_softc *sd = softc_of(dev);
+    if (count == 0)
+        return flush_alone(sd);
+    if (block + count > std::int64_t{0x100000000})
+        return EINVAL;
+
+    std::uint8_t write[10] = {WRITE_10};
+    *reinterpret_cast<be32 *>(write + 2) = std::uint32_t(block);
+    *reinterpret_cast<be16 *>(write + 7) = std::uint16_t(count);
+    sd->flags |= SDF_DIRTY;
+    return send_alone(sd, write, address, count * int(sd->params.blksize), SD_DUMP_TIMEOUT);
 }
 
 static int sddump(dev_t dev, daddr_t block, void *address, std::size_t size)

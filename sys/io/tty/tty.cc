@@ -157,10 +157,16 @@ static int after_sleep(const tty *tp, std::int16_t generation, int error)
     return tp->t_gen == generation ? 0 : ERESTART;
 }
 
+/* It is closed, which waits for all who are still in there; but not if somebody just opens it. */
+static bool is_to_be_left(const tty *tp) REQUIRES(tty_lock)
+{
+    return (tp->t_state & TS_CANCEL) || (!(tp->t_state & TS_ISOPEN) && tp->t_wopen == 0);
+}
+
 int ttysleep(tty *tp, kcondvar *cv, bool interruptible, int ticks)
 {
     KASSERT(mutex_owned(&tty_lock));
-    if (tp->t_state & TS_CANCEL)
+    if (is_to_be_left(tp))
         return ERESTART;
 
     const std::int16_t generation = tp->t_gen;
@@ -177,7 +183,7 @@ int ttysleep(tty *tp, kcondvar *cv, bool interruptible, int ticks)
 int ttypause(tty *tp, int ticks)
 {
     KASSERT(mutex_owned(&tty_lock));
-    if (tp->t_state & TS_CANCEL)
+    if (is_to_be_left(tp))
         return ERESTART;
     const std::int16_t generation = tp->t_gen;
     const int error = kpause("ttypause", true, ticks, &tty_lock);

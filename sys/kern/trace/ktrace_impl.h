@@ -58,6 +58,7 @@ enum : unsigned {
     KTDF_DONE = 0x2,        /* nobody uses it */
     KTDF_BLOCKING = 0x4,    /* the writer does not answer */
     KTDF_INTERACTIVE = 0x8, /* a pipe: somebody is looking on */
+    KTDF_GIVEN_UP = 0x10,   /* nobody uses it, and the writer had its time */
 };
 
 /* `ktd_error`. */
@@ -95,7 +96,10 @@ bool ktrcanset(proc *);
 /* With p_lock held: system calls are recorded from now on, or not any more. */
 void ktrace_calls_changed(proc *);
 
-/* A record in the making. Unless the thread is at work for the trace already. */
+/*
+ * A record in the making. Unless the thread is at work for the trace already, or was killed: then
+ * it has other things to do than to wait for memory or a writer.
+ */
 class trace_record
 {
 public:

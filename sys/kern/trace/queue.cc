@@ -5,6 +5,7 @@
 #include "kern/base/printf.h"
 #include "kern/process/life/emul.h"
 #include "kern/process/proc.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
@@ -85,7 +86,7 @@ inside_trace::~inside_trace()
 
 trace_record::trace_record(std::uint32_t facility, std::size_t size)
 {
-    if (curlwp->l_ktrflag & KTRF_INSIDE)
+    if ((curlwp->l_ktrflag & KTRF_INSIDE) || is_killed(curlwp))
         return;
     curlwp->l_ktrflag |= KTRF_INSIDE;
     entry_ = make_entry(facility, size);
@@ -123,13 +124,15 @@ static void wait_for_writer(ktrace_file *ktd) REQUIRES(ktrace_lock)
     do {
         ktd->ktd_flags |= KTDF_WAIT;
         ktd_wakeup(ktd);
-        if (cv_timedwait(&ktd->ktd_sync_cv, &ktrace_lock, ktd_timeout * hz) != 0) {
+        const int error = cv_timedwait_sig(&ktd->ktd_sync_cv, &ktrace_lock, ktd_timeout * hz);
+        if (error == EWOULDBLOCK) {
             ktd->ktd_flags |= KTDF_BLOCKING;
             static constinit message_limit limit = {};
             if (limit.allows())
                 log(LOG_NOTICE, "ktrace timeout\n");
-            return;
         }
+        if (error)
+            return;
     } while (p->p_tracep == ktd && (ktd->ktd_flags & (KTDF_WAIT | KTDF_DONE)) == KTDF_WAIT);
 }
 

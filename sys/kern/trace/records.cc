@@ -169,14 +169,16 @@ static void ktr_csw(bool out, bool user, const syncobj *so)
     }
     const unsigned before = std::exchange(l->l_ktrflag, 0);
     if (before & KTRF_CSW_PENDING) {
-        trace_record record(KTR_CSW, sizeof(ktr_csw_data));
-        *record.as<ktr_csw_data>() = {.ktr_out = 1, .ktr_user = (before & KTRF_CSW_USER) != 0};
-        record.header().ktr_time = l->l_ktrcsw;
+        if (trace_record record(KTR_CSW, sizeof(ktr_csw_data)); record) {
+            *record.as<ktr_csw_data>() = {.ktr_out = 1, .ktr_user = (before & KTRF_CSW_USER) != 0};
+            record.header().ktr_time = l->l_ktrcsw;
+            record.submit();
+        }
+    }
+    if (trace_record record(KTR_CSW, sizeof(ktr_csw_data)); record) {
+        *record.as<ktr_csw_data>() = {.ktr_user = user};
         record.submit();
     }
-    trace_record record(KTR_CSW, sizeof(ktr_csw_data));
-    *record.as<ktr_csw_data>() = {.ktr_user = user};
-    record.submit();
 }
 
 void ktr_execarg(const char *string, std::size_t length, bool environment)

@@ -15,6 +15,7 @@
 #include "kern/time/clock/ticks.h"
 #include "kern/time/timer/ratecheck.h"
 #include "kern/trace/ktrace_impl.h"
+#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "uvm/uio.h"
 #include <utility>
@@ -34,8 +35,11 @@ void ktdref(ktrace_file *ktd)
 /* Whatever it is waiting for, or will be. */
 static void interrupt_writer(void *argument)
 {
-    lwp *l = static_cast<ktrace_file *>(argument)->ktd_writer;
+    auto ktd = static_cast<ktrace_file *>(argument);
+    mutex_guard guard(ktrace_lock);
+    lwp *l = ktd->ktd_writer;
 
+    ktd->ktd_flags |= KTDF_GIVEN_UP;
     lwp_lock(l);
     l->l_flag |= LW_CANCELLED;
     if (l->l_stat == LSSLEEP && (l->l_flag & LW_SINTR))
@@ -117,59 +121,86 @@ int ktrderefall(ktrace_file *ktd, bool authorise)
     return error;
 }
 
-/* The header as its version has it. Returns how long it is. */
-static std::size_t convert_header(ktr_header *header)
+static std::size_t header_size(const ktr_header &header)
+{
+    return header.ktr_version == 2 ? sizeof(header)
+                                   : offsetof(ktr_header, ktr_time) + sizeof(ktr_old_time);
+}
+
+static void convert_header(ktr_header *header)
 {
     if (header->ktr_version == 2)
-        return sizeof(*header);
+        return;
     const timespec time = header->ktr_time;
     const bool first = header->ktr_version == 0;
     const ktr_old_time old = {.ktr_sec = std::int32_t(time.tv_sec),
                               .ktr_fraction = first ? time.tv_nsec / 1000 : time.tv_nsec,
                               .ktr_lid = first ? 0 : header->ktr_lid};
     memcpy(&header->ktr_time, &old, sizeof(old));
-    return offsetof(ktr_header, ktr_time) + sizeof(old);
 }
 
 static constexpr int MOST_PIECES = 64;
 
-/* All of the pieces, however many writes that takes. */
-static int write_pieces(file *fp, iovec *pieces, int count, std::size_t length)
+/* What is left of a batch. */
+struct unwritten {
+    const ktrace_queue &batch;
+    ktrace_entry *kte; /* null: nothing */
+    std::size_t done;  /* of that record */
+
+    /* As much as fits into one write. */
+    uio describe(iovec *pieces) const
+    {
+        uio uio = {.uio_iov = pieces, .uio_rw = UIO_WRITE};
+        std::size_t skipped = done;
+        const auto add = [&](char *data, std::size_t size) {
+            const std::size_t old = min(size, skipped);
+            skipped -= old;
+            if (old == size)
+                return;
+            pieces[uio.uio_iovcnt++] = {as_user_ptr(data + old), size - old};
+            uio.uio_resid += size - old;
+        };
+        for (ktrace_entry *next = kte; next && uio.uio_iovcnt < MOST_PIECES - 1;
+             next = batch.next(next)) {
+            add(reinterpret_cast<char *>(&next->kte_header), header_size(next->kte_header));
+            add(next->kte_data, next->kte_header.ktr_len);
+        }
+        uio_setup_sysspace(&uio);
+        return uio;
+    }
+
+    void go_on(std::size_t written)
+    {
+        for (done += written; kte; kte = batch.next(kte)) {
+            const std::size_t size = header_size(kte->kte_header) + kte->kte_header.ktr_len;
+            if (done < size)
+                return;
+            done -= size;
+        }
+    }
+};
+
+/* All records, however many writes that takes. What a file has refused is described anew. */
+static int write_batch(const ktrace_file *ktd, const ktrace_queue &batch, iovec *pieces)
 {
-    uio uio = {.uio_iov = pieces, .uio_iovcnt = count, .uio_resid = length, .uio_rw = UIO_WRITE};
-    uio_setup_sysspace(&uio);
-    while (uio.uio_resid > 0) {
-        const std::size_t left = uio.uio_resid;
+    file *fp = ktd->ktd_fp;
+
+    for (ktrace_entry &kte : batch)
+        convert_header(&kte.kte_header);
+    for (unwritten rest = {batch, batch.first(), 0}; rest.kte;) {
+        if (ktd->ktd_flags & KTDF_GIVEN_UP)
+            return EINTR;
+        uio uio = rest.describe(pieces);
+        const std::size_t length = uio.uio_resid;
         const int error =
             fp->f_ops->fo_write(fp, &fp->f_offset, &uio, fp->f_cred, FOF_UPDATE_OFFSET);
-        if (error == EWOULDBLOCK)
+        rest.go_on(length - uio.uio_resid);
+        if (error == EWOULDBLOCK || error == ERESTART)
             kpause("ktrzzz", false, 1, nullptr);
         else if (error)
             return error;
-        else if (uio.uio_resid == left)
+        else if (uio.uio_resid == length)
             return EIO;
-    }
-    return 0;
-}
-
-static int write_batch(file *fp, const ktrace_queue &batch, iovec *pieces)
-{
-    ktrace_entry *kte = batch.first();
-
-    while (kte) {
-        int count = 0;
-        std::size_t length = 0;
-        const auto add = [&](void *data, std::size_t size) {
-            pieces[count++] = {as_user_ptr(data), size};
-            length += size;
-        };
-        for (; kte && count < MOST_PIECES - 1; kte = batch.next(kte)) {
-            add(&kte->kte_header, convert_header(&kte->kte_header));
-            if (kte->kte_header.ktr_len > 0)
-                add(kte->kte_data, kte->kte_header.ktr_len);
-        }
-        if (int error = write_pieces(fp, pieces, count, length))
-            return error;
     }
     return 0;
 }
@@ -180,7 +211,7 @@ static constinit message_limit complaints = {};
 /* False: the file takes no more. */
 static bool ktrwrite(ktrace_file *ktd, ktrace_queue *batch, iovec *pieces)
 {
-    const int error = write_batch(ktd->ktd_fp, *batch, pieces);
+    const int error = write_batch(ktd, *batch, pieces);
 
     ktrace_free_batch(batch);
     if (error == 0)

@@ -6,12 +6,14 @@
 #include "on_disk.h"
 #include <dirent.h>
 #include <fcntl.h>
+#include <initializer_list>
 #include <signal.h>
 #include <stdio.h>
 #include <string.h>
 #include <sys/event.h>
 #include <sys/eventfd.h>
 #include <sys/ktrace.h>
+#include <sys/stat.h>
 #include <time.h>
 
 extern "C" {
@@ -184,17 +186,63 @@ static void a_slow_reader_gets_everything()
     CHECK(waitpid(pid, nullptr, 0) == pid);
 }
 
-/* A trace into a counter that is full, and that nobody else has. 0, or an error number. */
-static int trace_into_nothing()
+/* Who is traced into a pipe that nobody reads still does what signals want. */
+static void signals_end_the_wait_for_a_reader()
+{
+    for (const int sig : {SIGTERM, SIGKILL}) {
+        int pipes[2], status = -1;
+        CHECK(pipe(pipes) == 0);
+        const pid_t pid = fork();
+        if (pid == 0) {
+            CHECK(fktrace(pipes[1], KTROP_SET | VERSION, EVERYTHING, getpid()) == 0);
+            for (;;)
+                getppid();
+        }
+        const timespec a_second = {1};
+        timespec before, after;
+        nanosleep(&a_second, nullptr);
+        clock_gettime(CLOCK_MONOTONIC, &before);
+        CHECK(kill(pid, sig) == 0 && waitpid(pid, &status, 0) == pid && status == sig);
+        clock_gettime(CLOCK_MONOTONIC, &after);
+        CHECK((after.tv_sec - before.tv_sec) * 1000 + (after.tv_nsec - before.tv_nsec) / 1000000 <
+              200);
+        CHECK(close(pipes[0]) == 0 && close(pipes[1]) == 0);
+    }
+}
+
+static int full_counter(int flags)
 {
     const std::uint64_t most = ~std::uint64_t{0} - 1;
-    const int fd = eventfd(0, 0);
+    const int fd = eventfd(0, flags);
     CHECK(write(fd, &most, sizeof(most)) == sizeof(most));
+    return fd;
+}
+
+/* A FIFO that has its only reader at its own other end. */
+static int full_fifo()
+{
+    mkfifo("fifo", 0600);
+    const int fd = open("fifo", O_RDWR | O_NONBLOCK);
+    for (const int size : {1000, 1})
+        while (write(fd, buffer, size) > 0)
+            continue;
+    return fd;
+}
+
+/* What waits for room for ever, and what refuses each write. */
+static constexpr int (*full_files[])() = {[] { return full_counter(0); },
+                                          [] { return full_counter(EFD_NONBLOCK); }, full_fifo};
+
+/* A trace into a file that takes nothing, and that nobody else has. 0, or an error number. */
+static int trace_into_nothing(int number)
+{
+    const int fd = full_files[number % 3]();
     const pid_t pid = fork();
     if (pid == 0)
         _exit(fktrace(fd, KTROP_SET | VERSION, KTR_SYSCALL, getpid()) == 0 ? 0 : errno);
     int status = -1;
     CHECK(waitpid(pid, &status, 0) == pid && close(fd) == 0);
+    unlink("fifo");
     return WEXITSTATUS(status);
 }
 
@@ -202,12 +250,13 @@ static int trace_into_nothing()
 static void files_that_take_nothing()
 {
     int count = 0, error;
-    while ((error = trace_into_nothing()) == 0 && count < 100)
+    while ((error = trace_into_nothing(count)) == 0 && count < 100)
         count++;
     CHECK(error == EAGAIN && count > 50);
     const timespec a_while = {61};
     nanosleep(&a_while, nullptr);
-    CHECK(trace_into_nothing() == 0);
+    for (count = 0; count < 50; count++)
+        CHECK(trace_into_nothing(count) == 0);
     nanosleep(&a_while, nullptr);
 }
 
@@ -218,6 +267,7 @@ static int test()
     nothing_is_lost();
     watching_through_a_pipe();
     a_slow_reader_gets_everything();
+    signals_end_the_wait_for_a_reader();
     files_that_take_nothing();
     return 0;
 }

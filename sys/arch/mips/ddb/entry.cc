@@ -1,5 +1,6 @@
 /* From a trap into the debugger, and back. */
 #include "ddb/entry.h"
+#include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/instruction.h"
 #include "arch/mips/cpu/md_records.h"
 #include "arch/mips/ddb/plant.h"
@@ -23,7 +24,7 @@ void cpu_Debugger()
 }
 
 /* The debugger's own steps are nobody's news. */
-static void announce(unsigned type, const trapframe *tf)
+static void announce_trap(unsigned type, const trapframe *tf)
 {
     if (type == KEYBOARD)
         printf("kernel: kdbint trap\n");
@@ -63,13 +64,15 @@ static void leave_debugger(const interrupted_state &before, trapframe *tf)
 
 int kdb_trap(unsigned type, trapframe *tf)
 {
+    const std::uint32_t moment = mips3_cp0_count_read();
+
     db_lift_breakpoints();
     /*
      * The level is the thread's only before the first message: a lock leaves it higher for others.
      */
     spl_guard closed(IPL_HIGH);
     db_active++; /* from here on, messages wait for no lock */
-    announce(type, tf);
+    announce_trap(type, tf);
     if (type != KEYBOARD && type != T_BREAK && type != T_WATCH && db_recover) {
         db_active--;
         db_error("Faulted in DDB; continuing...\n"); /* the end of a command */
@@ -80,6 +83,8 @@ int kdb_trap(unsigned type, trapframe *tf)
     db_trap(int(type & ~T_USER));
     cnpollc(0);
     leave_debugger(before, tf);
+    /* For the kernel no time has gone by: the clock would come faster than one steps through it. */
+    mips3_cp0_count_write(moment);
     db_active--;
     return 1;
 }

@@ -51,12 +51,3 @@ void db_write_breakpoints()
     written = true;
     execute_what_was_written();
 }
-
-void kernel_trap(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, vaddr_t pc,
-                 trapframe *tf)
-{
-    if (trap_code(cause) == T_BREAK)
-        db_lift_breakpoints();
-    trap(status, cause, vaddr, pc, tf);
-    db_write_breakpoints();
-}

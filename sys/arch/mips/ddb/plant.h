@@ -7,14 +7,10 @@
  */
 #pragma once
 
-#include "abi/types.h"
+#include <cstdint>
 
 struct db_bkpt;
-struct trapframe;
 
-void db_plant(db_bkpt *);   /* when the kernel goes on */
-void db_lift_breakpoints(); /* all of them */
+void db_plant(db_bkpt *); /* when the kernel goes on */
 
-/* Exceptions in the kernel. */
-extern "C" void kernel_trap(std::uint32_t status, std::uint32_t cause, vaddr_t vaddr, vaddr_t pc,
-                            trapframe *);
+extern "C" void db_lift_breakpoints(); /* all of them */

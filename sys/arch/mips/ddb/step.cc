@@ -1,12 +1,19 @@
 #include "arch/mips/ddb/step.h"
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/ddb/instructions.h"
+#include "arch/mips/ddb/plant.h"
 #include "arch/mips/ddb/registers.h"
 #include "arch/mips/trap/branch.h"
+#include "arch/mips/trap/trap.h"
+#include "arch/mips/trap/userret.h"
 #include "arch/mips/trap/vectors.h"
 #include "ddb/access.h"
+#include "ddb/symbol.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
+#include "machine/thread.h"
+
+extern "C" const std::uint32_t softint_cleanup[];
 
 static constexpr int SR_IE = 1, SR_EXL = 2;
 
@@ -16,6 +23,12 @@ static constexpr std::uint32_t MFC0_STATUS = 0x40006000, MTC0_STATUS = 0x4080600
 
 static constinit bool interrupts_wait = false;
 static constinit std::uint32_t stepped[2] = {}; /* and what stands in the delay slot, or 0 */
+
+template <class Place>
+static std::uint32_t address_of(Place &place)
+{
+    return reinterpret_cast<std::uint32_t>(&place);
+}
 
 static std::uint32_t instruction_at(std::uint32_t pc)
 {
@@ -69,8 +82,10 @@ void db_begin_step()
     stepped[0] = instruction_at(ddb_regs[TF_PC]);
     stepped[1] = has_delay_slot(stepped[0]) ? instruction_at(ddb_regs[TF_PC] + 4) : 0;
 
-    const bool sleeps = (stepped[0] & 0xfe00003f) == 0x42000020; /* wait: for an interrupt */
-    interrupts_wait = (ddb_regs[TF_SR] & SR_IE) && !sleeps;
+    /* The idle thread waits for interrupts, and expects that soft ones have come before. */
+    const bool idles = (stepped[0] & 0xfe00003f) == 0x42000020 /* wait */ ||
+                       std::uint32_t(ddb_regs[TF_PC]) == address_of(cpu_idle);
+    interrupts_wait = (ddb_regs[TF_SR] & SR_IE) && !idles;
     if (interrupts_wait)
         ddb_regs[TF_SR] &= ~SR_IE;
 }
@@ -102,19 +117,44 @@ std::uint32_t stack_behind_branch(std::uint32_t pc)
     return ddb_regs[TF_SP] + (gives_back ? std::int16_t(slot) : 0);
 }
 
+/*
+ * Entries and ends of exceptions: while they have no place for the registers of another one, a
+ * breakpoint is the end of everything. The handlers of system calls among them are code like any
+ * other.
+ */
+static bool is_exception_code(std::uint32_t address)
+{
+    return (address >= address_of(kernel_exception) && address < address_of(syscall)) ||
+           (address >= address_of(user_return) && address < address_of(exception_code_end));
+}
+
+bool db_is_way_in(std::uint32_t address)
+{
+    std::uint32_t offset;
+
+    if (is_exception_code(address))
+        return true;
+    const std::uint32_t function = db_search_symbol(address, DB_STGY_XTRN, &offset);
+    return function == address_of(db_lift_breakpoints) ||
+           function == address_of(db_write_breakpoints);
+}
+
 std::uint32_t db_after_exception(std::uint32_t address)
 {
-    const auto is_behind = [address](const void *place) {
-        return address >= reinterpret_cast<std::uint32_t>(place);
-    };
-
     if (address < MIPS_KSEG0_START)
         return 0;
-    if (!is_behind(reinterpret_cast<void *>(kernel_exception)) || is_behind(exception_code_end))
+    if (!is_exception_code(address))
         return address;
-    if (is_behind(reinterpret_cast<void *>(user_exception)))
+    if (address >= address_of(user_exception))
         return 0;
     const std::uint32_t frame = stack_behind_branch(ddb_regs[TF_PC]);
     const auto *tf = reinterpret_cast<const trapframe *>(frame + KERNFRAME_CALL);
     return db_read(&tf->tf_regs[TF_PC]);
+}
+
+std::uint32_t db_comes_back_to(const lwp *l)
+{
+    const std::uint32_t place = uarea_pcb(l->l_addr)->pcb_context.val[L_RA];
+
+    return place == address_of(softint_cleanup) ? 0 : place;
 }

@@ -8,6 +8,8 @@
 
 #include <cstdint>
 
+struct lwp;
+
 /* Instructions that open or close interrupts are carried out here. False: the next one does not. */
 bool db_step_interrupts();
 
@@ -25,3 +27,12 @@ std::uint32_t stack_behind_branch(std::uint32_t pc);
  * it, if that is where the address leads. 0: in a program.
  */
 std::uint32_t db_after_exception(std::uint32_t address);
+
+/* Nobody can stop there: the debugger comes in through it, or goes out. */
+bool db_is_way_in(std::uint32_t address);
+
+/*
+ * Where a thread goes on that another one has taken the place of. 0: that is a soft interrupt,
+ * which ends as if it had been called.
+ */
+std::uint32_t db_comes_back_to(const lwp *);

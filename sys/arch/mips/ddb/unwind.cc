@@ -29,6 +29,7 @@ struct call_frame {
     std::uint32_t a[4];
     std::uint32_t start; /* of the function; 0: unknown */
     int size;
+    bool returns; /* the pc is where a call comes back to; else it was interrupted there */
 };
 
 static bool kdbpeek(std::uint32_t address, std::uint32_t *word, db_printer print)
@@ -59,12 +60,13 @@ static std::uint32_t kdbrpeek(std::uint32_t address, db_printer print)
 }
 
 /* Where the function that has the address begins; 0: nobody knows. */
-static std::uint32_t function_by_symbol(std::uint32_t pc, db_printer print)
+static std::uint32_t function_by_symbol(const call_frame &frame, db_printer print)
 {
+    const std::uint32_t pc = frame.pc;
     std::uint32_t offset, call;
     std::uint32_t start = db_search_symbol(pc, DB_STGY_XTRN, &offset);
 
-    if (start == 0 || offset != 0)
+    if (start == 0 || offset != 0 || !frame.returns)
         return start;
     /* The call before it never returns: then its function ends there. */
     if (kdbpeek(pc - 8, &call, print) && call >> 26 == 3) {
@@ -98,8 +100,8 @@ static bool read_frame(call_frame *frame, db_printer print)
     prologue_reader prologue;
     std::uint32_t word;
 
-    frame->start = ksyms_available() ? function_by_symbol(frame->pc, print)
-                                     : function_by_code(frame->pc, print);
+    frame->start =
+        ksyms_available() ? function_by_symbol(*frame, print) : function_by_code(frame->pc, print);
     if (frame->start == 0)
         return false;
     for (std::uint32_t at = frame->start; at < frame->pc; at += 4)
@@ -147,6 +149,7 @@ static bool leave_exception(call_frame *frame)
     frame->pc = tf->tf_regs[TF_PC];
     frame->sp += KERNFRAME_SIZE;
     frame->ra = tf->tf_regs[TF_RA];
+    frame->returns = false;
     for (int i = 0; i < 4; i++)
         frame->a[i] = tf->tf_regs[TF_A0 + i];
     return true;
@@ -191,6 +194,7 @@ void stacktrace_subr(std::uint32_t a0, std::uint32_t a1, std::uint32_t a2, std::
         frame.pc = frame.ra;
         frame.sp += frame.size;
         frame.ra = 0;
+        frame.returns = true;
     }
     print("User-level: pid %d.%d\n", curlwp->l_proc->p_pid, curlwp->l_lid);
 }
@@ -206,7 +210,7 @@ bool db_find_return(unsigned outwards, db_return_place *place)
     for (unsigned frames = 0; frames <= outwards; frames++) {
         if (!read_frame(&frame, say_nothing) || frame.ra == 0)
             return false;
-        frame = {.pc = frame.ra, .sp = frame.sp + frame.size};
+        frame = {.pc = frame.ra, .sp = frame.sp + frame.size, .returns = true};
     }
     *place = {frame.pc, frame.sp};
     return true;

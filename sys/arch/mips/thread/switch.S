@@ -161,6 +161,7 @@ ENTRY(softint_fast_dispatch)
     addiu   $sp, $sp, CALLFRAME_SIZ
 END(softint_fast_dispatch)
 
+    .globl  softint_cleanup
 softint_cleanup:
     lui     $t0, %hi(cpu_info_store + CI_MTX_COUNT)
     lw      $t1, %lo(cpu_info_store + CI_MTX_COUNT)($t0)

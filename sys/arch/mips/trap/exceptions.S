@@ -182,16 +182,28 @@ ENTRY(kernel_exception)
     sw      $t0, 24($sp)
     sw      $t1, 16($sp)                    /* the fifth argument */
 
-    /* Interrupts stay as they were, but the debugger is entered with them off. */
+    /* The debugger's breakpoints may stand in all that follows, even in what it runs itself. */
     andi    $t0, $a1, CAUSE_CODE
     xori    $t0, $t0, CAUSE_BREAK
+    bnez    $t0, 1f
     sltu    $t0, $zero, $t0
-    and     $t0, $t0, $a0
+    jal     db_lift_breakpoints
+    nop
+    lw      $a0, KERNFRAME_TF + TF_SR($sp)
+    lw      $a1, KERNFRAME_TF + TF_CAUSE($sp)
+    mfc0    $a2, C0_BADVADDR
+    lw      $a3, KERNFRAME_TF + TF_PC($sp)
+    move    $t0, $zero
+
+    /* Interrupts stay as they were, but the debugger is entered with them off. */
+1:  and     $t0, $t0, $a0
     move    $t1, $a0
     ins     $t1, $t0, 0, 2                  /* EXL off */
     mtc0    $t1, C0_STATUS
-    jal     kernel_trap
+    jal     trap
     ehb
+    jal     db_write_breakpoints
+    nop
 
     /* The debugger may have changed any of them. */
     restore KERNFRAME_TF, $sp, 16, 17, 18, 19, 20, 21, 22, 23, 28, 30

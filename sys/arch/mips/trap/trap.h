@@ -50,10 +50,9 @@ void mips_emul_inst(std::uint32_t status, std::uint32_t cause, vaddr_t pc, trapf
 int kdb_trap(unsigned type, trapframe *);
 /* A program is about to change a word that the debugger watches; afterwards it has. */
 void kdb_watched_store(std::uint32_t cause, vaddr_t pc, trapframe *);
-}
-
 /* The debugger's breakpoints, once nothing of it runs any more. */
 void db_write_breakpoints();
+}
 
 /* Bring in a page of the current process for the kernel. 0 or an error number. */
 int user_page_fault(vaddr_t vaddr, vm_prot_t access);

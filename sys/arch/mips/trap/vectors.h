@@ -16,6 +16,7 @@ extern const std::uint32_t interrupt_vector[];         /* at 0x200 */
 /* Where those from kernel mode go on. They begin with a frame of KERNFRAME_SIZE. */
 void kernel_exception();
 void kernel_interrupt();
-void user_exception();                           /* the first of those from user mode */
+void user_exception(); /* the first of those from user mode */
+void user_return();    /* before it, from syscall() on, are handlers of calls */
 extern const std::uint32_t exception_code_end[]; /* behind all of them */
 }
