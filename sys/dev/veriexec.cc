@@ -16,14 +16,14 @@
 /* One administrator at a time. */
 static constinit volatile unsigned veriexec_dev_usage = 0;
 
-static int authorize(lwp *l, int request, unsigned long command)
+static int authorize_veriexec(lwp *l, int request, unsigned long command)
 {
     return kauth_authorize_system(l->l_cred, KAUTH_SYSTEM_VERIEXEC, request, KAUTH_ARG(command));
 }
 
 static int veriexecopen(dev_t, int, int, lwp *l)
 {
-    if (authorize(l, KAUTH_REQ_SYSTEM_VERIEXEC_ACCESS, 0))
+    if (authorize_veriexec(l, KAUTH_REQ_SYSTEM_VERIEXEC_ACCESS, 0))
         return EPERM;
     return atomic_cas_uint(&veriexec_dev_usage, 0, 1) == 0 ? 0 : EBUSY;
 }
@@ -51,7 +51,7 @@ static int for_file(prop_dictionary *request, Function function)
     return error;
 }
 
-static int load(lwp *l, prop_dictionary *request)
+static int load_fingerprint(lwp *l, prop_dictionary *request)
 {
     return for_file(request, [=](vnode *vp, const char *path) {
         return veriexec_file_add(l, vp, path, request);
@@ -67,9 +67,9 @@ static int forget(prop_dictionary *request)
     });
 }
 
-static int change(lwp *l, unsigned long command, const prop_xml_ref *ref)
+static int change_fingerprints(lwp *l, unsigned long command, const prop_xml_ref *ref)
 {
-    if (int error = authorize(l, KAUTH_REQ_SYSTEM_VERIEXEC_MODIFY, command))
+    if (int error = authorize_veriexec(l, KAUTH_REQ_SYSTEM_VERIEXEC_MODIFY, command))
         return error;
     if (command == VERIEXEC_TABLESIZE)
         return 0;
@@ -78,7 +78,7 @@ static int change(lwp *l, unsigned long command, const prop_xml_ref *ref)
     prop_dictionary *request;
     if (int error = prop_dictionary_copyin_ioctl(ref, command, &request))
         return error;
-    const int error = command == VERIEXEC_LOAD ? load(l, request) : forget(request);
+    const int error = command == VERIEXEC_LOAD ? load_fingerprint(l, request) : forget(request);
     prop_object_release(request);
     return error;
 }
@@ -120,7 +120,7 @@ static int veriexecioctl(dev_t, unsigned long command, void *data, int flags, lw
     case VERIEXEC_TABLESIZE:
     case VERIEXEC_DELETE:
     case VERIEXEC_FLUSH:
-        return flags & FWRITE ? change(l, command, ref) : EPERM;
+        return flags & FWRITE ? change_fingerprints(l, command, ref) : EPERM;
     case VERIEXEC_QUERY:
         return flags & FREAD ? answer_query(command, ref) : EPERM;
     case VERIEXEC_DUMP:

@@ -120,7 +120,7 @@ static bool has_work(void *, vnode *vp)
     return has_dirty_blocks(vp) || vp->v_iflag & VI_ONWORKLST;
 }
 
-static int nfs_sync(mount *mp, int waitfor, kauth_cred *cred)
+static int nfs_sync(mount *mp, int, kauth_cred *)
 {
     int result = 0;
 
@@ -129,7 +129,7 @@ static int nfs_sync(mount *mp, int waitfor, kauth_cred *cred)
             vrele(vp);
             continue;
         }
-        if (int error = VOP_FSYNC(vp, cred, waitfor == MNT_WAIT ? int{FSYNC_WAIT} : 0, 0, 0))
+        if (int error = nfs_write_back(vp))
             result = error;
         vput(vp);
     }

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "check.h"
+#include "settings.h"
 #include "wire.h"
 #include <sys/mount.h>
 #include <sys/nfs.h>
@@ -38,6 +39,7 @@ private:
 inline int run_on_server(int (*test)())
 {
     both_wires wires;
+    set_longest_wait(0); /* the server is another machine's, and may be busy */
     served_folder here("/mnt"), there("/other", SOCK_DGRAM);
     CHECK(chdir("/mnt") == 0);
     const int status = test();

@@ -31,6 +31,15 @@ inline int setting(const char *name)
     return value;
 }
 
+/*
+ * In milliseconds, before the test image complains of a wait; 0: devices or servers may hang. The
+ * other images do not look.
+ */
+inline void set_longest_wait(int limit)
+{
+    change_setting("debug.longest_wait", limit);
+}
+
 /* How often a text stands in the kernel's latest messages. */
 inline int times_logged(const char *text)
 {

@@ -8,7 +8,7 @@
 
 using context_t = prop_object_externalize_context;
 
-static void give_up(context_t *context)
+static void give_up_text(context_t *context)
 {
     if (context->poec_buf)
         kern_free(context->poec_buf);
@@ -22,7 +22,7 @@ static bool externalize_grow(context_t *context, std::size_t length)
         capacity *= 2;
     auto *larger = static_cast<char *>(kern_realloc(context->poec_buf, capacity, 0));
     if (!larger) {
-        give_up(context);
+        give_up_text(context);
         return false;
     }
     context->poec_buf = larger;
@@ -131,7 +131,7 @@ static void externalize_enter(context_t *context, prop_container *container, pro
     }
     if (level->object && !_prop_stack_push(outer, *level)) {
         rw_exit(&container->pc_lock);
-        give_up(context);
+        give_up_text(context);
         return;
     }
     *level = {container, nullptr, 0};

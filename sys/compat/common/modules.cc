@@ -63,7 +63,7 @@ static int end(const compat_release &release) REQUIRES(kernconfig)
     return 0;
 }
 
-static int change(const compat_release &release, modcmd_t command) REQUIRES(kernconfig)
+static int change_release(const compat_release &release, modcmd_t command) REQUIRES(kernconfig)
 {
     switch (command) {
     case MODULE_CMD_INIT:
@@ -123,35 +123,35 @@ static constexpr compat_hook hooks_80[] = {
 
 static int compat_util_modcmd(modcmd_t command, void *) REQUIRES(kernconfig)
 {
-    return change({}, command);
+    return change_release({}, command);
 }
 static int compat_sysctl_09_43_modcmd(modcmd_t command, void *) REQUIRES(kernconfig)
 {
-    return change({}, command);
+    return change_release({}, command);
 }
 static int compat_43_modcmd(modcmd_t command, void *) REQUIRES(kernconfig)
 {
-    return change({calls_43, hooks_43}, command);
+    return change_release({calls_43, hooks_43}, command);
 }
 static int compat_50_modcmd(modcmd_t command, void *) REQUIRES(kernconfig)
 {
-    return change({calls_50, hooks_50}, command);
+    return change_release({calls_50, hooks_50}, command);
 }
 static int compat_60_modcmd(modcmd_t command, void *) REQUIRES(kernconfig)
 {
-    return change({calls_60, hooks_60}, command);
+    return change_release({calls_60, hooks_60}, command);
 }
 static int compat_70_modcmd(modcmd_t command, void *) REQUIRES(kernconfig)
 {
-    return change({{}, hooks_70}, command);
+    return change_release({{}, hooks_70}, command);
 }
 static int compat_80_modcmd(modcmd_t command, void *) REQUIRES(kernconfig)
 {
-    return change({{}, hooks_80}, command);
+    return change_release({{}, hooks_80}, command);
 }
 static int compat_90_modcmd(modcmd_t command, void *) REQUIRES(kernconfig)
 {
-    return change({calls_90, {}}, command);
+    return change_release({calls_90, {}}, command);
 }
 
 #define COMPAT_MODULE(name, class, required)                                                       \

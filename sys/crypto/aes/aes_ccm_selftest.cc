@@ -50,7 +50,8 @@ static constexpr packet_vector vectors[] = {
      "5810e6fd25874022e80361a478e3e9cf484ab04f447efff6", "f0a477cc2fc9bf548944"},
 };
 
-static void complain(const char *what, unsigned number, const std::uint8_t *got, std::size_t length)
+static void complain_of_ccm(const char *what, unsigned number, const std::uint8_t *got,
+                            std::size_t length)
 {
     char title[32];
     snprintf(title, sizeof(title), "%s: %s %u", NAME, what, number);
@@ -89,18 +90,18 @@ static int test_vector(const packet_vector &v, unsigned number)
     ccm_in_pieces(&C, aes_ccm_enc, message, out, v.length);
     aes_ccm_tag(&C, tag + 1);
     if (memcmp(out, v.ciphertext, v.length) != 0) {
-        complain("ctxt", number, out, v.length);
+        complain_of_ccm("ctxt", number, out, v.length);
         result = -1;
     }
     if (memcmp(tag + 1, v.tag, v.M) != 0) {
-        complain("tag", number, tag + 1, v.M);
+        complain_of_ccm("tag", number, tag + 1, v.M);
         result = -1;
     }
 
     ccm_start_packet(&C, v, &key, rounds);
     ccm_in_pieces(&C, aes_ccm_dec, v.ciphertext, out, v.length);
     if (!aes_ccm_verify(&C, v.tag) || memcmp(out, message, v.length) != 0) {
-        complain("ptxt", number, out, v.length);
+        complain_of_ccm("ptxt", number, out, v.length);
         result = -1;
     }
 

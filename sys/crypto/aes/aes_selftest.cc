@@ -82,7 +82,7 @@ struct aes_trial {
     std::uint8_t before, out[LENGTH], after;
 };
 
-static void fail(aes_trial *t, const char *what)
+static void fail_aes(aes_trial *t, const char *what)
 {
     printf("%s %s: self-test failed\n", t->impl->ai_name, what);
     t->failed = true;
@@ -101,7 +101,7 @@ static void expect(aes_trial *t, const std::uint8_t *got, const std::uint8_t *ex
     va_start(arguments, format);
     vsnprintf(what, sizeof(what), format, arguments);
     va_end(arguments);
-    fail(t, what);
+    fail_aes(t, what);
     hexdump(printf, "was", got, length);
     hexdump(printf, "expected", expected, length);
 }
@@ -109,9 +109,9 @@ static void expect(aes_trial *t, const std::uint8_t *got, const std::uint8_t *ex
 static void expect_guards(aes_trial *t, const char *preceding, const char *following)
 {
     if (t->before != GUARD)
-        fail(t, preceding);
+        fail_aes(t, preceding);
     if (t->after != GUARD)
-        fail(t, following);
+        fail_aes(t, following);
     t->before = t->after = GUARD;
 }
 

@@ -22,8 +22,8 @@ constinit const std::uint8_t chacha_const32[16] = {'e', 'x', 'p', 'a', 'n', 'd',
     b = std::rotl(b ^ c, 7);
 }
 
-[[gnu::always_inline]] static inline void load(std::uint32_t *state, const std::uint8_t *bytes,
-                                               unsigned words)
+[[gnu::always_inline]] static inline void load_words(std::uint32_t *state,
+                                                     const std::uint8_t *bytes, unsigned words)
 {
     for (unsigned i = 0; i < words; i++)
         state[i] = reinterpret_cast<const le32 *>(bytes)[i];
@@ -38,9 +38,9 @@ static inline void chacha_permute(chacha_state *s, const std::uint8_t input[16],
                                   const std::uint8_t key[32], const std::uint8_t constant[16],
                                   unsigned rounds)
 {
-    load(s->first, constant, 4);
-    load(s->first + 4, key, 8);
-    load(s->first + 12, input, 4);
+    load_words(s->first, constant, 4);
+    load_words(s->first + 4, key, 8);
+    load_words(s->first + 12, input, 4);
 
     std::uint32_t x[16];
 #pragma GCC unroll 16

@@ -118,7 +118,7 @@ static void complete_geometry(disk *dk)
         dg.dg_ncylinders = std::uint32_t(std::uint64_t(dg.dg_secperunit) / cylinder);
 }
 
-static prop_dictionary *describe(const disk_geom &dg)
+static prop_dictionary *describe_geometry(const disk_geom &dg)
 {
     prop_dictionary *geometry = prop_dictionary_create();
     prop_dictionary_set_uint64(geometry, "sectors-per-unit", std::uint64_t(dg.dg_secperunit));
@@ -137,7 +137,7 @@ void disk_set_info(device *dev, disk *dk, const char *type)
     complete_geometry(dk);
 
     prop_dictionary *info = prop_dictionary_create();
-    prop_dictionary_set_and_rel(info, "geometry", describe(dk->dk_geom));
+    prop_dictionary_set_and_rel(info, "geometry", describe_geometry(dk->dk_geom));
     if (type)
         prop_dictionary_set_string_nocopy(info, "type", type);
     if (dev)

@@ -6,7 +6,7 @@
 #include "kern/time/timer/ratecheck.h"
 #include "vfs/buffer/bufq.h"
 
-static void fail(buf *bp, int error)
+static void fail_disk_request(buf *bp, int error)
 {
     bp->b_error = error;
     bp->b_resid = bp->b_bcount;
@@ -20,7 +20,7 @@ int dk_translate(dk_softc *sc, buf *bp)
 
     if (dg.dg_secsize == 0 || unsigned(bp->b_bcount) % dg.dg_secsize != 0 || bp->b_blkno < 0 ||
         unsigned(bp->b_blkno) * unsigned{DEV_BSIZE} % dg.dg_secsize != 0) {
-        fail(bp, EINVAL);
+        fail_disk_request(bp, EINVAL);
         return EINVAL;
     }
     if (bp->b_bcount == 0) {
@@ -49,7 +49,7 @@ int dk_translate(dk_softc *sc, buf *bp)
 static bool can_be_queued(dk_softc *sc, buf *bp)
 {
     if (!(sc->sc_flags & DKF_READY))
-        fail(bp, ENXIO);
+        fail_disk_request(bp, ENXIO);
     else if (dk_translate(sc, bp) < 0)
         return true;
     biodone(bp);
@@ -96,7 +96,7 @@ static void start_transfers(dk_softc *sc) REQUIRES(sc->sc_iolock)
         mutex_exit(&sc->sc_iolock);
         int error = dk->dk_driver->d_diskstart(sc->sc_dev, bp);
         if (error != 0 && error != EAGAIN && error != ENOMEM) {
-            fail(bp, error);
+            fail_disk_request(bp, error);
             dk_done(sc, bp);
             error = 0;
         }
@@ -157,7 +157,7 @@ void dk_drain(dk_softc *sc)
         }
         if (!bp)
             return;
-        fail(bp, EIO);
+        fail_disk_request(bp, EIO);
         biodone(bp);
     }
 }

@@ -184,7 +184,7 @@ static void pass_on(dkwedge_softc *sc, buf *bp, buf *clone)
     VOP_STRATEGY(vp, clone);
 }
 
-static void fail(buf *bp, int error)
+static void fail_wedge_request(buf *bp, int error)
 {
     bp->b_error = error;
     bp->b_resid = bp->b_bcount;
@@ -226,7 +226,7 @@ static void dkstart(dkwedge_softc *sc)
         if (clone)
             pass_on(sc, bp, clone);
         else
-            fail(bp, ENXIO);
+            fail_wedge_request(bp, ENXIO);
     }
 }
 

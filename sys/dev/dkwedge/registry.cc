@@ -76,7 +76,7 @@ static void dk_set_geometry(dkwedge_softc *sc, const disk *parent)
     disk_set_info(sc->sc_dev, &sc->sc_dk, nullptr);
 }
 
-static void announce(dkwedge_softc *sc, dkwedge_info *info)
+static void announce_wedge(dkwedge_softc *sc, dkwedge_info *info)
 {
     aprint_normal(
         "%s at %s: \"%s\", %llu blocks at %lld, type: %s\n", device_xname(sc->sc_dev),
@@ -274,7 +274,7 @@ int dkwedge_add(dkwedge_info *info)
         return EINVAL;
     if (dkwedge_softc *sc = grow(parent, info, &error)) {
         if (error == 0)
-            announce(sc, info);
+            announce_wedge(sc, info);
         return error;
     }
 
@@ -291,7 +291,7 @@ int dkwedge_add(dkwedge_info *info)
         destroy(sc);
         return error;
     }
-    announce(sc, info);
+    announce_wedge(sc, info);
     return 0;
 }
 

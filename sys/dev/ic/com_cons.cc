@@ -98,7 +98,7 @@ static constinit consdev comcons = {
 };
 
 /* Whoever had the chip before may still be sending, and characters may have come for it. */
-static void take_over(const com_regs *r)
+static void take_over_console(const com_regs *r)
 {
     wait_for_transmitter(r, LSR_TSRE);
     com_save_input(r);
@@ -108,7 +108,7 @@ static int cominit(com_regs *r, int speed, int frequency, com_type type, std::ui
 {
     if (bus_space_map(r->cr_iot, r->cr_iobase, r->cr_nports, 0, &r->cr_ioh) != 0)
         return ENOMEM;
-    take_over(r);
+    take_over_console(r);
 
     const int divisor = comspeed(speed, frequency, type);
     if (divisor != -1) {

@@ -71,7 +71,7 @@ int pciprint(void *aux, const char *parent)
 }
 
 /* False: the bus shows nothing. */
-static bool announce(device *self, int flags)
+static bool announce_bus(device *self, int flags)
 {
     struct feature {
         int flag;
@@ -124,7 +124,7 @@ static void pciattach(device *, device *self, void *aux)
     pc->pc_attach_hook(pc->pc_conf_v, device_parent(self), self, pba);
     aprint_naive("\n");
     aprint_normal("\n");
-    if (announce(self, pba->pba_flags)) {
+    if (announce_bus(self, pba->pba_flags)) {
         sc->sc_maxndevs = pc->pc_bus_maxdevs(pc->pc_conf_v, pba->pba_bus);
         device_pmf_driver_set_child_register(self, pci_child_register);
         pcirescan(self, "pci", anywhere);

@@ -168,7 +168,7 @@ static void record_windows(const pci_chipset_tag *pc, pci_tag tag, std::uint32_t
     }
 }
 
-static pci_child_args describe(const pci_bus_softc *sc, pci_tag tag, int dev, int function)
+static pci_child_args describe_function(const pci_bus_softc *sc, pci_tag tag, int dev, int function)
 {
     const pcibus_args &bus = sc->sc_bus;
     const pci_chipset_tag *pc = bus.pba_pc;
@@ -230,7 +230,7 @@ int pci_probe_device(pci_bus_softc *sc, pci_tag tag, pci_match_t match, pci_chil
 
     if (!slot->c_dev) /* the windows of a device in use are known, and stay open */
         record_windows(pc, tag, id, header_type, slot->c_ranges);
-    pci_child_args pa = describe(sc, tag, dev, function);
+    pci_child_args pa = describe_function(sc, tag, dev, function);
     if (match) {
         const int answer = match(&pa);
         if (answer != 0 && result)

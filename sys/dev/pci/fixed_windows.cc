@@ -20,7 +20,7 @@ static int equivalent_of(int reg)
     return reg >= PCI_BAR && reg <= PCI_BAR_LAST ? (reg - PCI_BAR) / 4 : -1;
 }
 
-static std::uint64_t join(std::uint32_t high, std::uint32_t low)
+static std::uint64_t join_halves(std::uint32_t high, std::uint32_t low)
 {
     return std::uint64_t{high} << 32 | (low & ~3u);
 }
@@ -52,8 +52,8 @@ static pci_ea_decoded decode(const pci_chipset_tag *pc, pci_tag tag, int at, std
         entry.maxoff_hi_reg = upper;
         entry.maxoff_hi_raw = pci_conf_read(pc, tag, upper);
     }
-    entry.base = join(entry.base_hi_raw, entry.base_raw);
-    entry.maxoff = join(entry.maxoff_hi_raw, entry.maxoff_raw);
+    entry.base = join_halves(entry.base_hi_raw, entry.base_raw);
+    entry.maxoff = join_halves(entry.maxoff_hi_raw, entry.maxoff_raw);
     return entry;
 }
 

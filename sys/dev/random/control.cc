@@ -164,7 +164,7 @@ static void describe_pool(rnd_user_pool_stats *stats)
     stats->generated = samples - min(samples, bits);
 }
 
-static int authorize(kauth_device_action action)
+static int authorize_entropy(kauth_device_action action)
 {
     return kauth_authorize_device(curlwp->l_cred, action);
 }
@@ -202,18 +202,18 @@ int entropy_ioctl(unsigned long command, void *data)
     case RNDIOC_ESTSTATS:
     case RNDIOC_SRCBYNAME:
     case RNDIOC_ESTBYNAME:
-        if (int error = authorize(KAUTH_DEVICE_ENTROPY_QUERY))
+        if (int error = authorize_entropy(KAUTH_DEVICE_ENTROPY_QUERY))
             return error;
         return answer_query(command, data);
     case RNDIOC_SETFLAGS:
-        if (int error = authorize(KAUTH_DEVICE_ENTROPY_CONTROL))
+        if (int error = authorize_entropy(KAUTH_DEVICE_ENTROPY_CONTROL))
             return error;
         return set_flags(static_cast<rnd_user_ctl *>(data));
     case RNDIOC_ADDDATA:
-        if (int error = authorize(KAUTH_DEVICE_ENTROPY_ADD))
+        if (int error = authorize_entropy(KAUTH_DEVICE_ENTROPY_ADD))
             return error;
         return add_data(static_cast<const rnd_user_add *>(data),
-                        authorize(KAUTH_DEVICE_ENTROPY_ADD_CREDIT) == 0);
+                        authorize_entropy(KAUTH_DEVICE_ENTROPY_ADD_CREDIT) == 0);
     default:
         return rnd_ioctl_50_hook.call(ENOTTY, command, data);
     }

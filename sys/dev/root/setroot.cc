@@ -188,7 +188,7 @@ static void ask_for_type()
     }
 }
 
-static void ask(device *booted, int partition)
+static void ask_for_devices(device *booted, int partition)
 {
     device *root = ask_for_root(booted, partition);
     device *dump = ask_for_dump(root);
@@ -225,7 +225,7 @@ void setroot(device *booted, int partition)
     root_device = nullptr;
     while (!root_device) {
         if (boothowto & HOWTO_ASKNAME) {
-            ask(booted, partition);
+            ask_for_devices(booted, partition);
             continue;
         }
         choose(booted, partition);

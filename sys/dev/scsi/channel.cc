@@ -45,7 +45,7 @@ static std::uint32_t hash(std::uint32_t so_far, std::int64_t number)
     return so_far * 257;
 }
 
-static auto &bucket_of(scsipi_channel *chan, int target, int lun) REQUIRES(scsi_lock)
+static auto &periph_bucket(scsipi_channel *chan, int target, int lun) REQUIRES(scsi_lock)
 {
     return chan->chan_periphtab[hash(hash(5381, target), lun) % SCSIPI_CHAN_PERIPH_BUCKETS];
 }
@@ -75,7 +75,7 @@ void scsipi_free_periph(scsipi_periph *periph)
 void scsipi_insert_periph(scsipi_channel *chan, scsipi_periph *periph)
 {
     mutex_guard guard(*chan_mtx(chan));
-    bucket_of(chan, periph->periph_target, periph->periph_lun).push_front(periph);
+    periph_bucket(chan, periph->periph_target, periph->periph_lun).push_front(periph);
 }
 
 void scsipi_remove_periph(scsipi_channel *, scsipi_periph *periph)
@@ -87,7 +87,7 @@ scsipi_periph *scsipi_lookup_periph_locked(scsipi_channel *chan, int target, int
 {
     if (target < 0 || target >= chan->chan_ntargets || lun < 0 || lun >= chan->chan_nluns)
         return nullptr;
-    for (scsipi_periph &periph : bucket_of(chan, target, lun))
+    for (scsipi_periph &periph : periph_bucket(chan, target, lun))
         if (periph.periph_target == target && periph.periph_lun == lun)
             return &periph;
     return nullptr;

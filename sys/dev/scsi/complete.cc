@@ -101,7 +101,7 @@ void scsipi_end_xs(scsipi_xfer *xs, scsipi_xfer_result result)
 }
 
 /* The device and its adapter decide how often. */
-static void complain(scsipi_periph *periph, const char *format, ...)
+static void complain_of_periph(scsipi_periph *periph, const char *format, ...)
 {
     static constinit message_limit limit = {};
     va_list arguments;
@@ -159,7 +159,7 @@ static void request_sense(scsipi_xfer *xs)
         return;
     default:
         xs->error = XS_DRIVER_STUFFUP;
-        complain(periph, "request sense failed with error %d\n", error);
+        complain_of_periph(periph, "request sense failed with error %d\n", error);
     }
 }
 
@@ -178,7 +178,7 @@ static int queue_full(scsipi_xfer *xs)
         panic("scsipi_done");
     }
     if (openings == 0) {
-        complain(periph, "QUEUE FULL resulted in 0 openings\n");
+        complain_of_periph(periph, "QUEUE FULL resulted in 0 openings\n");
         openings = 1;
     }
     scsipi_max_openings event = {periph->periph_target, periph->periph_lun, openings};
@@ -225,10 +225,10 @@ static int error_of(scsipi_xfer *xs)
     case XS_SHORTSENSE:
         return chan->chan_bustype->bustype_interpret_sense(xs);
     case XS_DRIVER_STUFFUP:
-        complain(periph, "generic HBA error\n");
+        complain_of_periph(periph, "generic HBA error\n");
         return EIO;
     case XS_RESOURCE_SHORTAGE:
-        complain(periph, "adapter resource shortage\n");
+        complain_of_periph(periph, "adapter resource shortage\n");
         [[fallthrough]];
     case XS_BUSY:
         return busy(xs);
@@ -243,7 +243,7 @@ static int error_of(scsipi_xfer *xs)
     case XS_REQUEUE:
         return ERESTART;
     default:
-        complain(periph, "invalid return code from adapter: %d\n", xs->error);
+        complain_of_periph(periph, "invalid return code from adapter: %d\n", xs->error);
         return EIO;
     }
 }
@@ -314,7 +314,7 @@ static void grow_resources(scsipi_channel *chan) REQUIRES(scsi_lock)
 }
 
 /* Does one thing that there is to do. False: the channel is being shut down. */
-static bool serve(scsipi_channel *chan) REQUIRES(scsi_lock)
+static bool serve_channel(scsipi_channel *chan) REQUIRES(scsi_lock)
 {
     scsipi_xfer *xs = chan->chan_complete.first();
 
@@ -356,7 +356,7 @@ void scsipi_completion_thread(void *argument)
     {
         mutex_guard guard(*chan_mtx(chan));
         chan->chan_flags |= SCSIPI_CHAN_TACTIVE;
-        while (serve(chan))
+        while (serve_channel(chan))
             continue;
         chan->chan_thread = nullptr;
         cv_broadcast(&chan->chan_cv_thr);

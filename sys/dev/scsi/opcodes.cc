@@ -30,7 +30,7 @@ static_assert(sizeof(command_descriptor) == 8 && sizeof(timeouts_descriptor) == 
 
 } // namespace
 
-static bool ask(scsipi_periph *periph, std::uint8_t *answer)
+static bool ask_for_opcodes(scsipi_periph *periph, std::uint8_t *answer)
 {
     std::uint8_t command[12] = {0xa3, 0x0c, 0x80, 0, 0, 0, 0, 0, ANSWER_SIZE >> 8};
     return scsipi_command(periph, command, sizeof(command), answer, ANSWER_SIZE, 0, 1000, nullptr,
@@ -81,7 +81,7 @@ void scsipi_get_opcodeinfo(scsipi_periph *periph)
     scsipi_free_opcodeinfo(periph);
 
     auto *answer = kmem_zalloc_array<std::uint8_t>(ANSWER_SIZE);
-    if (ask(periph, answer)) {
+    if (ask_for_opcodes(periph, answer)) {
         auto *opcodes = kmem_new<scsipi_opcodes>();
         if (parse(answer, opcodes))
             periph->periph_opcs = opcodes;

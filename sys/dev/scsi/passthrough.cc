@@ -215,7 +215,7 @@ static bool is_allowed(unsigned long command, const void *data, int flags)
 }
 
 /* A command reaches all of the device, whichever part of it is open. */
-static int authorize(dev_t dev, const scsi_request &request, const lwp *l)
+static int authorize_scsi_request(dev_t dev, const scsi_request &request, const lwp *l)
 {
     const unsigned access = only_reads(request) ? KAUTH_REQ_DEVICE_RAWIO_PASSTHRU_READS
                                                 : KAUTH_REQ_DEVICE_RAWIO_PASSTHRU_ALL;
@@ -233,7 +233,7 @@ int scsipi_do_ioctl(scsipi_periph *periph, dev_t dev, unsigned long command, voi
     switch (command) {
     case SCIOC_COMMAND: {
         auto *request = static_cast<scsi_request *>(data);
-        if (int error = authorize(dev, *request, l))
+        if (int error = authorize_scsi_request(dev, *request, l))
             return error;
         return send_command(periph, dev, request, flags);
     }

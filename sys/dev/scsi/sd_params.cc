@@ -19,8 +19,8 @@ static std::uint32_t number(const std::uint8_t *at, int bytes)
 }
 
 template <std::size_t Length>
-static int ask(scsipi_periph *periph, std::uint8_t (&command)[Length], std::uint8_t *answer,
-               int size, unsigned control)
+static int ask_disk(scsipi_periph *periph, std::uint8_t (&command)[Length], std::uint8_t *answer,
+                    int size, unsigned control)
 {
     return scsipi_command(periph, command, Length, answer, size, SDRETRIES, SD_CAPACITY_TIMEOUT,
                           nullptr, control | XS_CTL_DATA_IN);
@@ -31,7 +31,7 @@ std::uint64_t sd_read_capacity(scsipi_periph *periph, int *sector_size, unsigned
     control |= XS_CTL_SILENT;
     std::uint8_t command[10] = {0x25};
     std::uint8_t answer[32] = {};
-    if (ask(periph, command, answer, 8, control) != 0)
+    if (ask_disk(periph, command, answer, 8, control) != 0)
         return 0;
     if (number(answer, 4) != 0xffffffff) {
         *sector_size = int(number(answer + 4, 4));
@@ -39,7 +39,7 @@ std::uint64_t sd_read_capacity(scsipi_periph *periph, int *sector_size, unsigned
     }
     std::uint8_t long_command[16] = {0x9e, 0x10};
     long_command[13] = sizeof(answer);
-    if (ask(periph, long_command, answer, sizeof(answer), control) != 0)
+    if (ask_disk(periph, long_command, answer, sizeof(answer), control) != 0)
         return 0;
     *sector_size = int(number(answer + 8, 4));
     return (std::uint64_t{number(answer, 4)} << 32 | number(answer + 4, 4)) + 1;
@@ -158,7 +158,7 @@ static int read_format_capacities(scsipi_periph *periph, disk_parms *dp, int *se
     std::uint8_t command[12] = {0x23};
     std::uint8_t answer[12] = {};
     command[8] = sizeof(answer);
-    const int error = ask(periph, command, answer, sizeof(answer), control);
+    const int error = ask_disk(periph, command, answer, sizeof(answer), control);
     if (error == EFTYPE)
         return SDGP_RESULT_UNFORMATTED;
     if (error != 0 || answer[3] == 0)

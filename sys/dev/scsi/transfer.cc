@@ -327,7 +327,7 @@ static void run_queue_unlocked(scsipi_channel *chan) REQUIRES(scsi_lock)
     mutex_enter(chan_mtx(chan));
 }
 
-static int refuse(scsipi_xfer *xs, int error) REQUIRES(scsi_lock)
+static int refuse_command(scsipi_xfer *xs, int error) REQUIRES(scsi_lock)
 {
     scsipi_channel *chan = channel_of(xs);
     scsipi_printaddr(xs->xs_periph);
@@ -377,7 +377,7 @@ int scsipi_execute_xs(scsipi_xfer *xs)
         panic("scsipi_execute_xs: XS_CTL_ASYNC but no buf");
 
     if (int error = scsipi_enqueue(xs))
-        return refuse(xs, error);
+        return refuse_command(xs, error);
     run_queue_unlocked(chan);
     if (async)
         return 0; /* it may be gone already */

@@ -199,7 +199,7 @@ void config_devlink(device *dev)
     alldevs.push_back(dev);
 }
 
-static void announce(device *dev)
+static void announce_device(device *dev)
 {
     if (config_twiddles())
         config_twiddle();
@@ -261,7 +261,7 @@ device *config_attach(device *parent, cfdata *cf, void *aux, cfprint_t print, co
         cf->cf_fstate = FSTATE_FOUND;
     }
     config_devlink(dev);
-    announce(dev);
+    announce_device(dev);
     if (print)
         print(aux, nullptr);
     claim_unit(dev);

@@ -23,7 +23,7 @@ struct listing {
 
 } // namespace
 
-static device_info describe(device *dev)
+static device_info describe_device(device *dev)
 {
     device_info info = {};
     strlcpy(info.dev_name, device_xname(dev), sizeof(info.dev_name));
@@ -42,7 +42,7 @@ static int list_devices(listing *list, const char *parent)
 {
     bool known = !parent || !*parent;
     for (device *dev : all_devices()) {
-        const device_info info = describe(dev);
+        const device_info info = describe_device(dev);
         if (parent) {
             known |= strcmp(info.dev_name, parent) == 0;
             if (strcmp(info.dev_parent, parent) != 0)

@@ -114,7 +114,7 @@ static std::uint64_t told_address(const evcnt *ev, bool expose)
     return hash;
 }
 
-static void fill(evcnt_record *record, const evcnt &ev, bool expose)
+static void fill_evcnt_record(evcnt_record *record, const evcnt &ev, bool expose)
 {
     KASSERT(ev.ev_grplen != 0 && ev.ev_namelen != 0);
     record->count = ev.ev_count;
@@ -149,7 +149,7 @@ static int walk(const sysctl_request *r, const filter &wanted, evcnt_record *rec
             room = 0;
             continue;
         }
-        fill(record, ev, expose);
+        fill_evcnt_record(record, ev, expose);
         const unsigned generation = evcnt_generation;
         mutex_exit(&evcnt_lock);
         const int error = sysctl_copyout(r->l, record, to, exact);

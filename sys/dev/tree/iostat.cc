@@ -56,7 +56,7 @@ void iostat_rename(io_stats *stats, const char *name)
     strlcpy(stats->io_name, name, sizeof(stats->io_name));
 }
 
-static void add(timeval *sum, const timeval &time, std::int64_t times)
+static void add_time(timeval *sum, const timeval &time, std::int64_t times)
 {
     const std::int64_t microseconds = sum->tv_usec + time.tv_usec * times;
     sum->tv_sec += time.tv_sec * times + microseconds / 1000000;
@@ -69,8 +69,8 @@ static void account(int count, timeval *stamp, timeval *sum, timeval *total, con
     const timeval passed = now - std::exchange(*stamp, now);
     if (count == 0)
         return;
-    add(sum, passed, count);
-    add(total, passed, 1);
+    add_time(sum, passed, count);
+    add_time(total, passed, 1);
 }
 
 void iostat_wait(io_stats *stats)
@@ -196,7 +196,7 @@ static short_time shorten(const timeval &tv)
     return {static_cast<std::uint32_t>(tv.tv_sec), static_cast<std::uint32_t>(tv.tv_usec)};
 }
 
-static io_sysctl describe(const io_stats &stats)
+static io_sysctl describe_io(const io_stats &stats)
 {
     io_sysctl record = {};
     memcpy(record.name, stats.io_name, sizeof(record.name));
@@ -238,7 +238,7 @@ static int sysctl_hw_iostats(const sysctl_request *r, const sysctlnode *)
     for (const io_stats &stats : iostatlist) {
         if (room - done < element)
             break;
-        const io_sysctl record = describe(stats);
+        const io_sysctl record = describe_io(stats);
         if (int error = sysctl_copyout(r->l, &record, r->oldp + done, min(element, sizeof(record))))
             return error;
         done += element;

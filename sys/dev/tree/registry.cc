@@ -95,7 +95,7 @@ int config_cfattach_detach(const char *driver_name, cfattach *attachment)
     return 0;
 }
 
-[[gnu::format(printf, 2, 3)]] static void complain(bool fatal, const char *format, ...)
+[[gnu::format(printf, 2, 3)]] static void complain_of_table(bool fatal, const char *format, ...)
 {
     char text[128];
     va_list arguments;
@@ -114,7 +114,8 @@ int frob_cfdrivervec(cfdriver *const *drivers, int (*operation)(cfdriver *),
         int error = operation(*driver);
         if (error == 0)
             continue;
-        complain(fatal, "configure: `%s' driver %s failed: %d", (*driver)->cd_name, style, error);
+        complain_of_table(fatal, "configure: `%s' driver %s failed: %d", (*driver)->cd_name, style,
+                          error);
         while (driver-- != drivers) {
             [[maybe_unused]] int e2 = undo(*driver);
             KASSERT(e2 == 0);
@@ -132,8 +133,8 @@ int frob_cfattachvec(const cfattachinit_entry *entries, int (*operation)(const c
             int error = operation(entry->cfai_name, *attachment);
             if (error == 0)
                 continue;
-            complain(fatal, "configure: attachment `%s' of `%s' driver %s failed: %d",
-                     (*attachment)->ca_name, entry->cfai_name, style, error);
+            complain_of_table(fatal, "configure: attachment `%s' of `%s' driver %s failed: %d",
+                              (*attachment)->ca_name, entry->cfai_name, style, error);
             for (;;) {
                 while (attachment-- != entry->cfai_list) {
                     [[maybe_unused]] int e2 = undo(entry->cfai_name, *attachment);

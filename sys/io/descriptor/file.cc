@@ -9,9 +9,12 @@
 #include "kern/base/printf.h"
 #include "kern/process/identity/uidinfo.h"
 #include "kern/process/limits/limits.h"
+#include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
+#include "vfs/mount/errand.h"
+#include "vfs/mount/mount.h"
 #include "vfs/vnode/vnode.h"
 
 constinit kmutex filelist_lock = {};
@@ -116,9 +119,51 @@ static void drop_file_lock(file *fp)
     VOP_ADVLOCK(static_cast<vnode *>(fp->f_data), fp, F_UNLCK, &whole, F_FLOCK);
 }
 
+namespace
+{
+struct file_errand {
+    errand turn;
+    file *fp;
+    void (*deed)(file *);
+};
+} // namespace
+
+static void do_file_errand(errand *turn)
+{
+    auto *own = record_of<file_errand, &file_errand::turn>(turn);
+
+    own->deed(own->fp);
+    kmem_delete(own);
+}
+
+void file_leave_to_errand(file *fp, void (*deed)(file *))
+{
+    auto *own = kmem_new<file_errand>();
+    const auto *vp = static_cast<const vnode *>(fp->f_data);
+
+    own->fp = fp;
+    own->deed = deed;
+    const mutex_guard guard(*vp->v_interlock); /* the mount stays meanwhile */
+    errand_queue(vp->v_type == VCHR ? dead_rootmount : vp->v_mount, &own->turn, do_file_errand);
+}
+
+/* Who was killed waits for no server. */
+static bool is_left_behind(const file *fp)
+{
+    const proc *p = curproc();
+
+    return p->p_stat == SDYING && p->p_xsig && fp->f_type == DTYPE_VNODE &&
+           is_on_server(static_cast<const vnode *>(fp->f_data));
+}
+
 static int close_last(file *fp)
 {
     int error = 0;
+
+    if (is_left_behind(fp)) {
+        file_leave_to_errand(fp, [](file *left) { close_last(left); });
+        return 0;
+    }
 
     if ((fp->f_flag & FHASLOCK) && fp->f_type == DTYPE_VNODE)
         drop_file_lock(fp);

@@ -104,6 +104,12 @@ extern pool_cache_of<file> *file_cache;
 /* Drop a reference. The last one closes the file, and the result is that of the close. */
 int closef(file *);
 
+/*
+ * For a vnode's file: an errand of its mount does that, since a server may be silent, and a device
+ * slow. Devices have one queue together, that of no file system.
+ */
+void file_leave_to_errand(file *, void (*deed)(file *));
+
 /* A marker for lists of files; nobody ever opens it. */
 file *fgetdummy();
 void fputdummy(file *);

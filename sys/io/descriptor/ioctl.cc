@@ -97,7 +97,7 @@ static int ioctl_descriptor(int fd, file *fp, std::uint32_t asked, user_ptr<void
     return error;
 }
 
-[[gnu::cold]] static void complain(std::uint32_t command)
+[[gnu::cold]] static void complain_of_command(std::uint32_t command)
 {
     static constinit message_limit limit = {};
 
@@ -123,6 +123,6 @@ int sys_ioctl(lwp *l, const sys_ioctl_args *args, register_t *)
     const long_use use(&descriptor);
     const int error = ioctl_descriptor(fd, fp, args->com, args->data);
     if (error == -1)
-        complain(args->com);
+        complain_of_command(args->com);
     return error == -1 || error == EPASSTHROUGH ? ENOTTY : error;
 }

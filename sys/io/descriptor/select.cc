@@ -96,7 +96,7 @@ void selclear()
 }
 
 /* Write what has become ready where the waiter would have found it. False: nothing of interest. */
-static bool deliver(lwp *l, std::uintptr_t where, int events)
+static bool deliver_poll(lwp *l, std::uintptr_t where, int events)
 {
     if (!l->l_selbits) {
         auto entry = reinterpret_cast<pollfd *>(where);
@@ -136,7 +136,7 @@ static bool deliver(lwp *l, std::uintptr_t where, int events)
     const int before = l->l_selflag;
     if (!direct_select || events == 0 || before == SEL_RESET)
         l->l_selflag = SEL_RESET;
-    else if (deliver(l, sip->sel_fdinfo, events))
+    else if (deliver_poll(l, sip->sel_fdinfo, events))
         l->l_selflag = SEL_EVENT;
     else
         return;

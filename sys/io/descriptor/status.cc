@@ -52,7 +52,7 @@ int sys_fpathconf(lwp *, const sys_fpathconf_args *uap, register_t *result)
 }
 
 /* Write back the whole pages of a range and let go of them. */
-static int let_go(vnode *vp, off_t start, off_t end)
+static int let_go_of_range(vnode *vp, off_t start, off_t end)
 {
     if (start > INT64_MAX - PAGE_MASK)
         return 0;
@@ -81,7 +81,7 @@ static int advise(file *fp, off_t start, off_t end, int advice)
         return has_pages ? uvm_readahead(&vp->v_uobj, start, min<off_t>(end - start, UINT32_MAX))
                          : 0;
     case POSIX_FADV_DONTNEED:
-        return has_pages ? let_go(vp, start, end) : 0;
+        return has_pages ? let_go_of_range(vp, start, end) : 0;
     case POSIX_FADV_NOREUSE:
         return 0;
     }

@@ -116,7 +116,7 @@ static int may_add(const kqueue *kq, std::uint32_t flags) REQUIRES(kq->kq_fdp->f
     return kq->kq_fdp->fd_notes < most_notes() ? 0 : ENOMEM;
 }
 
-static int change(kqueue *kq, struct kevent *kev, kfilter *filter, note_record **fresh)
+static int change_note(kqueue *kq, struct kevent *kev, kfilter *filter, note_record **fresh)
 {
     const bool on_descriptor = filter->filtops->f_flags & FILTEROP_ISFD;
     const std::uint32_t flags = kev->flags;
@@ -168,7 +168,7 @@ int kqueue_register(kqueue *kq, struct kevent *kev)
     kfilter *filter = kfilter_byfilter(kev->filter);
     int error = check_filter(filter);
     if (error == 0)
-        error = change(kq, kev, filter, &fresh);
+        error = change_note(kq, kev, filter, &fresh);
     rw_exit(&kqueue_filter_lock);
     if (fresh)
         note_free(fresh);

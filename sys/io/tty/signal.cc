@@ -84,7 +84,8 @@ static bool inform(tty *tp) REQUIRES(proc_lock, tty_lock)
     return asked || (lflag & ISIG);
 }
 
-static void deliver(unsigned target, pgrp *group, session *s, int signal) REQUIRES(proc_lock)
+static void deliver_tty_signal(unsigned target, pgrp *group, session *s, int signal)
+    REQUIRES(proc_lock)
 {
     KASSERT_TEXT(signal != 0, "sig != 0");
     if (target == TTYSIG_LEADER) {
@@ -110,7 +111,7 @@ void ttysigintr(void *)
         if (signal == SIGINFO && !inform(tp))
             continue;
         mutex_spin_exit(&tty_lock);
-        deliver(st, group, s, signal);
+        deliver_tty_signal(st, group, s, signal);
         mutex_spin_enter(&tty_lock);
     }
 }

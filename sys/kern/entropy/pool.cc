@@ -91,7 +91,7 @@ bool entropy_ready()
     return entropy_global.bitsneeded == 0;
 }
 
-static void announce()
+static void announce_entropy()
 {
     static constinit bool said_ready = false, said_best_effort = false;
     if (entropy_global.bitsneeded == 0 && !said_ready) {
@@ -108,7 +108,7 @@ void entropy_notify()
     static constinit timeval last = {};
     static constexpr timeval interval = {60, 0};
     entropy_state &e = entropy_global;
-    announce();
+    announce_entropy();
     if (!entropy_depletion || ratecheck(&last, &interval))
         e.epoch = e.epoch >= NO_EPOCH - 1 ? 1 : e.epoch + 1;
     if (!cold) {
@@ -134,7 +134,7 @@ static void entropy_enter_early(const void *data, std::size_t length, std::uint3
 }
 
 /* What a CPU has gathered gets into the pool that all take from. With its lock. */
-static void take_over(const entropy_cpu *ec)
+static void take_over_samples(const entropy_cpu *ec)
 {
     std::uint8_t batch[ENTROPY_BATCH];
     entpool_extract(ec->ec_entpool, batch, sizeof(batch));
@@ -156,7 +156,7 @@ static void entropy_account_cpu()
         if (ec->ec_bitspending == 0 && ec->ec_samplespending == 0)
             return;
         if (e.bitsneeded > 0 && e.bitsneeded <= ec->ec_bitspending) {
-            take_over(ec.operator->());
+            take_over_samples(ec.operator->());
             ec->ec_bitspending = ec->ec_samplespending = 0;
             full = true;
         } else {
@@ -429,7 +429,7 @@ static int extract(void *buffer, std::size_t length, int flags)
         /* But it makes a difference: the first output would be the same at each start. */
         if (!cold) {
             cpu_pool ec;
-            take_over(ec.operator->());
+            take_over_samples(ec.operator->());
         }
     }
     entpool_extract(&e.pool, buffer, length);

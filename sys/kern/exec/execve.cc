@@ -234,7 +234,7 @@ int execve_find(lwp *l, const exec_request &request, execve_data *data)
 }
 
 /* With the locks. */
-static int describe(lwp *l, const exec_request &request, execve_data *data)
+static int describe_new_program(lwp *l, const exec_request &request, execve_data *data)
 {
     if (int error = exec_describe_program(l, &data->ed_image))
         return error;
@@ -259,7 +259,7 @@ int execve_loadvm(lwp *l, const exec_request &request, execve_data *data)
         return error;
     l->l_in_hand++;
     rw_enter(&exec_lock, RW_READER);
-    const int error = describe(l, request, data);
+    const int error = describe_new_program(l, request, data);
     if (error)
         execve_unlock(l);
     return error;

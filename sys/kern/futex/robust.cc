@@ -60,7 +60,7 @@ static vaddr_t without_mark(std::uint32_t link)
     return link & ~std::uint32_t{1};
 }
 
-static void complain(const lwp *l, const char *what)
+static void complain_of_list(const lwp *l, const char *what)
 {
     static constexpr timeval interval = {10, 0};
     static constinit timeval last_complaint = {};
@@ -80,7 +80,7 @@ void futex_release_all_lwp(lwp *l)
         return;
     KASSERT((l->l_lid & FUTEX_TID_MASK) == std::uint32_t(l->l_lid));
     if (copyin(user_ptr<const robust_list_head>(address), &head)) {
-        complain(l, "unmapped robust futex list head");
+        complain_of_list(l, "unmapped robust futex list head");
         return;
     }
 
@@ -99,7 +99,7 @@ void futex_release_all_lwp(lwp *l)
         preempt_point();
     }
     if (left == 0)
-        complain(l, "exhausted robust futex limit");
+        complain_of_list(l, "exhausted robust futex limit");
     if (pending)
         release_futex(futex_word(pending + head.futex_offset), l->l_lid, true);
 }

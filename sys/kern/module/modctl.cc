@@ -31,7 +31,7 @@ static int copy_properties(user_ptr<const char> from, std::size_t length,
     return error;
 }
 
-static int load(user_ptr<const modctl_load> argument)
+static int load_module(user_ptr<const modctl_load> argument)
 {
     modctl_load request;
     if (int error = copyin(argument, &request))
@@ -155,7 +155,7 @@ int sys_modctl(lwp *, const sys_modctl_args *args, register_t *)
 {
     switch (args->cmd) {
     case MODCTL_LOAD:
-        return load(args->arg.as<const modctl_load>());
+        return load_module(args->arg.as<const modctl_load>());
     case MODCTL_UNLOAD:
         return unload(args->arg.as<const char>());
     case MODCTL_EXISTS:

@@ -24,7 +24,7 @@ static constinit bool *psets = nullptr;
 static constinit int psets_max = 0;
 static constinit int psets_count = 0;
 
-static int authorize(int request, psetid_t psid)
+static int authorize_pset(int request, psetid_t psid)
 {
     return kauth_authorize_system(kauth_cred_get(), KAUTH_SYSTEM_PSET, request, KAUTH_ARG(psid))
                ? EPERM
@@ -93,7 +93,7 @@ int sys_pset_create(lwp *, const sys_pset_create_args *uap, register_t *)
 {
     psetid_t psid;
 
-    if (int error = authorize(KAUTH_REQ_SYSTEM_PSET_CREATE, PS_NONE))
+    if (int error = authorize_pset(KAUTH_REQ_SYSTEM_PSET_CREATE, PS_NONE))
         return error;
     if (int error = kern_pset_create(&psid))
         return error;
@@ -105,7 +105,7 @@ int sys_pset_create(lwp *, const sys_pset_create_args *uap, register_t *)
 
 int sys_pset_destroy(lwp *, const sys_pset_destroy_args *uap, register_t *)
 {
-    int error = authorize(KAUTH_REQ_SYSTEM_PSET_DESTROY, uap->psid);
+    int error = authorize_pset(KAUTH_REQ_SYSTEM_PSET_DESTROY, uap->psid);
     return error ? error : kern_pset_destroy(uap->psid);
 }
 
@@ -159,7 +159,7 @@ int sys_pset_assign(lwp *l, const sys_pset_assign_args *uap, register_t *)
 {
     psetid_t psid = uap->psid, old;
 
-    if (int error = authorize(KAUTH_REQ_SYSTEM_PSET_ASSIGN, psid))
+    if (int error = authorize_pset(KAUTH_REQ_SYSTEM_PSET_ASSIGN, psid))
         return error;
     {
         mutex_guard guard(cpu_lock);
@@ -218,7 +218,7 @@ int sys__pset_bind(lwp *l, const sys__pset_bind_args *uap, register_t *)
     psetid_t psid = uap->psid, old = PS_NONE;
     bind_target whom;
 
-    if (int error = authorize(KAUTH_REQ_SYSTEM_PSET_BIND, psid))
+    if (int error = authorize_pset(KAUTH_REQ_SYSTEM_PSET_BIND, psid))
         return error;
     {
         mutex_guard guard(cpu_lock);

@@ -5,6 +5,7 @@
 #include "kern/sched/preempt.h"
 #include "kern/sync/lockdebug.h"
 #include "kern/sync/turnstile.h"
+#include "kern/sync/wait_watch.h"
 #include "machine/atomic.h"
 
 /* The owner word of a destroyed mutex: looks held, by nobody. */
@@ -158,6 +159,7 @@ static void wait_and_take(kmutex *mtx, const void *caller)
     MUTEX_ASSERT_IN("mutex_vector_enter", mtx, curlwp, "curthread != 0");
     MUTEX_ASSERT_IN("mutex_vector_enter", mtx, !cpu_intr_p(), "!cpu_intr_p()");
 
+    const wait_watch watch("the mutex", mtx, mutex_owner);
     kpreempt_disable();
     wait_and_take(mtx, __builtin_return_address(0));
     kpreempt_enable();

@@ -6,6 +6,7 @@
 #include "kern/sync/lockdebug.h"
 #include "kern/sync/rwlock_free.h"
 #include "kern/sync/turnstile.h"
+#include "kern/sync/wait_watch.h"
 #include "machine/atomic.h"
 
 /* The slow halves report under the name of the operation that they belong to. */
@@ -145,6 +146,7 @@ void rw_vector_enter(krwlock *rw, krw_t op)
                  __builtin_return_address(0));
         return;
     }
+    const wait_watch watch("the lock", rw, rw_owner);
     kpreempt_disable();
     rw_enter_wait(rw, op, rw->rw_owner);
     kpreempt_enable();

@@ -5,6 +5,7 @@
 #pragma once
 
 #include "kern/test/nfs_server.h"
+#include "kern/test/wait_watch.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "nfs/mount.h"
@@ -74,7 +75,7 @@ struct test_disk {
     int writes = 0, unstable_writes = 0, commits = 0;
 
     /* One call in so many; 0: none. */
-    unsigned restarts = 0, losses = 0, short_writes = 0, failures = 0;
+    unsigned restarts = 0, losses = 0, short_writes = 0, failures = 0, refused_commits = 0;
     std::uint32_t failure = ENOSPC;
     unsigned nonsense = 0; /* words of a thousand */
     bool lazy = false;     /* each write is unstable, whatever it should be */
@@ -215,7 +216,9 @@ private:
             restart();
         if (happens(losses))
             return;
-        const std::uint32_t status = changes_file && happens(failures) ? failure : 0;
+        const bool fails = (changes_file && happens(failures)) ||
+                           (procedure == NFSPROC_COMMIT && happens(refused_commits));
+        const std::uint32_t status = fails ? failure : 0;
         test_reply reply(server, call, status);
         if (changes_file)
             change(reply, procedure, arguments + 2, status == 0);
@@ -304,9 +307,13 @@ private:
             if (!unstable)
                 save(from, count);
             changes++;
-        } else if (succeeds && procedure == NFSPROC_COMMIT) {
+        } else if (procedure == NFSPROC_COMMIT) {
             commits++;
-            save(from, count ? count : SIZE - from);
+            count = count ? count : SIZE - from;
+            if (succeeds)
+                save(from, count);
+            else /* it has no place for that, and does not keep it */
+                memcpy(memory + from, disk + from, count);
         } else if (succeeds) {
             set_length(arguments);
         }
@@ -345,6 +352,7 @@ class mounted_file
 public:
     mounted_file(const test_server &server, int flags = 0, int version = 3)
     {
+        set_longest_wait(0); /* the server may say nothing */
         const int handle_size = version == 3 ? 4 : NFS_V2_HANDLE;
         const nfs_args args = {.version = NFS_ARGS_VERSION,
                                .sotype = server.type,

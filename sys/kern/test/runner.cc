@@ -10,6 +10,7 @@
 #include "kern/test/processes.h"
 #include "kern/test/programs.h"
 #include "kern/test/usage.h"
+#include "kern/test/wait_watch.h"
 #include "kern/thread/head.h"
 #include "kern/thread/kthread.h"
 #include "lib/libkern/string.h"
@@ -97,6 +98,8 @@ static bool run(const ktest &test)
     test.kt_run();
     if (test.kt_last_words)
         failed_checks++; /* and nothing stopped the system */
+    if (somebody_waited())
+        failed_checks++;
     if (failed_checks > 0)
         printf("%s: %s failed\n", test.kt_file, test.kt_name);
     return failed_checks == 0;
@@ -130,6 +133,8 @@ static bool run_as_test(const program *named)
             while (wait_for(P_ALL, 0).error == 0) {
             } /* what has lost its parent */
         });
+        if (somebody_waited())
+            status |= 1 << 16;
         printf_nostamp("round %s: status %#x\n", number, status);
         if (status)
             return false;
@@ -146,6 +151,7 @@ void ktest_main()
     char group[64];
 
     wire_init();
+    start_wait_watch();
     printf_nostamp("test group: ");
     cngetsn(group, sizeof(group));
     if (strcmp(group, "list") == 0) {

@@ -75,7 +75,7 @@ static void hold(fifoinfo *fi)
     fi->fi_users++;
 }
 
-static void release(fifoinfo *fi)
+static void release_fifo(fifoinfo *fi)
 {
     {
         mutex_guard guard(fi->lock());
@@ -112,7 +112,7 @@ void fifo_revoke(vnode *vp)
         cv_broadcast(&fi->fi_rcv);
         cv_broadcast(&fi->fi_wcv);
     }
-    release(fi);
+    release_fifo(fi);
 }
 
 /* Sleep in an open until the other side is there. ENXIO: the file was revoked meanwhile. */
@@ -130,12 +130,12 @@ static int wait_for_peer(vnode *vp, fifoinfo *fi, kcondvar *cv, Condition is_the
         revoked = fi->fi_revoked;
     }
     vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
-    release(fi);
+    release_fifo(fi);
     return revoked ? ENXIO : error;
 }
 
 /* The first of a side ends what its absence has meant. */
-static void join(fifoinfo *fi, int *count, kcondvar *others) REQUIRES(pipe_locks)
+static void join_fifo(fifoinfo *fi, int *count, kcondvar *others) REQUIRES(pipe_locks)
 {
     if ((*count)++ > 0)
         return;
@@ -154,9 +154,9 @@ static int fifo_open(vop_open_args *ap)
     {
         mutex_guard guard(fi->lock());
         if (mode & FREAD)
-            join(fi, &fi->fi_readers, &fi->fi_wcv);
+            join_fifo(fi, &fi->fi_readers, &fi->fi_wcv);
         if (mode & FWRITE)
-            join(fi, &fi->fi_writers, &fi->fi_rcv);
+            join_fifo(fi, &fi->fi_writers, &fi->fi_rcv);
     }
 
     int error = 0;
@@ -190,7 +190,7 @@ static int fifo_close(vop_close_args *ap)
     }
     if (last) {
         ap->a_vp->v_fifoinfo = nullptr;
-        release(fi);
+        release_fifo(fi);
     }
     return 0;
 }
@@ -229,7 +229,7 @@ static int fifo_read(vop_read_args *ap)
     int error = pipe_read(&fp, nullptr, uio, ap->a_cred, 0);
     error = after_read(fi, error, uio->uio_resid != wanted, ap->a_ioflag);
     vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
-    release(fi);
+    release_fifo(fi);
     return error;
 }
 
@@ -244,7 +244,7 @@ static int fifo_write(vop_write_args *ap)
     file fp = as_file(fi->fi_writing, ap->a_ioflag);
     const int error = pipe_write(&fp, nullptr, ap->a_uio, ap->a_cred, 0);
     vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
-    release(fi);
+    release_fifo(fi);
     return error;
 }
 
@@ -294,7 +294,7 @@ static void filt_fifodetach(knote *kn)
         mutex_guard guard(fi->lock());
         selremove_knote(&fi->fi_reading->pipe_sel, kn);
     }
-    release(fi);
+    release_fifo(fi);
 }
 
 static int tell(knote *kn, std::int64_t data, bool ended, bool ready)

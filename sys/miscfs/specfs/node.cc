@@ -20,7 +20,7 @@ static constinit vnode *specfs_hash[SPECHSZ] = {};
 constinit kmutex specfs_lock = {};
 constinit kcondvar specfs_iocv = {};
 
-static vnode *&bucket_of(dev_t dev)
+static vnode *&device_bucket(dev_t dev)
 {
     const std::uint32_t low = dev;
     return specfs_hash[(low + low / 32) & (SPECHSZ - 1)];
@@ -43,7 +43,7 @@ void spec_init()
 }
 
 /* With the lock. */
-static vnode *find(vtype type, dev_t dev, vnode *from)
+static vnode *find_device_vnode(vtype type, dev_t dev, vnode *from)
 {
     for (vnode *vp = from; vp; vp = vp->v_specnode->sn_hashnext) {
         KASSERT(vp->v_specnode);
@@ -61,7 +61,7 @@ void spec_node_init(vnode *vp, dev_t dev)
     auto *spare = kmem_new<specdev>();
     {
         mutex_guard guard(specfs_lock);
-        if (vnode *other = find(vp->v_type, dev, bucket_of(dev))) {
+        if (vnode *other = find_device_vnode(vp->v_type, dev, device_bucket(dev))) {
             sn->sn_dev = other->v_specnode->sn_dev;
         } else {
             sn->sn_dev = std::exchange(spare, nullptr);
@@ -69,9 +69,9 @@ void spec_node_init(vnode *vp, dev_t dev)
         }
         sn->sn_dev->sd_refs++;
         sn->sn_rdevno = dev;
-        sn->sn_hashnext = bucket_of(dev);
+        sn->sn_hashnext = device_bucket(dev);
         vp->v_specnode = sn;
-        bucket_of(dev) = vp;
+        device_bucket(dev) = vp;
     }
     if (spare)
         kmem_delete(spare);
@@ -84,8 +84,8 @@ void spec_node_init(vnode *vp, dev_t dev)
 static bool lock_first(vtype type, dev_t dev, int flags, vnode **vpp, int *dead)
     REQUIRES(specfs_lock) TRY_ACQUIRES(true, (*vpp)->v_interlock)
 {
-    for (vnode *vp = find(type, dev, bucket_of(dev)); vp;
-         vp = find(type, dev, vp->v_specnode->sn_hashnext)) {
+    for (vnode *vp = find_device_vnode(type, dev, device_bucket(dev)); vp;
+         vp = find_device_vnode(type, dev, vp->v_specnode->sn_hashnext)) {
         mutex_enter(vp->v_interlock);
         *dead = vdead_check(vp, VDEAD_NOWAIT);
         if (*dead == 0 || (*dead == EBUSY && !(flags & VDEAD_NOWAIT))) {
@@ -249,7 +249,7 @@ void spec_io_drain(specdev *sd)
 /* With the lock. */
 static void unlink(vnode *vp)
 {
-    vnode **link = &bucket_of(vp->v_specnode->sn_rdevno);
+    vnode **link = &device_bucket(vp->v_specnode->sn_rdevno);
     while (*link != vp)
         link = &(*link)->v_specnode->sn_hashnext;
     *link = vp->v_specnode->sn_hashnext;
@@ -280,8 +280,8 @@ void spec_node_revoke(vnode *vp)
 void spec_node_wait_for_close(vtype type, dev_t dev)
 {
     mutex_guard guard(specfs_lock);
-    for (const vnode *vp;
-         (vp = find(type, dev, bucket_of(dev))) && vp->v_specnode->sn_dev->sd_closing;)
+    for (const vnode *vp; (vp = find_device_vnode(type, dev, device_bucket(dev))) &&
+                          vp->v_specnode->sn_dev->sd_closing;)
         cv_wait(&specfs_iocv, &specfs_lock);
 }
 

@@ -63,7 +63,7 @@ std::uint32_t m_xbyte(const m_hdr *m, std::uint32_t offset, int *failed)
 }
 
 template <class T>
-static std::uint32_t load(const bpf_run_args *args, std::uint32_t offset, int *failed)
+static std::uint32_t load_from_packet(const bpf_run_args *args, std::uint32_t offset, int *failed)
 {
     if (args->buflen == 0)
         return number_in_chain<T>(static_cast<const m_hdr *>(args->pkt), offset, failed);
@@ -148,13 +148,13 @@ std::uint32_t bpf_filter_ext(const bpf_context *bc, const bpf_insn *pc, bpf_run_
             return a;
 
         case BPF_LD | BPF_W | BPF_ABS:
-            a = load<be32>(args, k, &failed);
+            a = load_from_packet<be32>(args, k, &failed);
             break;
         case BPF_LD | BPF_H | BPF_ABS:
-            a = load<be16>(args, k, &failed);
+            a = load_from_packet<be16>(args, k, &failed);
             break;
         case BPF_LD | BPF_B | BPF_ABS:
-            a = load<std::uint8_t>(args, k, &failed);
+            a = load_from_packet<std::uint8_t>(args, k, &failed);
             break;
         case BPF_LD | BPF_W | BPF_IND:
         case BPF_LD | BPF_H | BPF_IND:
@@ -162,13 +162,13 @@ std::uint32_t bpf_filter_ext(const bpf_context *bc, const bpf_insn *pc, bpf_run_
             std::uint32_t offset;
             if (__builtin_add_overflow(x, k, &offset))
                 return 0;
-            a = pc->code & BPF_B   ? load<std::uint8_t>(args, offset, &failed)
-                : pc->code & BPF_H ? load<be16>(args, offset, &failed)
-                                   : load<be32>(args, offset, &failed);
+            a = pc->code & BPF_B   ? load_from_packet<std::uint8_t>(args, offset, &failed)
+                : pc->code & BPF_H ? load_from_packet<be16>(args, offset, &failed)
+                                   : load_from_packet<be32>(args, offset, &failed);
             break;
         }
         case BPF_LDX | BPF_B | BPF_MSH:
-            x = (load<std::uint8_t>(args, k, &failed) & 0xf) * 4;
+            x = (load_from_packet<std::uint8_t>(args, k, &failed) & 0xf) * 4;
             break;
         case BPF_LD | BPF_IMM:
             a = k;

@@ -191,7 +191,7 @@ static void enqueue_packet(pktqueue *queue, mbuf *m, std::uint32_t hash)
         m_freem(m);
 }
 
-static void deliver(ifnet *ifp, mbuf *m)
+static void deliver_frame(ifnet *ifp, mbuf *m)
 {
     const std::uint16_t type = mtod<ether_header>(m)->ether_type;
 
@@ -225,5 +225,5 @@ void ether_input(ifnet *ifp, mbuf *m)
         return ether_drop(ifp, m, IF_STAT_IERRORS);
     if (m->m_flags & M_LINK1)
         return ether_drop(ifp, m, IF_STAT_IQDROPS);
-    deliver(ifp, m);
+    deliver_frame(ifp, m);
 }

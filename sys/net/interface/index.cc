@@ -112,7 +112,7 @@ ifnet *ifunit(const char *name)
 
 /* What a lookup found, kept beyond its read section. */
 template <class Lookup>
-static ifnet *get(Lookup lookup, psref *reference)
+static ifnet *hold_interface(Lookup lookup, psref *reference)
 {
     const pserialize_read_guard reading;
     ifnet *ifp = lookup();
@@ -123,17 +123,17 @@ static ifnet *get(Lookup lookup, psref *reference)
 
 ifnet *if_get(const char *name, psref *reference)
 {
-    return get([=] { return ifunit(name); }, reference);
+    return hold_interface([=] { return ifunit(name); }, reference);
 }
 
 ifnet *if_get_byindex(unsigned index, psref *reference)
 {
-    return get([=] { return if_byindex(index); }, reference);
+    return hold_interface([=] { return if_byindex(index); }, reference);
 }
 
 ifnet *if_get_bylla(const void *address, std::uint8_t length, psref *reference)
 {
-    return get(
+    return hold_interface(
         [=]() -> ifnet * {
             for (ifnet &ifp : ifnet_pslist) {
                 if (!if_is_deactivated(&ifp) && ifp.if_addrlen == length && ifp.if_sadl &&

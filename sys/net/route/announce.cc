@@ -14,7 +14,8 @@ constinit module_hook<int(ifnet *)> rtsock_oifmsg_50_hook = {};
 constinit module_hook<int(int, ifaddr *)> rtsock_newaddr_70_hook = {};
 
 template <class Header>
-static void announce(const Header &header, const rt_addrinfo &info, const sockaddr *about)
+static void announce_to_listeners(const Header &header, const rt_addrinfo &info,
+                                  const sockaddr *about)
 {
     if (mbuf *m = rt_msg1(routedomain.ri_layout, rt_bytes(header), info))
         route_enqueue(&routedomain, m, about ? about->sa_family : 0);
@@ -31,7 +32,7 @@ void rt_missmsg(int type, const rt_addrinfo *info, int flags, int error)
         .rtm_pid = curlwp->l_proc->p_pid,
         .rtm_errno = error,
     };
-    announce(rtm, *info, info->rti_info[RTAX_DST]);
+    announce_to_listeners(rtm, *info, info->rti_info[RTAX_DST]);
 }
 
 void rt_newmsg(int type, rtentry *rt)
@@ -60,7 +61,7 @@ void rt_ifmsg(ifnet *ifp)
             .ifm_index = ifp->if_index,
         };
         if_export_if_data(ifp, &ifm.ifm_data, false);
-        announce(ifm, {}, nullptr);
+        announce_to_listeners(ifm, {}, nullptr);
     }
     /* Older programs have sockets of their own. */
     rtsock_oifmsg_50_hook.call(ENOSYS, ifp);
@@ -76,7 +77,7 @@ void rt_ifannouncemsg(ifnet *ifp, int what)
         .ifan_what = std::uint16_t(what),
     };
     strlcpy(ifan.ifan_name, ifp->if_name, sizeof(ifan.ifan_name));
-    announce(ifan, {}, nullptr);
+    announce_to_listeners(ifan, {}, nullptr);
 }
 
 static int address_message(int command)
@@ -106,7 +107,7 @@ static void announce_address(int type, ifaddr *ifa, const sockaddr *source)
     info.rti_info[RTAX_AUTHOR] = source;
     ifa_msghdr ifam = {.ifam_type = std::uint8_t(type), .ifam_pid = curlwp->l_proc->p_pid};
     rt_describe_address(ifa, &ifam, &info);
-    announce(ifam, info, ifa->ifa_addr);
+    announce_to_listeners(ifam, info, ifa->ifa_addr);
 }
 
 static void announce_route(int type, const ifaddr *ifa, int error, const rtentry *rt)
@@ -120,7 +121,7 @@ static void announce_route(int type, const ifaddr *ifa, int error, const rtentry
         .rtm_pid = curlwp->l_proc->p_pid,
         .rtm_errno = error,
     };
-    announce(rtm, info, rt_getkey(rt));
+    announce_to_listeners(rtm, info, rt_getkey(rt));
 }
 
 static void rt_addrmsg0(int command, ifaddr *ifa, int error, const rtentry *rt,

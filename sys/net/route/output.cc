@@ -165,7 +165,7 @@ static int neighbour_interface(route_request *request, int *index) REQUIRES(soft
     return 0;
 }
 
-static int add(route_request *request) REQUIRES(softnet_lock)
+static int add_route(route_request *request) REQUIRES(softnet_lock)
 {
     const rt_msghdr &rtm = request->rtm;
     const sockaddr_dl *link = gateway_link(request);
@@ -185,7 +185,7 @@ static int add(route_request *request) REQUIRES(softnet_lock)
     return 0;
 }
 
-static int remove(route_request *request) REQUIRES(softnet_lock)
+static int remove_route(route_request *request) REQUIRES(softnet_lock)
 {
     rt_msghdr &rtm = request->rtm;
 
@@ -201,7 +201,7 @@ static int remove(route_request *request) REQUIRES(softnet_lock)
     return error;
 }
 
-static int get(route_request *request, rtentry *rt) REQUIRES(softnet_lock)
+static int get_route(route_request *request, rtentry *rt) REQUIRES(softnet_lock)
 {
     int flags = request->rtm.rtm_flags;
 
@@ -212,7 +212,7 @@ static int get(route_request *request, rtentry *rt) REQUIRES(softnet_lock)
 }
 
 /* The best match is not enough to be changed. */
-static int change(route_request *request, rtentry *rt) REQUIRES(softnet_lock)
+static int update_route(route_request *request, rtentry *rt) REQUIRES(softnet_lock)
 {
     const sockaddr *destination = request->info.rti_info[RTAX_DST];
     const rt_msghdr &rtm = request->rtm;
@@ -230,13 +230,13 @@ static int change(route_request *request, rtentry *rt) REQUIRES(softnet_lock)
     return 0;
 }
 
-static int carry_out(route_request *request) REQUIRES(softnet_lock)
+static int carry_out_route_request(route_request *request) REQUIRES(softnet_lock)
 {
     switch (request->rtm.rtm_type) {
     case RTM_ADD:
-        return add(request);
+        return add_route(request);
     case RTM_DELETE:
-        return remove(request);
+        return remove_route(request);
     case RTM_GET:
     case RTM_CHANGE:
     case RTM_LOCK:
@@ -247,13 +247,15 @@ static int carry_out(route_request *request) REQUIRES(softnet_lock)
     rtentry *rt;
     if (int error = rtrequest1(RTM_GET, &request->info, &rt))
         return error;
-    int error = request->rtm.rtm_type == RTM_GET ? get(request, rt) : change(request, rt);
+    int error =
+        request->rtm.rtm_type == RTM_GET ? get_route(request, rt) : update_route(request, rt);
     rt_unref(rt);
     return error;
 }
 
 /* The message becomes the answer; one that makes no sense stays as it is. */
-static int serve(const rtsock_layout &layout, mbuf **message, int *family) REQUIRES(softnet_lock)
+static int serve_route_message(const rtsock_layout &layout, mbuf **message, int *family)
+    REQUIRES(softnet_lock)
 {
     std::uint8_t header[sizeof(rt_msghdr)];
     mbuf *m = *message;
@@ -274,7 +276,7 @@ static int serve(const rtsock_layout &layout, mbuf **message, int *family) REQUI
 
     int error = check_request(m, request);
     if (!error)
-        error = carry_out(request);
+        error = carry_out_route_request(request);
     *family = request->addresses[RTAX_DST].sa.sa_family;
     if (request->answer) {
         m_freem(m);
@@ -301,7 +303,7 @@ int route_output(mbuf *m, socket *so)
         return ENOBUFS;
     if (!(m->m_flags & M_PKTHDR))
         panic("%s", "route_output");
-    int error = serve(info->ri_layout, &m, &family);
+    int error = serve_route_message(info->ri_layout, &m, &family);
     if (!hears_itself && info->ri_sockets <= 1) {
         m_freem(m);
         return error;

@@ -23,7 +23,7 @@ void rn_inithead0(radix_node_head *head, int bit_offset)
 }
 
 /* Of the leaves near the searched one, which differs from the key first in this bit. */
-static bool matches(radix_key key, const radix_node *leaf, int bit, int skip)
+static bool matches_leaf(radix_key key, const radix_node *leaf, int bit, int skip)
 {
     if (leaf->rn_flags & RNF_NORMAL)
         return rn_mask_bits(leaf) <= bit;
@@ -49,14 +49,14 @@ radix_node *rn_match(radix_key key, const radix_node_head *head)
 
     int bit = rn_differing_bit(key, leaf->rn_key, byte);
     for (radix_node *m = leaf->rn_mask ? leaf : leaf->rn_dupedkey; m; m = m->rn_dupedkey) {
-        if (matches(key, m, bit, skip))
+        if (matches_leaf(key, m, bit, skip))
             return m;
     }
     radix_node *node = leaf;
     do {
         node = node->rn_parent;
         for (radix_node *m = node->rn_mklist; m; m = m->rn_mklist) {
-            if (matches(key, m, bit, skip))
+            if (matches_leaf(key, m, bit, skip))
                 return m;
         }
     } while (node != top);

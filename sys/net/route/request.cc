@@ -102,7 +102,8 @@ static int add_with_address(radix_node_head *table, const rt_addrinfo *info,
     return 0;
 }
 
-static int add(radix_node_head *table, rt_addrinfo *info, const sockaddr *netmask, rtentry **result)
+static int add_to_table(radix_node_head *table, rt_addrinfo *info, const sockaddr *netmask,
+                        rtentry **result)
 {
     if (info->rti_ifa)
         return add_with_address(table, info, netmask, result);
@@ -118,8 +119,9 @@ static int add(radix_node_head *table, rt_addrinfo *info, const sockaddr *netmas
     return error;
 }
 
-static int remove(radix_node_head *table, const rt_addrinfo *info, const sockaddr *destination,
-                  const sockaddr *netmask, rtentry **result) REQUIRES(softnet_lock)
+static int remove_from_table(radix_node_head *table, const rt_addrinfo *info,
+                             const sockaddr *destination, const sockaddr *netmask, rtentry **result)
+    REQUIRES(softnet_lock)
 {
     rtentry *rt = rt_deladdr(table, destination, netmask);
     if (!rt)
@@ -139,8 +141,8 @@ static int remove(radix_node_head *table, const rt_addrinfo *info, const sockadd
     return 0;
 }
 
-static int find(const radix_node_head *table, const sockaddr *destination, const sockaddr *netmask,
-                rtentry **result)
+static int find_route(const radix_node_head *table, const sockaddr *destination,
+                      const sockaddr *netmask, rtentry **result)
 {
     rtentry *rt = rt_lookup(table, destination, netmask);
     if (!rt)
@@ -168,13 +170,13 @@ int rtrequest1(int request, rt_addrinfo *info, rtentry **result)
     }
     switch (request) {
     case RTM_ADD:
-        error = add(table, info, netmask, &rt);
+        error = add_to_table(table, info, netmask, &rt);
         break;
     case RTM_DELETE:
-        error = remove(table, info, destination, netmask, &rt);
+        error = remove_from_table(table, info, destination, netmask, &rt);
         break;
     case RTM_GET:
-        error = find(table, destination, netmask, &rt);
+        error = find_route(table, destination, netmask, &rt);
         break;
     }
     if (result)

@@ -29,7 +29,7 @@ static std::uint32_t in_lltable_hash(const llentry *lle, std::uint32_t buckets)
     return in_hash(address_of(lle)) & (buckets - 1);
 }
 
-static const llentry_list &bucket_of(const lltable *table, in_addr addr)
+static const llentry_list &neighbour_bucket(const lltable *table, in_addr addr)
     REQUIRES_SHARED(table->llt_ifp->if_afdata_lock)
 {
     return table->llt_buckets[in_hash(addr) & (table->llt_hsize - 1)];
@@ -41,7 +41,7 @@ static llentry *find_entry(const lltable *table, const sockaddr *sa)
     const in_addr addr = satocsin(sa)->sin_addr;
 
     KASSERT(sa->sa_family == AF_INET);
-    for (llentry &lle : bucket_of(table, addr)) {
+    for (llentry &lle : neighbour_bucket(table, addr)) {
         if (!(lle.la_flags & LLE_DELETED) && address_of(&lle) == addr)
             return &lle;
     }
@@ -150,7 +150,7 @@ static llentry *in_lltable_create(lltable *table, unsigned flags, const sockaddr
     if (!lle) {
         if (!(flags & LLE_IFADDR) && (!rt || !route_allows(table, sin, rt)))
             return nullptr;
-        lltable_make_room(table, bucket_of(table, sin->sin_addr));
+        lltable_make_room(table, neighbour_bucket(table, sin->sin_addr));
         lle = new_entry(sin->sin_addr, flags);
         if (!lle)
             return nullptr;

@@ -60,7 +60,7 @@ static int event_of(const icmp_header *icmp)
     }
 }
 
-static outcome refuse(icmp_stat reason)
+static outcome refuse_icmp(icmp_stat reason)
 {
     icmp_statinc(reason);
     return outcome::to_sockets;
@@ -88,7 +88,7 @@ static outcome notify(message *msg)
     const int event = event_of(msg->icmp());
 
     if (event < 0)
-        return refuse(ICMP_STAT_BADCODE);
+        return refuse_icmp(ICMP_STAT_BADCODE);
     if (!quotes_enough(*msg))
         return drop(msg, ICMP_STAT_BADLEN);
     const int needed =
@@ -98,7 +98,7 @@ static outcome notify(message *msg)
 
     const ip_header *quoted = msg->icmp()->quoted();
     if (in_multicast(quoted->ip_dst))
-        return refuse(ICMP_STAT_BADCODE);
+        return refuse_icmp(ICMP_STAT_BADCODE);
     const sockaddr_in destination = in_sockaddr(quoted->ip_dst);
     const protosw &protocol = inetsw[ip_protox[quoted->ip_p]];
     if (protocol.pr_ctlinput)
@@ -109,13 +109,13 @@ static outcome notify(message *msg)
 static outcome redirect(message *msg) REQUIRES(softnet_lock)
 {
     if (msg->icmp()->icmp_code > 3)
-        return refuse(ICMP_STAT_BADCODE);
+        return refuse_icmp(ICMP_STAT_BADCODE);
     if (!icmp_rediraccept) {
         m_freem(msg->m);
         return outcome::gone;
     }
     if (!quotes_enough(*msg))
-        return refuse(ICMP_STAT_BADLEN);
+        return refuse_icmp(ICMP_STAT_BADLEN);
     icmp_redirect(msg->icmp(), msg->ip()->ip_src);
     return outcome::to_sockets;
 }
@@ -137,9 +137,9 @@ static outcome tell_time(message *msg)
     constexpr int length = sizeof(icmp_header) + 3 * sizeof(be32);
 
     if (msg->length < length)
-        return refuse(ICMP_STAT_BADLEN);
+        return refuse_icmp(ICMP_STAT_BADLEN);
     if (!may_answer(*msg))
-        return refuse(ICMP_STAT_BMCASTTSTAMP);
+        return refuse_icmp(ICMP_STAT_BMCASTTSTAMP);
     auto *times = reinterpret_cast<be32 *>(msg->icmp() + 1); /* sent, received, answered */
     times[1] = times[2] = iptime();
     return answer(msg, ICMP_TSTAMPREPLY);
@@ -155,7 +155,7 @@ static outcome tell_mask(message *msg)
     if (!icmpmaskrepl)
         return outcome::to_sockets;
     if (msg->length < int(sizeof(icmp_header) + sizeof(in_addr)))
-        return refuse(ICMP_STAT_BADLEN);
+        return refuse_icmp(ICMP_STAT_BADLEN);
 
     const pserialize_read_guard reading;
     ifnet *ifp = if_byindex(msg->m->m_pkthdr.rcvif.index);
@@ -180,7 +180,7 @@ static outcome process(message *msg) REQUIRES(softnet_lock)
     case ICMP_REDIRECT:
         return redirect(msg);
     case ICMP_ECHO:
-        return may_answer(*msg) ? answer(msg, ICMP_ECHOREPLY) : refuse(ICMP_STAT_BMCASTECHO);
+        return may_answer(*msg) ? answer(msg, ICMP_ECHOREPLY) : refuse_icmp(ICMP_STAT_BMCASTECHO);
     case ICMP_TSTAMP:
         return tell_time(msg);
     case ICMP_MASKREQ:

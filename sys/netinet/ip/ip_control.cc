@@ -13,7 +13,7 @@
 #include "netinet/ip/ip_impl.h"
 #include "netinet/pcb/in_pcb.h"
 
-static void add(mbuf ***tail, const void *data, int size, int type)
+static void add_control(mbuf ***tail, const void *data, int size, int type)
 {
     if ((**tail = sbcreatecontrol(data, size, type, IPPROTO_IP)))
         *tail = &(**tail)->m_next;
@@ -24,7 +24,7 @@ static void add_interface(mbuf ***tail, const ifnet *ifp)
     sockaddr_dl sdl;
 
     sockaddr_dl_init(&sdl, sizeof(sdl), {.index = ifp->if_index});
-    add(tail, &sdl, sdl.sdl_len, IP_RECVIF);
+    add_control(tail, &sdl, sdl.sdl_len, IP_RECVIF);
 }
 
 static void tell_interface(const inpcb *inp, const ip_header *ip, unsigned ifindex, mbuf **tail)
@@ -41,7 +41,7 @@ static void tell_interface(const inpcb *inp, const ip_header *ip, unsigned ifind
     }
     if (inp->inp_flags & INP_RECVPKTINFO) {
         const in_pktinfo info = {.ipi_addr = ip->ip_dst, .ipi_ifindex = ifp->if_index};
-        add(&tail, &info, sizeof(info), IP_PKTINFO);
+        add_control(&tail, &info, sizeof(info), IP_PKTINFO);
     }
     if (inp->inp_flags & INP_RECVIF)
         add_interface(&tail, ifp);
@@ -59,9 +59,9 @@ mbuf *ip_savecontrol(const inpcb *inp, const ip_header *ip, const mbuf *m) REQUI
     if (options)
         tail = sbsavetimestamp(options, tail);
     if (inp->inp_flags & INP_RECVDSTADDR)
-        add(&tail, &ip->ip_dst, sizeof(ip->ip_dst), IP_RECVDSTADDR);
+        add_control(&tail, &ip->ip_dst, sizeof(ip->ip_dst), IP_RECVDSTADDR);
     if (inp->inp_flags & INP_RECVTTL)
-        add(&tail, &ip->ip_ttl, sizeof(ip->ip_ttl), IP_RECVTTL);
+        add_control(&tail, &ip->ip_ttl, sizeof(ip->ip_ttl), IP_RECVTTL);
     if (inp->inp_flags & (INP_RECVPKTINFO | INP_RECVIF))
         tell_interface(inp, ip, m->m_pkthdr.rcvif.index, tail);
     return messages;

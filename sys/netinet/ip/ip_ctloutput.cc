@@ -198,7 +198,7 @@ static int set(inpcb *inp, const sockopt *option) REQUIRES(softnet_lock)
     return set_number(inp, option);
 }
 
-static int get(const inpcb *inp, sockopt *option)
+static int get_ip_option(const inpcb *inp, sockopt *option)
 {
     switch (option->opt_name) {
     case IP_OPTIONS:
@@ -244,5 +244,5 @@ int ip_ctloutput(int operation, socket *so, sockopt *option)
         return 0; /* only raw sockets have a header to show */
     if (option->opt_level != IPPROTO_IP)
         return ENOPROTOOPT;
-    return operation == PRCO_SETOPT ? set(inp, option) : get(inp, option);
+    return operation == PRCO_SETOPT ? set(inp, option) : get_ip_option(inp, option);
 }

@@ -93,7 +93,7 @@ static bool has_room(ifnet *ifp, int packets)
     return false;
 }
 
-static int give_up(packet_queue *fragments)
+static int give_up_fragments(packet_queue *fragments)
 {
     ip_statinc(IP_STAT_ODROPPED);
     ip_free_all(fragments);
@@ -122,7 +122,7 @@ int ip_fragment(mbuf *m, ifnet *ifp, unsigned mtu, packet_queue *fragments)
     for (unsigned offset = header + piece; offset < total; offset += piece) {
         mbuf *fragment = fragment_of(m, offset, min(piece, total - offset));
         if (!fragment)
-            return give_up(fragments);
+            return give_up_fragments(fragments);
         set_sum(fragment, sum_here);
         fragments->push_back(fragment);
         ip_statinc(IP_STAT_OFRAGMENTS);
@@ -132,5 +132,5 @@ int ip_fragment(mbuf *m, ifnet *ifp, unsigned mtu, packet_queue *fragments)
     ip->ip_len = std::uint16_t(header + piece);
     ip->ip_off = ip->ip_off | IP_MF;
     set_sum(m, sum_here);
-    return !ifp || has_room(ifp, fragments->sq_len - 1) ? 0 : give_up(fragments);
+    return !ifp || has_room(ifp, fragments->sq_len - 1) ? 0 : give_up_fragments(fragments);
 }

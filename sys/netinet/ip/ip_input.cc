@@ -151,7 +151,7 @@ static void pass_on(mbuf *m, ifnet *ifp, bool redirected, bool down) REQUIRES(so
     }
 }
 
-static void deliver(mbuf *m)
+static void deliver_packet(mbuf *m)
 {
     const auto *ip = mtod<ip_header>(m);
 
@@ -200,5 +200,5 @@ void ip_input(mbuf *m, ifnet *ifp)
         if (!m)
             return;
     }
-    deliver(m);
+    deliver_packet(m);
 }

@@ -116,7 +116,7 @@ static int join_on(ip_moptions *imo, in_addr group, ifnet *ifp) REQUIRES(softnet
     return 0;
 }
 
-static int join(ip_moptions *imo, const ip_mreq &request) REQUIRES(softnet_lock)
+static int join_group(ip_moptions *imo, const ip_mreq &request) REQUIRES(softnet_lock)
 {
     const bound_guard bound;
     psref ref;
@@ -158,7 +158,7 @@ static int set_membership(ip_moptions *imo, const sockopt *option) REQUIRES(soft
         return error;
     if (!in_multicast(request.imr_multiaddr))
         return EINVAL;
-    return option->opt_name == IP_ADD_MEMBERSHIP ? join(imo, request) : leave(imo, request);
+    return option->opt_name == IP_ADD_MEMBERSHIP ? join_group(imo, request) : leave(imo, request);
 }
 
 static int set(ip_moptions *imo, const sockopt *option) REQUIRES(softnet_lock)

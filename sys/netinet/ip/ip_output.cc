@@ -48,7 +48,7 @@ struct departure {
 };
 } // namespace
 
-static int refuse(ip_stat reason, int error)
+static int refuse_packet(ip_stat reason, int error)
 {
     ip_statinc(reason);
     return error;
@@ -159,7 +159,7 @@ static int leave_for_neighbour(departure *out, ip_header *ip)
     ifaddr *ifa = ifa_ifwithladdr(sintocsa(&out->dst));
 
     if (!ifa)
-        return refuse(IP_STAT_NOROUTE, ENETUNREACH);
+        return refuse_packet(IP_STAT_NOROUTE, ENETUNREACH);
     out->ifp = ifa->ifa_ifp;
     out->mtu = out->ifp->if_mtu;
     out->broadcast = in_broadcast(out->dst.sin_addr, out->ifp);
@@ -197,9 +197,9 @@ static int leave_by_route(departure *out, ip_header *ip)
     rtentry *rt = out->rt = ip_find_route(out->ro, out->dst);
 
     if (!rt && !out->ro->ro_sa)
-        return refuse(IP_STAT_ODROPPED, ENOMEM);
+        return refuse_packet(IP_STAT_ODROPPED, ENOMEM);
     if (!rt || ifa_is_destroying(rt->rt_ifa))
-        return refuse(IP_STAT_NOROUTE, EHOSTUNREACH);
+        return refuse_packet(IP_STAT_NOROUTE, EHOSTUNREACH);
     rt->rt_use++;
     out->ifp = rt->rt_ifp;
     out->mtu = ip_path_mtu(rt);
@@ -215,13 +215,13 @@ static int leave_through(departure *out, ip_header *ip, unsigned ifindex)
     ifnet *ifp = out->held = out->ifp = if_get_byindex(ifindex, &out->held_ref);
 
     if (!ifp)
-        return refuse(IP_STAT_NOROUTE, ENETUNREACH);
+        return refuse_packet(IP_STAT_NOROUTE, ENETUNREACH);
     out->mtu = ifp->if_mtu;
     {
         const pserialize_read_guard reading;
         in_ifaddr *ia = in_get_ia_from_ifp(ifp);
         if (!ia)
-            return refuse(IP_STAT_IFNOADDR, EADDRNOTAVAIL);
+            return refuse_packet(IP_STAT_IFNOADDR, EADDRNOTAVAIL);
         have_source(out, ip, ia);
     }
     if (out->to_many())
@@ -232,7 +232,7 @@ static int leave_through(departure *out, ip_header *ip, unsigned ifindex)
         return 0;
     out->rt = ip_find_route(out->ro, out->dst);
     if (!out->rt || out->rt->rt_ifp != ifp)
-        return refuse(IP_STAT_NOROUTE, EHOSTUNREACH);
+        return refuse_packet(IP_STAT_NOROUTE, EHOSTUNREACH);
     follow_route(out);
     return 0;
 }
@@ -279,15 +279,15 @@ static int address_many(departure *out, mbuf *m)
     m->m_flags |= out->to_group() ? M_MCAST : M_BCAST;
     ip->ip_ttl = multicast ? multicast->imo_ttl : 1;
     if (!(out->ifp->if_flags & needed))
-        return refuse(IP_STAT_NOROUTE, ENETUNREACH);
+        return refuse_packet(IP_STAT_NOROUTE, ENETUNREACH);
     {
         const pserialize_read_guard reading;
         have_source(out, ip, in_get_ia_from_ifp(out->ifp));
     }
     if (out->sourceless)
-        return refuse(IP_STAT_IFNOADDR, EADDRNOTAVAIL);
+        return refuse_packet(IP_STAT_IFNOADDR, EADDRNOTAVAIL);
     if (in_multicast(ip->ip_src))
-        return refuse(IP_STAT_ODROPPED, EADDRNOTAVAIL);
+        return refuse_packet(IP_STAT_ODROPPED, EADDRNOTAVAIL);
     if ((!multicast || multicast->imo_loop) &&
         in_multi_group(out->dst.sin_addr, out->ifp, out->how.flags))
         loop_back(m, out);
@@ -302,16 +302,16 @@ static int address_one(const departure *out, mbuf *m)
     if (out->sourceless)
         return EADDRNOTAVAIL;
     if (in_multicast(ip->ip_src))
-        return refuse(IP_STAT_ODROPPED, EADDRNOTAVAIL);
+        return refuse_packet(IP_STAT_ODROPPED, EADDRNOTAVAIL);
     m->m_flags &= ~M_BCAST;
     if (!out->broadcast)
         return 0;
     if (!(out->ifp->if_flags & IFF_BROADCAST))
-        return refuse(IP_STAT_BCASTDENIED, EADDRNOTAVAIL);
+        return refuse_packet(IP_STAT_BCASTDENIED, EADDRNOTAVAIL);
     if (!(out->how.flags & IP_ALLOWBROADCAST))
-        return refuse(IP_STAT_BCASTDENIED, EACCES);
+        return refuse_packet(IP_STAT_BCASTDENIED, EACCES);
     if (ip->ip_len > out->ifp->if_mtu)
-        return refuse(IP_STAT_BCASTDENIED, EMSGSIZE);
+        return refuse_packet(IP_STAT_BCASTDENIED, EMSGSIZE);
     m->m_flags |= M_BCAST;
     return 0;
 }

@@ -124,16 +124,16 @@ static void ip_freef(partial *p, partial_list &doomed) REQUIRES(ipfr_lock)
     doomed.push_front(p);
 }
 
-static partial_list &bucket_of(const ip_header *ip) REQUIRES(ipfr_lock)
+static partial_list &datagram_bucket(const ip_header *ip) REQUIRES(ipfr_lock)
 {
     const std::uint32_t src = ip->ip_src.s_addr;
 
     return ip_frags[(((src & 0xf) | (src >> 4 & 0xf0)) ^ ip->ip_id) % std::size(ip_frags)];
 }
 
-static partial *find(const ip_header *ip) REQUIRES(ipfr_lock)
+static partial *find_partial(const ip_header *ip) REQUIRES(ipfr_lock)
 {
-    for (partial &p : bucket_of(ip)) {
+    for (partial &p : datagram_bucket(ip)) {
         if (p.p_id == ip->ip_id && p.p_src == ip->ip_src && p.p_dst == ip->ip_dst &&
             p.p_protocol == ip->ip_p)
             return &p;
@@ -173,7 +173,7 @@ static partial *partial_create(const ip_header *ip, int security, partial_list &
           .p_tos = ip->ip_tos,
           .p_security = security,
           .p_ttl = LIFE};
-    bucket_of(ip).push_front(p);
+    datagram_bucket(ip).push_front(p);
     partials.push_back(p);
     ip_nfragpackets++;
     return p;
@@ -228,7 +228,7 @@ static bool complete(const partial *p)
 }
 
 /* Make one datagram of the fragments, which has the header of the first. */
-static mbuf *join(partial *p)
+static mbuf *join_fragments(partial *p)
 {
     fragment *f = p->p_fragments.first();
     mbuf *datagram = f->f_data;
@@ -284,7 +284,7 @@ static int add_fragment(mbuf *m, ip_header *ip, partial **completed, partial_lis
 {
     const int security = m->m_flags & SECURITY;
     const unsigned header_length = ip->header_length();
-    partial *p = find(ip);
+    partial *p = find_partial(ip);
 
     if (p && (p->p_tos != ip->ip_tos || p->p_security != security)) {
         ip_statinc(IP_STAT_BADFRAGS);
@@ -341,7 +341,7 @@ int ip_reass_packet(mbuf **datagram)
         partial_free(completed);
         return 0;
     }
-    *datagram = join(completed);
+    *datagram = join_fragments(completed);
     ip_statinc(IP_STAT_REASSEMBLED);
     return 0;
 }

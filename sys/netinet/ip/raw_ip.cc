@@ -31,7 +31,7 @@ void rip_init()
     inpcb_init(&rawcbtable, 1, 1);
 }
 
-static bool matches(const inpcb &inp, const ip_header *ip)
+static bool matches_socket(const inpcb &inp, const ip_header *ip)
 {
     const in_addr local = inp.inp_local_addr();
     const in_addr foreign = inp.inp_foreign_addr();
@@ -41,7 +41,7 @@ static bool matches(const inpcb &inp, const ip_header *ip)
            (foreign == zeroin_addr || foreign == ip->ip_src);
 }
 
-static void deliver(inpcb *inp, mbuf *m, int header_length) REQUIRES(softnet_lock)
+static void deliver_raw(inpcb *inp, mbuf *m, int header_length) REQUIRES(softnet_lock)
 {
     const auto *ip = mtod<ip_header>(m);
     const sockaddr_in from = in_sockaddr(ip->ip_src);
@@ -53,7 +53,7 @@ static void deliver(inpcb *inp, mbuf *m, int header_length) REQUIRES(softnet_loc
 }
 
 /* No socket wants it. If the kernel has no use for the protocol either, tell the sender. */
-static void refuse(mbuf *m, int protocol) REQUIRES(softnet_lock)
+static void refuse_protocol(mbuf *m, int protocol) REQUIRES(softnet_lock)
 {
     if (inetsw[ip_protox[protocol]].pr_input != rip_input) {
         m_freem(m);
@@ -72,17 +72,17 @@ void rip_input(mbuf *m, int header_length, int protocol)
     /* Programs find the length of the data there. */
     ip->ip_len = std::uint16_t(ip->ip_len - header_length);
     for (inpcb &inp : rawcbtable.inpt_queue) {
-        if (!matches(inp, ip))
+        if (!matches_socket(inp, ip))
             continue;
         mbuf *copy = last ? m_copypacket(m, M_NOSLEEP) : nullptr;
         if (copy)
-            deliver(last, copy, header_length);
+            deliver_raw(last, copy, header_length);
         last = &inp;
     }
     if (last)
-        return deliver(last, m, header_length);
+        return deliver_raw(last, m, header_length);
     ip->ip_len = std::uint16_t(ip->ip_len + header_length);
-    refuse(m, protocol);
+    refuse_protocol(m, protocol);
 }
 
 static int rip_connect_pcb(inpcb *inp, const sockaddr *sa)

@@ -22,7 +22,7 @@ static std::uint64_t identity(const void *record, bool expose)
     return shown;
 }
 
-static void describe(const inpcb *inp, bool expose, pcbinfo *info) REQUIRES(softnet_lock)
+static void describe_inpcb(const inpcb *inp, bool expose, pcbinfo *info) REQUIRES(softnet_lock)
 {
     const socket *so = inp->inp_socket;
 
@@ -72,7 +72,7 @@ int sysctl_inpcblist(const sysctl_request *request, const sysctlnode *node)
         /*
          * The program's memory may have to be brought in, and the network does not wait for that.
          */
-        describe(inp, expose, info);
+        describe_inpcb(inp, expose, info);
         mutex_exit(softnet_lock);
         error = sysctl_copyout(request->l, info, request->oldp + place, sizeof(*info));
         mutex_enter(softnet_lock);

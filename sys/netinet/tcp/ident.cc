@@ -43,7 +43,7 @@ static int read_ends(const sysctl_request *request, ends *ends)
     return error ? error : check_end(ends->local);
 }
 
-static inpcb *find(const ends &ends) REQUIRES(softnet_lock)
+static inpcb *find_connection(const ends &ends) REQUIRES(softnet_lock)
 {
     return inpcb_lookup(&tcbtable, ends.foreign.sin_addr, ends.foreign.sin_port,
                         ends.local.sin_addr, ends.local.sin_port, nullptr);
@@ -60,7 +60,7 @@ int sysctl_net_inet_tcp_ident(const sysctl_request *request, const sysctlnode *n
         return error;
     {
         const mutex_guard guard(*softnet_lock);
-        const inpcb *inp = find(ends);
+        const inpcb *inp = find_connection(ends);
         if (!inp)
             return ESRCH;
         if (!inp->inp_socket->so_owncred)
@@ -88,7 +88,7 @@ int sysctl_net_inet_tcp_drop(const sysctl_request *request, const sysctlnode *no
         return error;
 
     const mutex_guard guard(*softnet_lock);
-    const inpcb *inp = find(ends);
+    const inpcb *inp = find_connection(ends);
     tcpcb *tp = inp ? intotcpcb(inp) : nullptr;
     if (!tp)
         return ESRCH;

@@ -13,7 +13,7 @@ static std::uint32_t microseconds(std::uint64_t ticks, unsigned scale = 1)
     return std::uint32_t(ticks * 500000 / scale);
 }
 
-static tcp_info describe(const tcpcb *tp)
+static tcp_info describe_tcpcb(const tcpcb *tp)
 {
     tcp_info info = {};
 
@@ -75,7 +75,7 @@ static int get_option(tcpcb *tp, sockopt *option)
     case TCP_MAXSEG:
         return sockopt_setint(option, tp->t_peer_mss);
     case TCP_INFO: {
-        const tcp_info info = describe(tp);
+        const tcp_info info = describe_tcpcb(tp);
         return sockopt_set(option, &info, sizeof(info));
     }
     default:

@@ -199,7 +199,7 @@ static int tcp_rcvd(socket *so, int, lwp *) REQUIRES(softnet_lock)
 }
 
 /* Give back what cannot be sent. */
-static int refuse(mbuf *m, mbuf *control, int error)
+static int refuse_data(mbuf *m, mbuf *control, int error)
 {
     m_freem(m);
     m_freem(control);
@@ -212,7 +212,7 @@ static int tcp_send(socket *so, mbuf *m, const sockaddr *, mbuf *control, lwp *)
     tcpcb *tp = connection_of(so);
 
     if (!tp || (control && control->m_len))
-        return refuse(m, control, EINVAL);
+        return refuse_data(m, control, EINVAL);
     m_freem(control);
     tp->t_large_piece = m->m_pkthdr.len >= TCP_ORDINARY_SEGMENT && !(so->so_state & SS_MOREDATA);
     sbappendstream(&so->so_snd, m);
@@ -228,11 +228,11 @@ static int tcp_sendoob(socket *so, mbuf *m, mbuf *control) REQUIRES(softnet_lock
     const sockbuf *sb = &so->so_snd;
 
     if (!tp)
-        return refuse(m, control, EINVAL);
+        return refuse_data(m, control, EINVAL);
     if (tp->t_state < TCPS_ESTABLISHED)
-        return refuse(m, control, ENOTCONN);
+        return refuse_data(m, control, ENOTCONN);
     if (sb->sb_cc >= sb->sb_highwater + MORE || sb->sb_storage >= sb->sb_storagemax)
-        return refuse(m, control, ENOBUFS);
+        return refuse_data(m, control, ENOBUFS);
     m_freem(control);
     sbappendstream(&so->so_snd, m);
     tp->snd_up = tp->snd_una + std::uint32_t(sb->sb_cc);

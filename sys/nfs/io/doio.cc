@@ -84,7 +84,7 @@ static int read_buffer(buf *bp, uio *uio)
     }
 }
 
-static int carry_out(buf *bp)
+static int carry_out_transfer(buf *bp)
 {
     const bool read = bp->b_flags & B_READ;
 
@@ -100,7 +100,7 @@ static int carry_out(buf *bp)
 
 int nfs_doio(buf *bp)
 {
-    const int error = carry_out(bp);
+    const int error = carry_out_transfer(bp);
 
     bp->b_error = error;
     biodone(bp);

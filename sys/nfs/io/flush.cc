@@ -30,7 +30,7 @@ public:
 
 private:
     bool is_interrupted() const { return nfs_sigintr(nmp_, nullptr, l_) != 0; }
-    void finish(int first_error, int error);
+    void finish();
 
     vnode *vp_;
     nfsnode *np_;
@@ -55,17 +55,10 @@ int flush::begin()
     return 0;
 }
 
-void flush::finish(int first_error, int error)
+void flush::finish()
 {
+    nfs_note_if_clean(vp_);
     mutex_guard guard(*vp_->v_interlock);
-
-    /* What a signal kept from being written is there still. */
-    if (first_error && first_error != EINTR) {
-        np_->n_error = first_error;
-        np_->n_flag |= NWRITEERR;
-    }
-    if (!error)
-        np_->n_flag &= ~NMODIFIED;
     if (np_->n_flag & NFLUSHWANT)
         wakeup(&np_->n_flag);
     np_->n_flag &= ~(NFLUSHINPROG | NFLUSHWANT);
@@ -74,8 +67,7 @@ void flush::finish(int first_error, int error)
 /* Pages that the server refuses are gone the next time, so this ends. */
 int flush::run(int flags, kauth_cred *cred)
 {
-    const int first_error = vinvalbuf(vp_, flags, cred, l_, interruptible_, 0);
-    int error = first_error;
+    int error = vinvalbuf(vp_, flags, cred, l_, interruptible_, 0);
 
     while (error) {
         if ((interruptible_ || error == EINTR) && is_interrupted()) {
@@ -85,8 +77,42 @@ int flush::run(int flags, kauth_cred *cred)
         kpause("nfsvinval", false, 1, nullptr);
         error = vinvalbuf(vp_, flags, cred, l_, false, timeout_);
     }
-    finish(first_error, error);
+    finish();
     return error;
+}
+
+bool nfs_note_if_clean(vnode *vp)
+{
+    uvm_object *uobj = &vp->v_uobj;
+    const rw_read_guard guard(*uobj->vmobjlock);
+    const bool is_clean = uvm_obj_clean_p(uobj) && uvm_obj_nowriteback_p(uobj);
+
+    if (is_clean)
+        VTONFS(vp)->n_flag &= ~NMODIFIED;
+    return is_clean;
+}
+
+int nfs_await_output(vnode *vp)
+{
+    mutex_guard guard(*vp->v_interlock);
+
+    while (vp->v_numoutput > 0) {
+        if (int error = nfs_sigintr(VFSTONFS(vp->v_mount), nullptr, curlwp))
+            return error;
+        cv_timedwait(&vp->v_cv, vp->v_interlock, hz);
+    }
+    return 0;
+}
+
+int nfs_write_back(vnode *vp)
+{
+    if (vp->v_type != VREG)
+        return 0;
+    /* Once the pages are asked for, no signal ends the wait for those that are on their way. */
+    if (int error = nfs_await_output(vp))
+        return error;
+    rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
+    return VOP_PUTPAGES(vp, 0, 0, PGO_CLEANIT | PGO_SYNCIO);
 }
 
 int nfs_vinvalbuf(vnode *vp, int flags, kauth_cred *cred, lwp *l, bool interruptible)

@@ -26,6 +26,13 @@ int nfs_strategy(vop_strategy_args *);
 
 int nfs_bioread(vnode *, uio *, int ioflag, kauth_cred *, int flags);
 
+/* Until nothing of a file is on its way. EINTR. */
+int nfs_await_output(vnode *);
+/* All of a file, to the server's disk. EINTR: the rest is still to be written. */
+int nfs_write_back(vnode *);
+/* The server has all of it? Then it counts as not modified. */
+bool nfs_note_if_clean(vnode *);
+
 /* Forget buffers and pages; with V_SAVE write them first. `interruptible`: EINTR. */
 int nfs_vinvalbuf(vnode *, int flags, kauth_cred *, lwp *, bool interruptible);
 /* The same, if the file has changed on the server. */

@@ -133,7 +133,7 @@ static nfsmnt *await_mount(nfs_iod *iod)
     return std::exchange(iod->nid_mount, nullptr);
 }
 
-static void serve(nfsmnt *nmp)
+static void serve_nfs_mount(nfsmnt *nmp)
 {
     mutex_enter(&nmp->nm_lock);
     while (buf *bp = nmp->nm_bufq.pop_front()) {
@@ -154,7 +154,7 @@ static void nfssvc_iod(void *self)
     auto iod = static_cast<nfs_iod *>(self);
 
     while (nfsmnt *nmp = await_mount(iod))
-        serve(nmp);
+        serve_nfs_mount(nmp);
     cv_destroy(&iod->nid_cv);
     kmem_delete(iod);
     {

@@ -157,6 +157,21 @@ KTEST(what_fsync_promises_survives_any_restart)
     nfs_commitsize = usual;
 }
 
+/* What the server has taken, and cannot store after all, it gets once more. */
+KTEST(what_could_not_be_committed_is_sent_again)
+{
+    const unsigned long usual = nfs_commitsize;
+    test_disk disk;
+    test_server server(SOCK_DGRAM, test_disk::serve, &disk);
+    modelled_file file(disk, server);
+
+    nfs_commitsize = 100000;
+    disk.refused_commits = 2;
+    use_at_random(file, 300);
+    KCHECK(disk.commits > 20);
+    nfs_commitsize = usual;
+}
+
 KTEST(version_2_writes_all_at_once)
 {
     test_disk disk;

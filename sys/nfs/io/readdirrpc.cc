@@ -123,7 +123,7 @@ void block_reader::enter_child(nfs_reply &reply, const nfsv3_fattr &attributes, 
     if (nfs_nget1(vp_->v_mount, handle, size, &child, LK_NOWAIT))
         return;
     vnode *vp = NFSTOV(child);
-    if (nfs_loadattrcache(vp, &attributes, nullptr, 0) == 0) {
+    if (nfs_loadattrcache(vp, &attributes, reply.asked, nullptr, 0) == 0) {
         entry->d_type = std::uint8_t(vtype2dt(vp->v_type));
         const componentname component = {
             .cn_flags = MAKEENTRY, .cn_nameptr = entry->d_name, .cn_namelen = entry->d_namlen};

@@ -140,7 +140,7 @@ static int read_write_result(nfs_reply &reply, vnode *vp, int error, std::uint32
         return reply.error();
     }
     /* A change of our own is no reason to distrust what is cached. */
-    if (nfsm_wcc_data(reply, vp, NAC_NOTRUNC, error == 0).expected) {
+    if (nfsm_wcc_data(reply, vp, NAC_NOTRUNC, error == 0)) {
         mutex_guard guard(*vp->v_interlock);
         np->n_mtime = np->n_vattr->va_mtime;
     }

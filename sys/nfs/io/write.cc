@@ -5,6 +5,7 @@
 #include "nfs/io/io.h"
 #include "nfs/node/attributes.h"
 #include "nfs/node/ops.h"
+#include "nfs/node/writers.h"
 #include "nfs/rpc/request.h"
 #include "uvm/map/map.h"
 #include "uvm/pager/ubc.h"
@@ -17,15 +18,6 @@ static int put_pages(vnode *vp, off_t from, off_t to, int flags)
 {
     rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
     return VOP_PUTPAGES(vp, trunc_page(from), round_page(to), flags);
-}
-
-/* What went wrong when data was written back, for who hears of it first. */
-static int take_write_error(nfsnode *np)
-{
-    if (!(np->n_flag & NWRITEERR))
-        return 0;
-    np->n_flag &= ~NWRITEERR;
-    return np->n_error;
 }
 
 /* Whole pages need not be read first. As much as can be moved like that, or 0. */
@@ -48,7 +40,7 @@ static void set_end(vnode *vp, std::uint64_t old_size, off_t written, int error)
     if (error) {
         VTONFS(vp)->n_size = max(old_size, std::uint64_t(written));
         uvm_vnp_setwritesize(vp, end);
-        put_pages(vp, round_page(end), 0, PGO_SYNCIO | PGO_FREE);
+        put_pages(vp, round_page(end), 0, PGO_FREE); /* and wait for nothing that is on its way */
     }
     if (vp->v_size < end)
         uvm_vnp_setsize(vp, end);
@@ -90,7 +82,7 @@ int nfs_write(vop_write_args *ap)
         panic("nfs_write mode");
     if (vp->v_type != VREG)
         return EIO;
-    if (int error = take_write_error(np))
+    if (int error = nfs_take_write_error(np))
         return error;
     if (nmp->version3() && !(nmp->nm_state & NMS_FSINFODONE))
         nfs_fsinfo(nmp, vp, ap->a_cred, curlwp);
@@ -117,6 +109,6 @@ int nfs_write(vop_write_args *ap)
     if (!(ap->a_ioflag & IO_SYNC) || from == uio->uio_offset)
         return 0;
     const int error = put_pages(vp, from, uio->uio_offset, PGO_CLEANIT | PGO_SYNCIO);
-    const int earlier = take_write_error(np);
+    const int earlier = nfs_take_write_error(np);
     return error ? error : earlier;
 }

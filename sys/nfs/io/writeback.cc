@@ -8,10 +8,12 @@
 #include "abi/errno.h"
 #include "kern/base/assert.h"
 #include "kern/thread/lwp.h"
+#include "lib/libkern/minmax.h"
 #include "nfs/io/buffer.h"
 #include "nfs/io/io.h"
 #include "nfs/io/transfer.h"
 #include "nfs/node/commit.h"
+#include "nfs/node/writers.h"
 #include "nfs/rpc/protocol.h"
 #include "nfs/rpc/request.h"
 #include "uvm/pager/pager.h"
@@ -29,11 +31,15 @@ public:
     explicit written_pages(const buf *bp);
 
     /* The server has all of them, in its memory at least. */
-    bool are_sent() const { return sent_; }
+    bool are_sent() const;
     /* Nobody will write them once more: they are to be freed, or not the file's own but swap. */
     bool are_leaving() const { return leaving_; }
 
-    void set_sent(); /* they cannot change any more */
+    /*
+     * They cannot change any more. The result is how many bytes of the file they hold: it may have
+     * grown since the buffer was made.
+     */
+    off_t set_sent(off_t length);
     void clear_sent();
     void keep_dirty(); /* their turn comes again */
     void drop();       /* what the server refused is not the file's contents */
@@ -52,7 +58,7 @@ private:
     vnode *vp_;
     vm_page *pages_[MAXPHYS / PAGE_SIZE];
     int count_;
-    bool foreign_ = false, sent_ = true, leaving_ = false;
+    bool foreign_ = false, leaving_ = false;
 };
 } // namespace
 
@@ -69,16 +75,26 @@ written_pages::written_pages(const buf *bp)
         pages_[i] = pg;
         foreign_ |= pg->uobject != &vp_->v_uobj || pg->offset != offset + off_t(ptoa(i));
         leaving_ |= foreign_ || pg->flags & (PG_RELEASED | PG_PAGEOUT);
-        sent_ &= (pg->flags & PG_NEEDS_COMMIT) != 0;
     }
 }
 
-void written_pages::set_sent()
+bool written_pages::are_sent() const
+{
+    const rw_read_guard guard(*vp_->v_uobj.vmobjlock);
+
+    for (int i = 0; i < count_; i++)
+        if (!(pages_[i]->flags & PG_NEEDS_COMMIT))
+            return false;
+    return true;
+}
+
+off_t written_pages::set_sent(off_t length)
 {
     each([](vm_page *pg) {
         pg->flags |= PG_NEEDS_COMMIT | PG_RDONLY;
         pmap_page_protect(pg, VM_PROT_READ | VM_PROT_EXECUTE);
     });
+    return max(length, min(off_t(ptoa(count_)), vp_->v_writesize - pages_[0]->offset));
 }
 
 void written_pages::clear_sent()
@@ -121,7 +137,7 @@ public:
 
 private:
     int try_once();
-    int commit();
+    int commit(const written_pages &);
     int send(bool unstable, bool *is_safe);
     void note_unstable_write();
     int fail(written_pages &, int error);
@@ -132,33 +148,46 @@ private:
     nfsmnt *nmp_;
     off_t offset_, length_;
     bool restarted_ = false; /* the server, and nobody has seen to that yet */
+    bool refused_ = false;   /* it could not keep what it had taken */
 };
 } // namespace
 
-/* With one COMMIT for all that waits for one, if that includes this. */
-int write_back::commit()
+/* Else another try may mend it, and it costs no data. */
+static bool is_refusal(int error)
 {
-    mutex_guard guard(np_->n_commitlock);
-
-    if (nfs_in_committed_range(vp_, offset_, length_))
-        return 0;
-    if (nfs_in_tobecommitted_range(vp_, offset_, length_)) {
-        const off_t from = np_->n_tocommitlo;
-        const int error = nfs_commit(vp_, from, np_->n_tocommithi - from, curlwp);
-        if (!error)
-            nfs_merge_commit_ranges(vp_);
-        return error;
-    }
-    const int error = nfs_commit(vp_, offset_, length_, curlwp);
-    if (!error)
-        nfs_add_committed_range(vp_, offset_, length_);
-    return error;
+    return error && error != EINTR && error != ENOMEM && error != ENOBUFS &&
+           error != NFSERR_STALEWRITEVERF;
 }
 
 /*
- * The server need not keep more and more in memory: of too much, half goes. If that fails, whoever
- * commits the pages will hear of it.
+ * With one COMMIT for all that waits for one, if that includes this. EAGAIN: the server has lost
+ * the pages, and must get them once more.
  */
+int write_back::commit(const written_pages &pages)
+{
+    mutex_guard guard(np_->n_commitlock);
+
+    /* Somebody else may have heard that they are lost. */
+    if (!pages.are_sent())
+        return EAGAIN;
+    if (nfs_in_committed_range(vp_, offset_, length_))
+        return 0;
+    const bool all = nfs_in_tobecommitted_range(vp_, offset_, length_);
+    const off_t from = all ? np_->n_tocommitlo : offset_;
+    const off_t length = all ? np_->n_tocommithi - from : length_;
+    const int error = nfs_commit(vp_, from, length, curlwp);
+    if (is_refusal(error)) {
+        nfs_forget_sent(vp_, from, length);
+        return EAGAIN;
+    }
+    if (!error && all)
+        nfs_merge_commit_ranges(vp_);
+    else if (!error)
+        nfs_add_committed_range(vp_, from, length);
+    return error;
+}
+
+/* The server need not keep more and more in memory: of too much, half goes. */
 void write_back::note_unstable_write()
 {
     const off_t half = off_t(nfs_commitsize / 2);
@@ -170,6 +199,8 @@ void write_back::note_unstable_write()
         return;
     const int error = nfs_commit(vp_, from, half, curlwp);
     restarted_ |= error == NFSERR_STALEWRITEVERF;
+    if (is_refusal(error))
+        nfs_forget_sent(vp_, from, half);
     if (error)
         return;
     nfs_del_tobecommitted_range(vp_, from, half);
@@ -192,21 +223,22 @@ int write_back::send(bool unstable, bool *is_safe)
     return restarted_ ? NFSERR_STALEWRITEVERF : nfs_commit(vp_, offset_, length_, curlwp);
 }
 
-/* What another try may mend costs no data. Else the next close or fsync tells of it. */
 int write_back::fail(written_pages &pages, int error)
 {
     pages.clear_sent();
-    if (error == EINTR || error == ENOMEM || error == ENOBUFS) {
+    if (!is_refusal(error)) {
         pages.keep_dirty();
         return error;
     }
     pages.drop();
-    np_->n_error = error;
-    np_->n_flag |= NWRITEERR;
+    nfs_note_write_error(np_, error);
     return error;
 }
 
-/* NFSERR_STALEWRITEVERF: the server has restarted, and everything may be different. */
+/*
+ * NFSERR_STALEWRITEVERF: the server has restarted, and everything may be different. EAGAIN: the
+ * next time it has to say at once what becomes of the pages.
+ */
 int write_back::try_once()
 {
     const rw_read_guard writers(nmp_->nm_verflock);
@@ -215,17 +247,19 @@ int write_back::try_once()
     bool is_safe = true;
     int error;
 
-    if (pages.are_sent() && !pages.are_leaving()) {
-        error = commit();
+    if (!pages.are_leaving() && pages.are_sent()) {
+        error = commit(pages);
         bp_->b_resid = 0;
     } else {
-        const bool unstable = bp_->b_flags & B_ASYNC && nmp_->version3() && !pages.are_leaving();
+        const bool unstable =
+            bp_->b_flags & B_ASYNC && nmp_->version3() && !pages.are_leaving() && !refused_;
         if (unstable)
-            pages.set_sent();
+            length_ = pages.set_sent(length_);
         error = send(unstable, &is_safe);
     }
     restarted_ |= error == NFSERR_STALEWRITEVERF;
-    if (error == NFSERR_STALEWRITEVERF)
+    refused_ |= error == EAGAIN;
+    if (error == NFSERR_STALEWRITEVERF || error == EAGAIN)
         return error;
     if (error)
         return fail(pages, error);
@@ -247,7 +281,7 @@ int write_back::run()
         if (restarted_)
             nfs_clearcommit(vp_->v_mount);
         restarted_ = false;
-    } while (error == NFSERR_STALEWRITEVERF);
+    } while (error == NFSERR_STALEWRITEVERF || error == EAGAIN);
     return error;
 }
 

@@ -101,6 +101,7 @@ void nfs_delayedtruncate(vnode *vp)
 static void copy_out(const nfsnode *np, vattr *vap)
 {
     *vap = *np->n_vattr;
+    vap->va_size = np->n_size;
     if (!(np->n_flag & NCHG))
         return;
     if (np->n_flag & NACC)
@@ -115,21 +116,25 @@ static bool same_rights(const vattr &a, const vattr &b)
            nfs_same_time(a.va_ctime, b.va_ctime);
 }
 
-/* Replies to transfers that were under way at the same time are read in any order. */
-static bool is_outdated(const vattr &known, const vattr &va)
+static bool is_newer(const nfsnode *np, const vattr &va, const timespec &asked)
 {
-    return nfs_same_time(known.va_ctime, va.va_ctime) ? va.va_size < known.va_size
-                                                      : va.va_ctime < known.va_ctime;
+    const vattr &known = *np->n_vattr;
+
+    if (np->n_attrcame < asked)
+        return true;
+    if (!nfs_same_time(known.va_ctime, va.va_ctime))
+        return known.va_ctime < va.va_ctime;
+    return np->n_attrsince < asked && va.va_size >= known.va_size;
 }
 
-/* Replace what is known. Has the file another size than it had here? */
-static bool replace(vnode *vp, const vattr &va, vattr *vap, int flags)
+/* Replace what is known, if it is older. Has the file another size than it had here? */
+static bool replace(vnode *vp, const vattr &va, const timespec &asked, int flags)
 {
     nfsnode *np = VTONFS(vp);
-    mutex_guard guard(*vp->v_interlock);
 
-    if (flags & NAC_NOTRUNC && is_outdated(*np->n_vattr, va))
+    if (!(flags & NAC_CHANGED) && !is_newer(np, va, asked))
         return false;
+    nanouptime(&np->n_attrcame);
     if (!same_rights(*np->n_vattr, va))
         np->n_accstamp = -1;
     *np->n_vattr = va;
@@ -140,13 +145,14 @@ static bool replace(vnode *vp, const vattr &va, vattr *vap, int flags)
         np->n_vattr->va_size = np->n_size;
     else
         np->n_size = va.va_size;
-    np->n_attrstamp = time_second;
-    if (vap)
-        copy_out(np, vap);
+    if (flags & NAC_CHANGED)
+        np->n_attrsince = np->n_attrcame;
+    if (flags & NAC_CHANGED || np->n_attrsince < asked)
+        np->n_attrstamp = time_second;
     return resized;
 }
 
-static int load(vnode *vp, const vattr &va, vattr *vap, int flags)
+static int load_attributes(vnode *vp, const vattr &va, const timespec &asked, vattr *vap, int flags)
 {
     /* Whoever reads ahead may reach beyond the end, and that is an offset as well. */
     constexpr std::uint64_t longest = 0x7fffffff00000000;
@@ -155,7 +161,14 @@ static int load(vnode *vp, const vattr &va, vattr *vap, int flags)
         return EFBIG;
     if (vp->v_type == VNON)
         settle(vp, va);
-    if (!replace(vp, va, vap, flags) || vp->v_type != VREG)
+    bool resized;
+    {
+        mutex_guard guard(*vp->v_interlock);
+        resized = replace(vp, va, asked, flags);
+        if (vap)
+            copy_out(VTONFS(vp), vap);
+    }
+    if (!resized || vp->v_type != VREG)
         return 0;
     if (flags & NAC_NOTRUNC)
         VTONFS(vp)->n_flag |= NTRUNCDELAYED;
@@ -164,7 +177,8 @@ static int load(vnode *vp, const vattr &va, vattr *vap, int flags)
     return 0;
 }
 
-int nfs_loadattrcache(vnode *vp, const nfsv3_fattr *from, vattr *vap, int flags)
+int nfs_loadattrcache(vnode *vp, const nfsv3_fattr *from, const timespec &asked, vattr *vap,
+                      int flags)
 {
     const std::uint32_t major = from->rdev_major, minor = from->rdev_minor;
     vattr va = common_attributes(vp, *from);
@@ -179,10 +193,11 @@ int nfs_loadattrcache(vnode *vp, const nfsv3_fattr *from, vattr *vap, int flags)
     va.va_atime = time_of(from->atime);
     va.va_mtime = time_of(from->mtime);
     va.va_ctime = time_of(from->ctime);
-    return load(vp, va, vap, flags);
+    return load_attributes(vp, va, asked, vap, flags);
 }
 
-int nfs_loadattrcache(vnode *vp, const nfsv2_fattr *from, vattr *vap, int flags)
+int nfs_loadattrcache(vnode *vp, const nfsv2_fattr *from, const timespec &asked, vattr *vap,
+                      int flags)
 {
     static constexpr vtype types[] = {VNON, VREG, VDIR, VBLK, VCHR, VLNK, VNON, VNON};
     const auto device = std::int32_t(std::uint32_t{from->rdev});
@@ -203,7 +218,7 @@ int nfs_loadattrcache(vnode *vp, const nfsv2_fattr *from, vattr *vap, int flags)
     /* What would be the rest of this time tells apart the files that had the same handle. */
     va.va_ctime = {std::uint32_t{from->ctime.seconds}};
     va.va_gen = from->ctime.fraction;
-    return load(vp, va, vap, flags);
+    return load_attributes(vp, va, asked, vap, flags);
 }
 
 template <class Record>
@@ -213,7 +228,7 @@ static void load_next(nfs_reply &reply, vnode *vp, vattr *vap, int flags)
 
     if (!record)
         return;
-    if (int error = nfs_loadattrcache(vp, record, vap, flags))
+    if (int error = nfs_loadattrcache(vp, record, reply.asked, vap, flags))
         reply.fail(error);
 }
 
@@ -231,6 +246,13 @@ bool nfsm_postop_attributes(nfs_reply &reply, vnode *vp, int flags)
         return false;
     nfsm_loadattrcache(reply, vp, nullptr, flags);
     return reply.error() == 0;
+}
+
+void nfs_invalidate_attributes(nfsnode *np)
+{
+    mutex_guard guard(*NFSTOV(np)->v_interlock);
+    nanouptime(&np->n_attrsince);
+    np->n_attrstamp = 0;
 }
 
 int nfs_attrtimeo(const nfsmnt *nmp, const nfsnode *np)
@@ -254,39 +276,15 @@ bool nfs_has_attributes(const vnode *vp)
            time_second - np->n_attrstamp < nfs_attrtimeo(VFSTONFS(vp->v_mount), np);
 }
 
-/* The size as it is here, if that is another one than was cached. */
-static bool update_size(vnode *vp) REQUIRES(*vp->v_interlock)
-{
-    nfsnode *np = VTONFS(vp);
-    vattr *known = np->n_vattr;
-
-    if (known->va_size == np->n_size)
-        return false;
-    if (vp->v_type == VREG && np->n_flag & NMODIFIED)
-        known->va_size = max(known->va_size, np->n_size);
-    np->n_size = known->va_size;
-    return vp->v_type == VREG;
-}
-
 int nfs_getattrcache(vnode *vp, vattr *vap)
 {
-    bool resized;
-
     if (!nfs_has_attributes(vp)) {
         nfsstats.attributes_missed++;
         return ENOENT;
     }
     nfsstats.attributes_known++;
-    {
-        mutex_guard guard(*vp->v_interlock);
-        resized = update_size(vp);
-        copy_out(VTONFS(vp), vap);
-    }
-    if (resized) {
-        genfs_node_wrlock(vp);
-        uvm_vnp_setsize(vp, off_t(vap->va_size));
-        genfs_node_unlock(vp);
-    }
+    mutex_guard guard(*vp->v_interlock);
+    copy_out(VTONFS(vp), vap);
     return 0;
 }
 
@@ -338,27 +336,32 @@ int nfs_check_wccdata(nfsnode *np, const timespec &ctime, const timespec &mtime,
     return 0;
 }
 
-nfs_change nfsm_wcc_data(nfs_reply &reply, vnode *vp, int flags, bool check)
+bool nfsm_wcc_data(nfs_reply &reply, vnode *vp, int flags, bool check)
 {
     nfsnode *np = VTONFS(vp);
     const auto *before = reply.flag() ? reply.record<nfsv3_wcc_attr>() : nullptr;
 
-    if (!before)
-        return {nfsm_postop_attributes(reply, vp, flags), false};
+    if (!before) {
+        if (!nfsm_postop_attributes(reply, vp, flags))
+            nfs_invalidate_attributes(np);
+        return false;
+    }
     const timespec ctime = time_of(before->ctime), mtime = time_of(before->mtime);
     const bool expected = nfs_same_time(np->n_mtime, mtime);
     const bool names_known = vp->v_type == VDIR && nfs_same_time(np->n_nctime, ctime);
     const bool known = np->n_ctime == ctime.tv_sec;
-    if (!nfsm_postop_attributes(reply, vp, flags))
-        return {false, expected};
+    if (!nfsm_postop_attributes(reply, vp, flags)) {
+        nfs_invalidate_attributes(np);
+        return expected;
+    }
     if (nfs_check_wccdata(np, ctime, mtime, check))
-        return {true, false};
+        return false;
     /* It is this client that has changed it: what is cached stays good. */
     if (known)
         np->n_ctime = np->n_vattr->va_ctime.tv_sec;
     if (names_known)
         np->n_nctime = np->n_vattr->va_ctime;
-    return {true, expected};
+    return expected;
 }
 
 void nfs_cache_enter(vnode *dvp, vnode *vp, const componentname *cnp)

@@ -72,8 +72,9 @@ void nfs_directory_changed(vnode *dvp, nfs_reply &reply, int error)
     const bool version3 = VFSTONFS(dvp->v_mount)->version3();
 
     dnp->n_flag |= NMODIFIED;
-    if (!reply || !version3 || !nfsm_wcc_data(reply, dvp, 0, error == 0).attributes)
-        nfs_invalidate_attributes(dnp);
+    if (!reply || !version3)
+        return nfs_invalidate_attributes(dnp);
+    nfsm_wcc_data(reply, dvp, NAC_CHANGED, error == 0);
 }
 
 bool nfs_is_handle_of(const nfsnode *np, const void *handle, int size)

@@ -117,20 +117,27 @@ void nfs_gop_putrange(vnode *vp, off_t offset, off_t *low, off_t *high)
         *high += PAGE_SIZE;
 }
 
-/* The pages are dirty still, so they will go to the server once more. */
-static void unmark_pages(uvm_object *uobj)
+/* They are dirty still, so they will go to the server once more. */
+static void unmark_pages(uvm_object *uobj, voff_t offset, voff_t end)
 {
     const rw_write_guard guard(*uobj->vmobjlock);
     uvm_page_array pages;
-    voff_t offset = 0;
 
     uvm_page_array_init(&pages, uobj, 0);
     while (vm_page *pg = uvm_page_array_fill_and_peek(&pages, offset, 0)) {
+        if (pg->offset >= end)
+            break;
         offset = pg->offset + PAGE_SIZE;
         uvm_page_array_advance(&pages);
         pg->flags &= ~PG_NEEDS_COMMIT;
     }
     uvm_page_array_fini(&pages);
+}
+
+void nfs_forget_sent(vnode *vp, off_t offset, off_t length)
+{
+    nfs_del_tobecommitted_range(vp, offset, length);
+    unmark_pages(&vp->v_uobj, trunc_page(offset), offset + length);
 }
 
 void nfs_check_restarts(vnode *vp)
@@ -144,7 +151,7 @@ void nfs_check_restarts(vnode *vp)
     np->n_restarts = restarts;
     committed(np).set(0, 0);
     to_be_committed(np).set(0, 0);
-    unmark_pages(&vp->v_uobj);
+    unmark_pages(&vp->v_uobj, 0, INT64_MAX);
 }
 
 void nfs_clearcommit(mount *mp)

@@ -32,6 +32,9 @@ void nfs_add_tobecommitted_range(vnode *vp, off_t, off_t length) REQUIRES(VTONFS
 void nfs_del_committed_range(vnode *vp, off_t, off_t length) REQUIRES(VTONFS(vp)->n_commitlock);
 void nfs_del_tobecommitted_range(vnode *vp, off_t, off_t length) REQUIRES(VTONFS(vp)->n_commitlock);
 
+/* The server could not commit it, and may have lost it: its pages have to be sent once more. */
+void nfs_forget_sent(vnode *vp, off_t, off_t length) REQUIRES(VTONFS(vp)->n_commitlock);
+
 /* All that had to be committed was. */
 void nfs_merge_commit_ranges(vnode *vp) REQUIRES(VTONFS(vp)->n_commitlock);
 

@@ -126,10 +126,11 @@ static int create_once(vnode *dvp, const componentname *cnp, const vattr &va, st
         call.word(cprng_fast32());
         call.word(cprng_fast32());
     } else {
-        nfs_put_attributes(call, va, VREG, nfs_setting::creation, 0);
+        nfs_put_attributes(call, va, VREG, nfs_setting::creation, nfs_xdrneg1);
     }
-    const bool may_be_repeated = version3 && how == NFS_CREATE_GUARDED && !is_exclusive(va);
-    return make(call, dvp, cnp, may_be_repeated ? VREG : VNON, vpp);
+    /* Version 2 has no way to say that the file must be new. */
+    const bool may_be_old = !version3 || (how == NFS_CREATE_GUARDED && !is_exclusive(va));
+    return make(call, dvp, cnp, may_be_old ? VREG : VNON, vpp);
 }
 
 /* Where the attributes should be, the server has kept what it knows the request by. */

@@ -65,7 +65,7 @@ static std::uint32_t compare(const nfs_kqentry &before, off_t size_before, const
 }
 
 /* Who waits for the server here would keep all other files waiting, if the vnode's lock did. */
-static void look_at(nfs_kqentry *entry)
+static void look_at_watched(nfs_kqentry *entry)
 {
     vnode *vp = entry->vp;
     vattr va;
@@ -82,7 +82,7 @@ static void look_at(nfs_kqentry *entry)
     note_state(entry, va);
 }
 
-static void release(nfs_kqentry *entry) REQUIRES(nfskq_lock)
+static void release_watched(nfs_kqentry *entry) REQUIRES(nfskq_lock)
 {
     if (--entry->uses > 0)
         return;
@@ -99,11 +99,11 @@ static void look_at_all() REQUIRES(nfskq_lock)
         entry->uses++;
         vref(vp);
         mutex_exit(&nfskq_lock);
-        look_at(entry);
+        look_at_watched(entry);
         vrele(vp);
         mutex_enter(&nfskq_lock);
         next = kevlist.next(entry);
-        release(entry);
+        release_watched(entry);
     }
 }
 
@@ -122,7 +122,7 @@ static void nfs_kqpoll(void *)
     kthread_exit(0);
 }
 
-static nfs_kqentry *find(const vnode *vp) REQUIRES(nfskq_lock)
+static nfs_kqentry *find_watched(const vnode *vp) REQUIRES(nfskq_lock)
 {
     for (nfs_kqentry &entry : kevlist)
         if (entry.vp == vp)
@@ -139,7 +139,7 @@ static int watch(nfs_kqentry *fresh, bool *taken)
         if (int error = kthread_create({.function = nfs_kqpoll, .flags = KTHREAD_MPSAFE},
                                        &nfskq_thread, "nfskqpoll"))
             return error;
-    nfs_kqentry *entry = find(fresh->vp);
+    nfs_kqentry *entry = find_watched(fresh->vp);
     *taken = !entry;
     if (!entry) {
         entry = fresh;
@@ -156,7 +156,7 @@ static void filt_nfsdetach(knote *kn)
 
     vn_knote_detach(vp, kn);
     mutex_guard guard(nfskq_lock);
-    release(find(vp));
+    release_watched(find_watched(vp));
 }
 
 static constexpr int FLAGS = FILTEROP_ISFD | FILTEROP_MPSAFE;

@@ -23,6 +23,14 @@
 struct kauth_cred;
 struct nfssillyrec;
 
+/* A process that has a file open for writing; see nfs/node/writers.h. */
+struct nfs_writer {
+    list_link<nfs_writer> nw_link;
+    pid_t nw_process;
+    unsigned nw_opens;
+    int nw_error; /* that it has not heard of yet */
+};
+
 /* `n_flag` */
 enum : unsigned {
     NFLUSHWANT = 0x1,       /* somebody waits for a flush to end, */
@@ -57,6 +65,8 @@ struct nfsnode {
 
     vattr *n_vattr;
     std::int64_t n_attrstamp; /* when they came; 0: ask again */
+    timespec n_attrcame;      /* the same, by the time since start */
+    timespec n_attrsince;     /* what was asked for before may be from before a change of ours */
     timespec n_mtime;         /* of the data that is cached here */
     std::int64_t n_ctime;     /* when the names of this file were cached */
 
@@ -77,8 +87,9 @@ struct nfsnode {
     off_t n_tocommitlo GUARDED_BY(n_commitlock);
     off_t n_tocommithi GUARDED_BY(n_commitlock);
     int n_commitflags GUARDED_BY(n_commitlock);
-    unsigned n_restarts GUARDED_BY(n_commitlock); /* of the server, that all this is from */
-    int n_error;                                  /* of a write, for the next close or fsync */
+    unsigned n_restarts GUARDED_BY(n_commitlock);     /* of the server, that all this is from */
+    int n_error;                                      /* of a write, for the next close or fsync */
+    list<nfs_writer, &nfs_writer::nw_link> n_writers; /* under the vnode's interlock */
 
     /* Of devices and FIFOs: when they were used here. */
     timespec n_mtim;

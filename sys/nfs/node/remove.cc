@@ -78,7 +78,7 @@ static int nfs_linkrpc(vnode *dvp, vnode *vp, const char *name, std::size_t leng
     call.handle(VTONFS(dvp));
     call.name(name, length);
     const int error = nfs_request(call, cred, l, &reply);
-    if (!reply || !version3 || !nfsm_postop_attributes(reply, vp))
+    if (!reply || !version3 || !nfsm_postop_attributes(reply, vp, NAC_CHANGED))
         nfs_invalidate_attributes(VTONFS(vp));
     nfs_directory_changed(dvp, reply, error);
     return outcome(error, reply, EEXIST);
@@ -247,7 +247,7 @@ int nfs_link(vop_link_args *ap)
         return error;
     }
     /* Whoever reads the file by its new name elsewhere should see all of it. */
-    VOP_FSYNC(vp, cnp->cn_cred, FSYNC_WAIT, 0, 0);
+    nfs_write_back(vp);
     error = nfs_linkrpc(dvp, vp, cnp->cn_nameptr, cnp->cn_namelen, cnp->cn_cred, curlwp);
     if (!error)
         cache_purge1(dvp, cnp->cn_nameptr, cnp->cn_namelen, 0);

@@ -18,26 +18,15 @@ int nfs_setattrrpc(vnode *vp, const vattr *vap, kauth_cred *cred, lwp *l)
     if (version3)
         call.word(nfs_false); /* whatever has changed meanwhile */
     const int error = nfs_request(call, cred, l, &reply);
-    if (!reply)
+    if (!reply) {
+        nfs_invalidate_attributes(VTONFS(vp));
         return error;
-    if (version3)
-        nfsm_wcc_data(reply, vp, NAC_NOTRUNC, false);
-    else
-        nfsm_loadattrcache(reply, vp, nullptr, NAC_NOTRUNC);
-    return error ? error : reply.error();
-}
-
-/* What is under way now would arrive after the file was cut. */
-static int await_output(vnode *vp)
-{
-    mutex_guard guard(*vp->v_interlock);
-
-    while (vp->v_numoutput > 0) {
-        cv_timedwait(&vp->v_cv, vp->v_interlock, 2 * hz);
-        if (int error = nfs_sigintr(VFSTONFS(vp->v_mount), nullptr, curlwp))
-            return error;
     }
-    return 0;
+    if (version3)
+        nfsm_wcc_data(reply, vp, NAC_NOTRUNC | NAC_CHANGED, false);
+    else
+        nfsm_loadattrcache(reply, vp, nullptr, NAC_NOTRUNC | NAC_CHANGED);
+    return error ? error : reply.error();
 }
 
 /*
@@ -49,7 +38,7 @@ static int cut_to_nothing(vnode *vp, const vattr *vap, kauth_cred *cred)
     nfsnode *np = VTONFS(vp);
 
     np->n_flag |= NCUTTING;
-    int error = await_output(vp);
+    int error = nfs_await_output(vp); /* it would arrive after the file was cut */
     if (!error)
         error = nfs_setattrrpc(vp, vap, cred, curlwp);
     if (!error)

@@ -10,6 +10,7 @@
 #include "nfs/io/io.h"
 #include "nfs/node/attributes.h"
 #include "nfs/node/ops.h"
+#include "nfs/node/writers.h"
 #include "nfs/rpc/request.h"
 #include "vfs/file/advlock.h"
 #include "vfs/file/pages.h"
@@ -61,52 +62,43 @@ int nfs_open(vop_open_args *ap)
      */
     if (!(ap->a_mode & O_CREAT))
         nfs_invalidate_attributes(np);
-    return nfs_flushstalebuf(vp, ap->a_cred, curlwp, 0);
-}
-
-/* All of it, to the server's disk. What went wrong since the last time is told here. */
-static int write_back(vnode *vp)
-{
-    nfsnode *np = VTONFS(vp);
-
-    rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
-    const int error = VOP_PUTPAGES(vp, 0, 0, PGO_CLEANIT | PGO_SYNCIO);
-    if (!(np->n_flag & NWRITEERR))
+    if (int error = nfs_flushstalebuf(vp, ap->a_cred, curlwp, 0))
         return error;
-    np->n_flag &= ~NWRITEERR;
-    return np->n_error;
-}
-
-static bool note_if_clean(vnode *vp)
-{
-    const rw_read_guard guard(*vp->v_uobj.vmobjlock);
-    const bool is_clean = uvm_obj_clean_p(&vp->v_uobj);
-
-    if (is_clean)
-        VTONFS(vp)->n_flag &= ~NMODIFIED;
-    return is_clean;
+    if (vp->v_type == VREG && ap->a_mode & FWRITE)
+        nfs_begin_writing(np);
+    return 0;
 }
 
 int nfs_close(vop_close_args *ap)
 {
     vnode *vp = ap->a_vp;
     nfsnode *np = VTONFS(vp);
+    int error = 0;
 
-    if (vp->v_type != VREG || !(np->n_flag & (NMODIFIED | NWRITEERR)))
+    if (vp->v_type != VREG)
         return 0;
-    int error = write_back(vp);
-    /* Of pages that were on their way, another look tells that they have not changed since. */
-    if (!note_if_clean(vp) && !error) {
-        error = write_back(vp);
-        note_if_clean(vp);
+    if (np->n_flag & NMODIFIED) {
+        error = nfs_write_back(vp);
+        /* Of pages that were on their way, another look tells that they have not changed since. */
+        if (!nfs_note_if_clean(vp) && !error) {
+            error = nfs_write_back(vp);
+            nfs_note_if_clean(vp);
+        }
+        nfs_invalidate_attributes(np);
     }
-    nfs_invalidate_attributes(np);
-    return error;
+    if (!(ap->a_fflag & FWRITE))
+        return 0;
+    const int earlier = nfs_end_writing(np);
+    return earlier ? earlier : error;
 }
 
 int nfs_fsync(vop_fsync_args *ap)
 {
-    return ap->a_vp->v_type == VREG ? write_back(ap->a_vp) : 0;
+    const bool is_for_program = !(ap->a_flags & (FSYNC_LAZY | FSYNC_RECLAIM));
+    const int error = nfs_write_back(ap->a_vp);
+    const int earlier = is_for_program ? nfs_take_write_error(VTONFS(ap->a_vp)) : 0;
+
+    return earlier ? earlier : error;
 }
 
 int nfs_read(vop_read_args *ap)

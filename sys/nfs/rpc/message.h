@@ -19,6 +19,7 @@
  */
 #pragma once
 
+#include "abi/types.h"
 #include "io/mbuf/mbuf.h"
 #include "nfs/rpc/protocol.h"
 
@@ -122,6 +123,7 @@ public:
 
     /* Was the request sent more than once? Then the server may have carried it out twice. */
     bool repeated = false;
+    timespec asked = {}; /* when it was sent first, by the time since start */
 
 private:
     template <class Number>

@@ -113,7 +113,7 @@ static void land(nfsrpcreq *req) REQUIRES(nfs_reqq_lock)
 }
 
 /* Give a message to the request that waits for it. */
-static void deliver(nfsmnt *nmp, mbuf *message)
+static void deliver_reply(nfsmnt *nmp, mbuf *message)
 {
     be32 header[2]; /* the transaction, and what kind of message this is */
 
@@ -167,7 +167,7 @@ static int await_reply(nfsrpcreq *req)
             return error == EALREADY ? 0 : error;
         error = receive_for(req, &message);
         if (!error)
-            deliver(nmp, message);
+            deliver_reply(nmp, message);
         nfs_rcvunlock(nmp);
         if (error)
             return error;
@@ -239,6 +239,7 @@ static int exchange(nfsrpcreq *req, nfs_reply *reply)
 
     if (nfs_is_given_up(nmp))
         return EIO;
+    nanouptime(&reply->asked);
     enqueue(req);
     int error = send_at_once(req);
     if (!error)

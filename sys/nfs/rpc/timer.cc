@@ -166,7 +166,7 @@ static bool others_wait_for(const nfsmnt *nmp)
     return nmp->nm_state & NMS_SUSPENDED || (doing_shutdown && !(nmp->nm_state & NMS_FORCEGONE));
 }
 
-static void look_at(nfsrpcreq *req) REQUIRES(nfs_reqq_lock)
+static void look_at_request(nfsrpcreq *req) REQUIRES(nfs_reqq_lock)
 {
     nfsmnt *nmp = req->r_nmp;
 
@@ -193,7 +193,7 @@ void nfs_timer(void *)
     mutex_guard guard(nfs_reqq_lock);
 
     for (nfsrpcreq &req : nfs_reqq)
-        look_at(&req);
+        look_at_request(&req);
     if (nfs_reqq.empty())
         nfs_timer_stop_ev.ev_count++;
     else

@@ -199,7 +199,7 @@ int ffs_replace_attributes(inode *ip, const char *bytes, std::uint32_t size, kau
 }
 
 /* Whether the file can have attributes, and the caller may read or change those of a space. */
-static int authorize(vnode *vp, int space, kauth_cred *cred, int accmode)
+static int authorize_extattr(vnode *vp, int space, kauth_cred *cred, int accmode)
 {
     if (!VTOI(vp)->i_ump->um_ea)
         return EOPNOTSUPP;
@@ -238,7 +238,7 @@ static int fill_record(extattr *record, std::size_t length, int space, const cha
 static int change_attribute(vnode *vp, int space, const char *name, uio *value, kauth_cred *cred)
 {
     inode *ip = VTOI(vp);
-    if (int error = authorize(vp, space, cred, VWRITE))
+    if (int error = authorize_extattr(vp, space, cred, VWRITE))
         return remember(vp, error);
     const current_attributes old(ip);
     if (old.error())
@@ -305,7 +305,7 @@ int ffs_deleteextattr(vop_deleteextattr_args *ap)
 
 int ffs_getextattr(vop_getextattr_args *ap)
 {
-    if (int error = authorize(ap->a_vp, ap->a_attrnamespace, ap->a_cred, VREAD))
+    if (int error = authorize_extattr(ap->a_vp, ap->a_attrnamespace, ap->a_cred, VREAD))
         return error;
     const current_attributes attributes(VTOI(ap->a_vp));
     if (attributes.error())
@@ -336,7 +336,7 @@ static char *put_name(const extattr *record, int flag, char *to)
 
 int ffs_listextattr(vop_listextattr_args *ap)
 {
-    if (int error = authorize(ap->a_vp, ap->a_attrnamespace, ap->a_cred, VREAD))
+    if (int error = authorize_extattr(ap->a_vp, ap->a_attrnamespace, ap->a_cred, VREAD))
         return error;
     const current_attributes attributes(VTOI(ap->a_vp));
     if (attributes.error())

@@ -31,7 +31,7 @@ static constexpr run_table run_tables[] = {make_run_table(1), make_run_table(2),
                                            make_run_table(8)}; /* by fs_fragshift */
 
 /* What a damaged volume counts may be anywhere, and goes round then. A check sets it right. */
-static void add(disk_i32 &counter, int by)
+static void add_to_summary(disk_i32 &counter, int by)
 {
     counter = std::int32_t(std::uint32_t(counter) + std::uint32_t(by));
 }
@@ -148,23 +148,23 @@ void cylinder_group::count_run(std::int32_t block, unsigned bits, int by)
 {
     csum &summary = fs_->fs_csp[cgp_->cg_index];
     if (bits == ffs_block_mask(fs_)) {
-        add(cgp_->cg_cs.cs_nbfree, by);
-        add(summary.cs_nbfree, by);
+        add_to_summary(cgp_->cg_cs.cs_nbfree, by);
+        add_to_summary(summary.cs_nbfree, by);
         fs_->fs_cstotal.cs_nbfree += by;
         count_cluster(block >> fs_->fs_fragshift, by);
         count_rotation(block, by);
         return;
     }
     const int fragments = by * std::popcount(bits);
-    add(cgp_->cg_cs.cs_nffree, fragments);
-    add(summary.cs_nffree, fragments);
+    add_to_summary(cgp_->cg_cs.cs_nffree, fragments);
+    add_to_summary(summary.cs_nffree, fragments);
     fs_->fs_cstotal.cs_nffree += fragments;
     for (int run = 0; bits != 0 || run > 0; bits >>= 1) {
         if (bits & 1) {
             run++;
         } else {
             if (run > 0)
-                add(cgp_->cg_frsum[run], by);
+                add_to_summary(cgp_->cg_frsum[run], by);
             run = 0;
         }
     }
@@ -187,11 +187,11 @@ void cylinder_group::count_cluster(std::int32_t block, int by)
         behind++;
     while (before < longest && block - 1 - before >= 0 && is_free(block - 1 - before))
         before++;
-    add(runs[min(before + 1 + behind, longest)], by);
+    add_to_summary(runs[min(before + 1 + behind, longest)], by);
     if (before > 0)
-        add(runs[before], -by);
+        add_to_summary(runs[before], -by);
     if (behind > 0)
-        add(runs[behind], -by);
+        add_to_summary(runs[behind], -by);
 
     int most = longest;
     while (most > 0 && runs[most] == 0)
@@ -220,7 +220,7 @@ void cylinder_group::count_rotation(std::int32_t at, int by)
     if (cg_is_old(cgp_)) {
         auto *old = reinterpret_cast<ocg *>(cgp_);
         if (cylinder < std::int32_t(std::size(old->cg_btot)) && position < 8) {
-            add(old->cg_btot[cylinder], by);
+            add_to_summary(old->cg_btot[cylinder], by);
             old->cg_b[cylinder][position] += by;
         }
         return;
@@ -231,7 +231,7 @@ void cylinder_group::count_rotation(std::int32_t at, int by)
     if (total % 4 || count % 2 || !is_inside(fs_, total, 32) || !is_inside(fs_, count, 16))
         return;
     char *header = reinterpret_cast<char *>(cgp_);
-    add(*reinterpret_cast<disk_i32 *>(header + total), by);
+    add_to_summary(*reinterpret_cast<disk_i32 *>(header + total), by);
     *reinterpret_cast<disk_i16 *>(header + count) += by;
 }
 
@@ -239,12 +239,12 @@ void cylinder_group::count_inodes(int free, int directories)
 {
     KASSERT(mutex_owned(&ump_->um_lock));
     csum &summary = fs_->fs_csp[cgp_->cg_index];
-    add(cgp_->cg_cs.cs_nifree, free);
-    add(summary.cs_nifree, free);
+    add_to_summary(cgp_->cg_cs.cs_nifree, free);
+    add_to_summary(summary.cs_nifree, free);
     fs_->fs_cstotal.cs_nifree += free;
     if (directories != 0) {
-        add(cgp_->cg_cs.cs_ndir, directories);
-        add(summary.cs_ndir, directories);
+        add_to_summary(cgp_->cg_cs.cs_ndir, directories);
+        add_to_summary(summary.cs_ndir, directories);
         fs_->fs_cstotal.cs_ndir += directories;
     }
     fs_->fs_fmod = 1;

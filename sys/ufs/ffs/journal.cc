@@ -179,7 +179,7 @@ static int choose_log(ufsmount *ump)
  * Half a superblock may get written. So the disk says no more than before but that there is a
  * journal; that the volume is in use follows, by way of that.
  */
-static int announce(ufsmount *ump)
+static int announce_journal(ufsmount *ump)
 {
     fs *fs = ump->um_fs;
     if (fs->fs_flags & FS_DOWAPBL)
@@ -247,7 +247,7 @@ int ffs_wapbl_start(mount *mp)
     if (error == 0)
         error = start_log(mp, &journal);
     if (error == 0)
-        error = announce(ump);
+        error = announce_journal(ump);
     if (error) {
         if (journal)
             wapbl_stop(journal, true);

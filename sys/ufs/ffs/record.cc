@@ -86,15 +86,15 @@ void ffs_load_record(const ufsmount *ump, ufs2_dinode &din, const buf *bp, int s
 }
 
 template <class Dinode>
-static ffs_old_record look_at(const Dinode &din)
+static ffs_old_record look_at_dinode(const Dinode &din)
 {
     return {din.mode, din.size != 0 || din.blocks != 0, din.gen};
 }
 
 ffs_old_record ffs_look_at_record(const ufsmount *ump, const buf *bp, int slot)
 {
-    return ump->um_ufs1 ? look_at(static_cast<const ufs1_dinode *>(bp->b_data)[slot])
-                        : look_at(static_cast<const ufs2_dinode *>(bp->b_data)[slot]);
+    return ump->um_ufs1 ? look_at_dinode(static_cast<const ufs1_dinode *>(bp->b_data)[slot])
+                        : look_at_dinode(static_cast<const ufs2_dinode *>(bp->b_data)[slot]);
 }
 
 void ffs_store_generation(const ufsmount *ump, std::uint32_t generation, buf *bp, int slot)

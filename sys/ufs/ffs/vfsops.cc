@@ -240,7 +240,7 @@ static void free_ufsmount(ufsmount *ump)
     kmem_delete(ump);
 }
 
-static void describe(mount *mp, ufsmount *ump) REQUIRES(mp->mnt_updating)
+static void describe_mount(mount *mp, ufsmount *ump) REQUIRES(mp->mnt_updating)
 {
     const fs *fs = ump->um_fs;
     mp->mnt_data = ump;
@@ -333,7 +333,7 @@ static int ffs_mountfs(vnode *devvp, mount *mp) REQUIRES(mp->mnt_updating)
     init_locks(ump);
     int error = set_up(ump, mp);
     if (error == 0) {
-        describe(mp, ump);
+        describe_mount(mp, ump);
         if (!spec_node_getmountedfs(devvp)) /* a journal has needed it earlier */
             spec_node_setmountedfs(devvp, mp);
         ffs_snapshot_mount(mp);
@@ -392,7 +392,7 @@ static void close_device(vnode *devvp, bool read_only)
 }
 
 /* Nothing is in memory any more that has to be written. */
-static void let_go(mount *mp) REQUIRES(mp->mnt_updating)
+static void let_go_of_volume(mount *mp) REQUIRES(mp->mnt_updating)
 {
     ufsmount *ump = VFSTOUFS(mp);
     const bool read_only = ump->um_fs->fs_ronly;
@@ -436,7 +436,7 @@ int ffs_unmount(mount *mp, int flags) REQUIRES(mp->mnt_updating)
             begin_discarding(ump);
         return error;
     }
-    let_go(mp);
+    let_go_of_volume(mp);
     return 0;
 }
 
@@ -753,7 +753,7 @@ static int ffs_mount(mount *mp, user_ptr<const char> path, void *data, std::size
         ffs_wapbl_stop(mp, true);
         ffs_discard_finish(VFSTOUFS(mp));
         forget_files(mp);
-        let_go(mp);
+        let_go_of_volume(mp);
     }
     return error;
 }

@@ -67,7 +67,7 @@ static void mfs_doio(buf *bp, user_ptr<char> base)
 }
 
 /* The system stops, and its processes do not run any more: the image is lost anyway. */
-static void give_up(buf *bp)
+static void give_up_mfs_request(buf *bp)
 {
     bp->b_resid = 0;
     if (bp->b_flags & B_READ) {
@@ -85,7 +85,7 @@ void mfs_serve_queue(mfs_node *node)
         if (curproc() == node->mfs_server)
             mfs_doio(bp, node->mfs_base);
         else
-            give_up(bp);
+            give_up_mfs_request(bp);
         mutex_enter(&mfs_lock);
         if (--node->mfs_pending == 0)
             cv_broadcast(&node->mfs_wakeup);
@@ -156,7 +156,7 @@ static int mfs_strategy(vop_strategy_args *ap)
     } else if (curproc() == node->mfs_server) {
         mfs_doio(bp, node->mfs_base);
     } else if (doing_shutdown) {
-        give_up(bp);
+        give_up_mfs_request(bp);
     } else {
         mutex_guard guard(mfs_lock);
         bufq_put(node->mfs_buflist, bp);

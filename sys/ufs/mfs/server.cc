@@ -30,7 +30,7 @@ static void end_attempt(unmount_order *order, mfs_attempt result)
     kmem_delete(order);
 }
 
-static void carry_out(void *argument)
+static void carry_out_mfs_request(void *argument)
 {
     auto *order = static_cast<unmount_order *>(argument);
     const int error = dounmount(order->mp, order->flags, curlwp);
@@ -48,8 +48,9 @@ static void begin_unmount(mfs_node *node, mount *mp)
     vfs_ref(mp);
     auto *order = kmem_new<unmount_order>();
     *order = {node, mp, exits ? int{MNT_FORCE} : 0};
-    if (kthread_create({.function = carry_out, .argument = order, .flags = KTHREAD_MPSAFE}, nullptr,
-                       "mfsunmount"))
+    if (kthread_create(
+            {.function = carry_out_mfs_request, .argument = order, .flags = KTHREAD_MPSAFE},
+            nullptr, "mfsunmount"))
         end_attempt(order, mfs_attempt::failed);
 }
 
@@ -63,7 +64,7 @@ static void discard_signals(proc *p)
     ksiginfo_queue_drain(&dead);
 }
 
-static void serve(mfs_node *node, mount *mp) REQUIRES(mfs_lock)
+static void serve_mfs(mfs_node *node, mount *mp) REQUIRES(mfs_lock)
 {
     for (;;) {
         mfs_serve_queue(node);
@@ -102,7 +103,7 @@ int mfs_start(mount *mp, int)
         node->mfs_refs++;
         node->mfs_served = true;
         cv_broadcast(&node->mfs_wakeup);
-        serve(node, mp);
+        serve_mfs(node, mp);
     }
     curlwp->l_in_hand--;
     mark_server(curproc(), false);

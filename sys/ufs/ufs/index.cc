@@ -97,7 +97,7 @@ std::int32_t directory_index::useful_end(std::int32_t end) const
 }
 
 /* False: some of the directory cannot be read. */
-static bool fill(inode *dp, directory_index *index)
+static bool fill_index(inode *dp, directory_index *index)
 {
     return ufs_each_entry(dp, 0, [index](const direct &entry, off_t offset) {
                if (offset % UFS_DIRBLKSIZ == 0)
@@ -142,7 +142,7 @@ bool ufs_make_index(inode *dp)
             dirhash_alloc(index->names, index->chunks * sizeof(chunk_marks)));
         done = index->marks;
     }
-    done = done && fill(dp, index);
+    done = done && fill_index(dp, index);
     if (done)
         index->names->flags |= DIRH_COMPLETE;
     dirhash_put(index->names);

@@ -152,7 +152,7 @@ int ufs_mkdir(vop_mkdir_args *ap)
     });
 }
 
-static void let_go(vnode *dvp, vnode *vp)
+static void let_go_of_both(vnode *dvp, vnode *vp)
 {
     if (dvp == vp)
         vrele(vp);
@@ -175,7 +175,7 @@ int ufs_remove(vop_remove_args *ap)
             error = ufs_remove_name(dvp, ap->a_cnp, ip);
         ap->a_nlink = ip->i_din.nlink;
     }
-    let_go(dvp, vp);
+    let_go_of_both(dvp, vp);
     return error;
 }
 
@@ -206,7 +206,7 @@ int ufs_rmdir(vop_rmdir_args *ap)
     }
     if (error == 0)
         ufs_truncate_retry(vp, IO_SYNC, 0, ap->a_cnp->cn_cred);
-    let_go(dvp, vp);
+    let_go_of_both(dvp, vp);
     return error;
 }
 

@@ -16,8 +16,8 @@
 
 #include "kern/base/vm_param.h"
 #include "kern/sync/rwlock.h"
+#include "uvm/object/object.h"
 
-struct uvm_object;
 struct vm_amap;
 struct vm_anon;
 struct vm_map;
@@ -34,7 +34,8 @@ enum : int {
 /*
  * Where a fault was taken, what the map says there, and the locks that are held for it. They go
  * with the record at the latest, so whoever fails only returns. A lock that something else
- * releases, such as uvm_pagewait(), is taken out of the record before.
+ * releases, such as uvm_pagewait(), is taken out of the record before. The reference to an object
+ * that was fetched from goes last of all.
  *
  * Of an anon that was not found through a map, a record only has the lock.
  */
@@ -48,6 +49,7 @@ struct fault_lookup {
     krwlock *map_lock = nullptr; /* null: not held, as with the next two */
     krwlock *amap_lock = nullptr;
     krwlock *object_lock = nullptr;
+    uvm_object *unlocked_object = nullptr; /* see uvm_fault_get_page() */
 
     fault_lookup(vm_map *faulting, vaddr_t page, vsize_t size)
         : orig_map(faulting), orig_rvaddr(page), orig_size(size)
@@ -112,6 +114,8 @@ int uvmfault_promote(fault_lookup *, vm_anon *old, vm_page *object_page, vm_anon
 inline fault_lookup::~fault_lookup()
 {
     uvmfault_unlockall(this);
+    if (unlocked_object)
+        unlocked_object->pgops->pgo_detach(unlocked_object);
 }
 
 inline void uvmfault_lock_amap(fault_lookup *ufi, krwlock *lock, krw_t mode)

@@ -356,6 +356,41 @@ KTEST(faults_on_a_busy_page)
     KCHECK_EQ(count_anon_pages(), before);
 }
 
+static void unmap_awaited_page(void *)
+{
+    uvm_unmap1(&awaited_space->vm_map_, BASE, BASE + PAGE_SIZE, 0);
+    kthread_exit(0);
+}
+
+/* Whoever waits for a page of shared memory needs it for as long, though nobody has it mapped. */
+KTEST(an_object_stays_for_those_who_wait)
+{
+    vmspace *vm = awaited_space = new_space();
+    uvm_object *uobj = uao_create(PAGE_SIZE, 0);
+    krwlock *lock = uobj->vmobjlock;
+    map_pages(vm, BASE, 1, uobj);
+    KCHECK(user_store(vm, BASE, 1));
+    uao_detach(uobj);
+    rw_enter(lock, RW_WRITER);
+    vm_page *pg = uvm_pagelookup(uobj, 0);
+    pg->flags |= PG_BUSY;
+    pmap_page_protect(pg, VM_PROT_NONE);
+    rw_exit(lock);
+
+    test_threads threads;
+    KCHECK(wait_until_asleep_on(threads.start(wait_for_page, nullptr), pg));
+    threads.start(unmap_awaited_page, nullptr);
+    kpause("test", false, 2, nullptr);
+    KREQUIRE(uobj->uo_refs == 1);
+    rw_enter(lock, RW_WRITER);
+    uvm_page_unbusy(&pg, 1);
+    rw_exit(lock);
+    threads.join();
+    KCHECK_EQ(fault_result, EFAULT);
+    KCHECK(pg->flags & PG_FREE);
+    uvmspace_free(vm);
+}
+
 static volatile vaddr_t kernel_page;
 
 static void store_to_kernel_page(void *)

@@ -40,6 +40,12 @@ int uvm_fault_wait(fault_lookup *, const char *wmesg);
 /* The same for whatever answered EAGAIN: half a second, then ERESTART. */
 int uvm_fault_pause(fault_lookup *, const char *wmesg);
 
+/*
+ * Have the locked object of the entry bring the faulting page, which comes busy, with nothing
+ * locked. The map may let go of the object meanwhile, so the record gets a reference.
+ */
+int uvm_fault_get_page(fault_lookup *, vm_prot_t access, int advice, vm_page **);
+
 /* For a pager: the pages that anons hide are of no use. */
 void uvm_fault_mark_hidden(const fault_lookup *, const fault_ctx *, vm_page **pages);
 

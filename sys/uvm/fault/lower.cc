@@ -72,6 +72,21 @@ static vm_page *get_resident_pages(fault_lookup *ufi, const fault_ctx *flt, uvm_
     return pages[flt->center_index];
 }
 
+int uvm_fault_get_page(fault_lookup *ufi, vm_prot_t access, int advice, vm_page **page)
+{
+    const vm_map_entry *entry = ufi->entry;
+    uvm_object *uobj = entry->object.uvm_obj;
+    const voff_t offset = entry->offset + voff_t(uvm_fault_offset(ufi));
+    int npages = 1;
+
+    uobj->pgops->pgo_reference(uobj);
+    ufi->unlocked_object = uobj;
+    fault_release(&ufi->object_lock); /* by pgo_get() */
+    uvmfault_unlockall(ufi);
+    *page = nullptr;
+    return uobj->pgops->pgo_get(uobj, offset, page, &npages, 0, access, advice, PGO_SYNCIO);
+}
+
 /* The page is busy and ours: let others at it, or free it if it was given up meanwhile. */
 static void let_go_of_read_page(vm_page *pg)
 {
@@ -88,23 +103,17 @@ static void let_go_of_read_page(vm_page *pg)
  * Have the object's page read, with only the object locked. 0: all is locked again, as before,
  * and the page is there; the object may be another one, which shares the lock.
  */
-static int read_object_page(fault_lookup *ufi, fault_ctx *flt, uvm_object *uobj, vm_page **result)
+static int read_object_page(fault_lookup *ufi, fault_ctx *flt, vm_page **result)
 {
     const vm_map_entry *entry = ufi->entry;
-    const voff_t offset = entry->offset + voff_t(uvm_fault_offset(ufi));
-    const vm_prot_t access = flt->access_type & access_mask(entry);
-    const int advice = entry->advice;
 
     curlwp->l_ru.ru_majflt++;
     if (!uvm_fault_upgrade(&flt->lower_lock_type, ufi->object_lock))
         return ERESTART;
-    fault_release(&ufi->object_lock); /* by pgo_get() */
-    uvmfault_unlockall(ufi);
 
-    vm_page *pg = nullptr;
-    int npages = 1;
+    vm_page *pg;
     cpu_count(CPU_COUNT_GET_UNLOCKED, 1);
-    int error = uobj->pgops->pgo_get(uobj, offset, &pg, &npages, 0, access, advice, PGO_SYNCIO);
+    int error = uvm_fault_get_page(ufi, flt->access_type & access_mask(entry), entry->advice, &pg);
     if (error == EAGAIN)
         return uvm_fault_pause(ufi, "fltagain2");
     if (error)
@@ -220,7 +229,7 @@ int uvm_fault_lower(fault_lookup *ufi, fault_ctx *flt)
     flt->promote = flt->cow_now && (ufi->entry->entry_type & UVM_ET_COPYONWRITE);
     if (pg)
         curlwp->l_ru.ru_minflt++;
-    else if (int error = read_object_page(ufi, flt, uobj, &pg))
+    else if (int error = read_object_page(ufi, flt, &pg))
         return error;
     check_object_page(ufi, pg);
     return flt->promote ? promote_page(ufi, flt, pg) : map_directly(ufi, flt, pg);

@@ -30,6 +30,7 @@ struct locked_buffer {
     vaddr_t start;
     unsigned npages;
     const lwp *locker;
+    bool written; /* by what is done with the pages */
     locked_page *pages;
 };
 
@@ -77,7 +78,11 @@ static bool lock_page(vm_map *map, vaddr_t va, vm_prot_t access, locked_page *lo
     return true;
 }
 
-static void unlock_page(const locked_page &locked)
+/*
+ * What was written since the page was locked counts as a change now: meanwhile its file may have
+ * been synced, and the page tables know nothing of a device.
+ */
+static void unlock_page(const locked_page &locked, bool written)
 {
     vm_page *pg = locked.page;
 
@@ -85,6 +90,8 @@ static void unlock_page(const locked_page &locked)
         return;
     {
         rw_write_guard guard(locked.anon ? *locked.anon->an_lock : *locked.uobj->vmobjlock);
+        if (written && (pg->uobject || pg->uanon))
+            uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
         uvm_pageletgo(pg);
     }
     if (locked.anon)
@@ -123,7 +130,10 @@ static void free_buffer(locked_buffer *buffer)
     kmem_delete(buffer);
 }
 
-/* Several threads may have locked the same range, at times when it had other pages. */
+/*
+ * Several threads may have locked the same range, at times when it had other pages. Whose transfer
+ * has ended is not always known, so the last buffer to go is one that was written.
+ */
 static locked_buffer *take_buffer(const vmspace *vm, vaddr_t start, unsigned npages)
 {
     locked_buffer *found = nullptr;
@@ -132,8 +142,10 @@ static locked_buffer *take_buffer(const vmspace *vm, vaddr_t start, unsigned npa
     for (locked_buffer &buffer : buffers) {
         if (buffer.space != vm || buffer.start != start || buffer.npages != npages)
             continue;
-        if (!found || buffer.locker == curlwp)
+        if (!found || !buffer.written || buffer.locker == curlwp)
             found = &buffer;
+        if (buffer.locker == curlwp)
+            break;
     }
     KASSERT(found != NULL);
     buffers.remove(found);
@@ -158,12 +170,13 @@ static int lock_buffer(vmspace *vm, void *address, std::size_t length, vm_prot_t
                .start = start,
                .npages = npages,
                .locker = curlwp,
+               .written = (access & VM_PROT_WRITE) != 0,
                .pages = kmem_alloc_array<locked_page>(npages)};
     for (unsigned i = 0; i < npages; i++) {
         const vaddr_t page = start + ptoa(i);
         if (int error = lock(&vm->vm_map_, max(page, first), access, &buffer->pages[i])) {
             while (i > 0)
-                unlock_page(buffer->pages[--i]);
+                unlock_page(buffer->pages[--i], false);
             free_buffer(buffer);
             return error;
         }
@@ -214,6 +227,6 @@ void uvm_vsunlock(vmspace *vm, void *address, std::size_t length)
         return;
     locked_buffer *buffer = take_buffer(vm, start, npages);
     for (unsigned i = 0; i < npages; i++)
-        unlock_page(buffer->pages[i]);
+        unlock_page(buffer->pages[i], buffer->written);
     free_buffer(buffer);
 }

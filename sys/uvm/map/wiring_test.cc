@@ -69,19 +69,27 @@ KTEST(a_buffer_is_locked_while_the_map_changes)
     }
 }
 
+static void *const mapped = reinterpret_cast<void *>(BASE);
+
+static vmspace *space_with(model_file &file)
+{
+    vmspace *vm = uvmspace_alloc(PAGE_SIZE, VM_MAXUSER_ADDRESS, false);
+    vaddr_t va = BASE;
+    KCHECK_EQ(
+        uvm_map(&vm->vm_map_, &va, PAGE_SIZE, file.reference(), 0, 0,
+                UVM_MAPFLAG(RW, VM_PROT_ALL, UVM_INHERIT_SHARE, UVM_ADVICE_NORMAL, UVM_FLAG_FIXED)),
+        0);
+    return vm;
+}
+
 /*
  * A file is cut while devices write to a mapping of it: nobody else gets the page until they end.
  */
 KTEST(a_page_without_an_owner_is_held_for_devices)
 {
     const int wired = uvmexp.wired;
-    const auto mapped = reinterpret_cast<void *>(BASE);
     model_file file(1);
-    vmspace *vm = uvmspace_alloc(PAGE_SIZE, VM_MAXUSER_ADDRESS, false);
-    vaddr_t va = BASE;
-    KREQUIRE(uvm_map(&vm->vm_map_, &va, PAGE_SIZE, file.reference(), 0, 0,
-                     UVM_MAPFLAG(RW, VM_PROT_ALL, UVM_INHERIT_SHARE, UVM_ADVICE_NORMAL,
-                                 UVM_FLAG_FIXED)) == 0);
+    vmspace *vm = space_with(file);
     KREQUIRE(uvm_vslock(vm, mapped, PAGE_SIZE, RW) == 0);
     KREQUIRE(uvm_vslock(vm, mapped, PAGE_SIZE, RW) == 0);
     uvm_paddr_t pa = 0;
@@ -97,6 +105,46 @@ KTEST(a_page_without_an_owner_is_held_for_devices)
     uvm_vsunlock(vm, mapped, PAGE_SIZE);
     KCHECK(pg->flags & PG_FREE);
     KCHECK_EQ(user_load(vm, BASE), 1);
+    uvmspace_free(vm);
+}
+
+/* The device writes when the page has just been stored, and is no different as far as known. */
+KTEST(a_file_gets_what_a_device_writes_after_a_sync)
+{
+    model_file file(1);
+    vmspace *vm = space_with(file);
+    uvm_paddr_t pa = 0;
+    KREQUIRE(uvm_vslock(vm, mapped, PAGE_SIZE, VM_PROT_WRITE) == 0);
+    KREQUIRE(pmap_extract(vm->vm_map_.pmap, BASE, &pa));
+
+    KCHECK_EQ(uvm_map_clean(&vm->vm_map_, BASE, BASE + PAGE_SIZE, PGO_CLEANIT), 0);
+    *reinterpret_cast<char *>(pmap_md_pool_phystov(pa)) = 7;
+    uvm_vsunlock(vm, mapped, PAGE_SIZE);
+    file.flush();
+    KCHECK_EQ(file.stored()[0], 7);
+    uvmspace_free(vm);
+}
+
+/* Where nothing may be brought, a file's page is written to only if the file knows. */
+KTEST(a_buffer_that_would_fault_is_not_locked_at_once)
+{
+    proc *p = curproc();
+    vmspace *const kernels = p->p_vmspace;
+    model_file file(1);
+    uvmspace_switch(curlwp, space_with(file));
+
+    vmspace *vm = p->p_vmspace;
+    KCHECK_EQ(uvm_vslock_now(mapped, PAGE_SIZE, VM_PROT_READ), EFAULT);
+    KCHECK_EQ(user_load(vm, BASE), 0);
+    KCHECK_EQ(uvm_vslock_now(mapped, PAGE_SIZE, RW), EFAULT);
+    KREQUIRE(uvm_vslock_now(mapped, PAGE_SIZE, VM_PROT_READ) == 0);
+    uvm_vsunlock(vm, mapped, PAGE_SIZE);
+    KCHECK(user_store(vm, BASE, 1));
+    KREQUIRE(uvm_vslock_now(mapped, PAGE_SIZE, RW) == 0);
+    uvm_vsunlock(vm, mapped, PAGE_SIZE);
+    KCHECK_EQ(user_load(vm, BASE), 1);
+
+    uvmspace_switch(curlwp, kernels);
     uvmspace_free(vm);
 }
 

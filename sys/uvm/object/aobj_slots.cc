@@ -48,14 +48,14 @@ void uao_slots_destroy(aobj *ao)
         hashdone(ao->u_slothash, HASH_LIST, ao->u_slothashmask);
 }
 
-static uao_swhash *bucket_of(const aobj *ao, std::uint64_t cluster)
+static uao_swhash *slot_bucket(const aobj *ao, std::uint64_t cluster)
 {
     return &ao->u_slothash[unsigned(cluster) & ao->u_slothashmask];
 }
 
 static uao_swhash_elt *find_cluster(const aobj *ao, std::uint64_t cluster)
 {
-    for (uao_swhash_elt &elt : *bucket_of(ao, cluster))
+    for (uao_swhash_elt &elt : *slot_bucket(ao, cluster))
         if (elt.cluster == cluster)
             return &elt;
     return nullptr;
@@ -66,7 +66,7 @@ static uao_swhash_elt *add_cluster(aobj *ao, std::uint64_t cluster)
     uao_swhash_elt *elt = pool_get(&uao_swhash_elt_pool, PR_NOWAIT | PR_ZERO);
     if (elt) {
         elt->cluster = cluster;
-        bucket_of(ao, cluster)->push_front(elt);
+        slot_bucket(ao, cluster)->push_front(elt);
     }
     return elt;
 }

@@ -84,17 +84,12 @@ static int lend_page_of_anon(fault_lookup *ufi, vm_anon *anon, void **result)
     return 0;
 }
 
-/* Have a page brought into memory, with nothing locked but the object. */
-static int fetch_page(fault_lookup *ufi, uvm_object *uobj, voff_t offset)
+/* Have a page brought into memory. */
+static int fetch_page(fault_lookup *ufi)
 {
-    vm_page *pg = nullptr;
-    int npages = 1;
+    vm_page *pg;
 
-    fault_release(&ufi->object_lock); /* by pgo_get() */
-    uvmfault_unlockall(ufi);
-    int error = uobj->pgops->pgo_get(uobj, offset, &pg, &npages, 0, VM_PROT_READ, UVM_ADVICE_NORMAL,
-                                     PGO_SYNCIO);
-    if (error)
+    if (int error = uvm_fault_get_page(ufi, VM_PROT_READ, UVM_ADVICE_NORMAL, &pg))
         return error == EAGAIN ? uvm_fault_pause(ufi, "fltagain2") : EINVAL;
     rw_write_guard guard(*pg->uobject->vmobjlock);
     with_page_locked(pg, uvm_pageactivate);
@@ -114,7 +109,7 @@ static int lend_page_of_object(fault_lookup *ufi, uvm_object *uobj, void **resul
     int error = uobj->pgops->pgo_get(uobj, offset, &pg, &npages, 0, VM_PROT_READ, UVM_ADVICE_NORMAL,
                                      PGO_LOCKED);
     if (error == EBUSY)
-        return fetch_page(ufi, uobj, offset);
+        return fetch_page(ufi);
     if (error || pg->wire_count > 0)
         return EINVAL;
     lend(pg);

@@ -39,11 +39,19 @@ static constexpr int SWEEPS = 3;
 constinit volatile unsigned uvm_extrapages = 0;
 
 /*
+ * What comes free is first for the kernel and for those who hold little. The others' turn comes
+ * when none of these has waited for a moment, and at the latest after a tenth of a second. In
+ * ticks.
+ */
+static constexpr unsigned MOMENT = 2, LONGEST_PATIENCE = 10;
+
+/*
  * Between the daemon's look at who waits and its sleep nobody may begin to wait. Who waits sleeps
- * on `uvmexp.free`, the daemon on `uvm.pagedaemon`.
+ * on `uvmexp.free`, who has to be patient on `patient_waiters`, the daemon on `uvm.pagedaemon`.
  */
 static constinit kmutex uvmpd_lock = {};
 static constinit int uvm_pagedaemon_waiters GUARDED_BY(uvmpd_lock) = 0;
+static constinit int patient_waiters GUARDED_BY(uvmpd_lock) = 0;
 
 /*
  * Of the user who holds most, one thread at a time competes for memory with those of others. They
@@ -66,12 +74,28 @@ static void uvmpd_tune()
     uvmexp.wired_max = uvmexp.npages / 3;
 }
 
+static bool somebody_waits()
+{
+    return read_unlocked(uvm_pagedaemon_waiters) != 0 || read_unlocked(patient_waiters) != 0;
+}
+
 static void wake_waiters() REQUIRES(uvmpd_lock)
 {
-    if (uvm_pagedaemon_waiters == 0)
-        return;
-    uvm_pagedaemon_waiters = 0;
-    wakeup(&uvmexp.free);
+    static constinit unsigned first_woken = 0, patient_woken = 0;
+    const unsigned now = getticks();
+
+    if (uvm_pagedaemon_waiters != 0) {
+        uvm_pagedaemon_waiters = 0;
+        first_woken = now;
+        wakeup(&uvmexp.free);
+    }
+    if (patient_waiters != 0 &&
+        (now - first_woken >= MOMENT || now - patient_woken >= LONGEST_PATIENCE ||
+         uvm_availmem(false) >= uvmexp.freemin)) {
+        patient_waiters = 0;
+        patient_woken = now;
+        wakeup(&patient_waiters);
+    }
 }
 
 static void await_work()
@@ -87,6 +111,8 @@ static void await_work()
         }
         ticks = hz / 4; /* the disk may be silent */
     }
+    if (patient_waiters != 0)
+        ticks = MOMENT;
     mtsleep_unlock(&uvm.pagedaemon, PVM, "pgdaemon", ticks, &uvmpd_lock);
     uvmexp.woke++;
 }
@@ -159,7 +185,7 @@ static void let_waiters_try(bool needsfree)
         nobody_can_end = false;
         note_progress();
         /* Who waits though there is memory needs certain pages, which others have to give back. */
-        if (!needsfree && read_unlocked(uvm_pagedaemon_waiters) != 0)
+        if (!needsfree && somebody_waits())
             kpause("pgdaemon", false, 1, nullptr);
     } else if (uvm_find_greediest(); uvmexp.paging > 0 && uvm_reclaimable() && !nothing_moves()) {
         return; /* uvm_pageout_done() does it */
@@ -167,8 +193,7 @@ static void let_waiters_try(bool needsfree)
         return;
     } else {
         uvmpd_drain_pools(true);
-        if (pools_are_empty() && read_unlocked(uvm_pagedaemon_waiters) != 0 &&
-            (!uvm_reclaimable() || nothing_moves()))
+        if (pools_are_empty() && somebody_waits() && (!uvm_reclaimable() || nothing_moves()))
             nobody_can_end = !uvm_choose_victim();
         /*
          * Nothing is to be found. Whoever waits would fail at once and be back, and those who run
@@ -209,7 +234,7 @@ void uvm_pageout(void *)
     }
 }
 
-void uvm_wait(const char *wmesg)
+static void wait_for_memory(const char *wmesg, int *waiters, const void *channel)
 {
     int ticks = 0;
 
@@ -221,9 +246,14 @@ void uvm_wait(const char *wmesg)
         printf("pagedaemon: deadlock detected!\n");
         ticks = hz / 8;
     }
-    uvm_pagedaemon_waiters++;
+    (*waiters)++;
     wakeup(&uvm.pagedaemon);
-    mtsleep_unlock(&uvmexp.free, PVM, wmesg, ticks, &uvmpd_lock);
+    mtsleep_unlock(channel, PVM, wmesg, ticks, &uvmpd_lock);
+}
+
+void uvm_wait(const char *wmesg)
+{
+    wait_for_memory(wmesg, &uvm_pagedaemon_waiters, &uvmexp.free);
 }
 
 void uvm_kick_pdaemon()
@@ -265,6 +295,26 @@ bool uvm_reclaimable()
     return many_file_pages() || (!uvm_swapisfull() && active + inactive > uvmexp.npages / 8);
 }
 
+/* ENOMEM for who has waited in vain. */
+static int result_of_wait()
+{
+    const bool hopeless = nobody_can_end && uvm_availmem(false) <= uvmexp.resv_kernel;
+    return hopeless || is_killed(curlwp) ? ENOMEM : 0;
+}
+
+int uvm_await_file_page(const char *wmesg)
+{
+    if (!is_killed(curlwp))
+        uvm_wait(wmesg);
+    return result_of_wait();
+}
+
+static void wait_patiently(const char *wmesg)
+{
+    if (!is_killed(curlwp))
+        wait_for_memory(wmesg, &patient_waiters, &patient_waiters);
+}
+
 static void wait_in_line(const char *wmesg)
 {
     {
@@ -273,8 +323,7 @@ static void wait_in_line(const char *wmesg)
             cv_timedwait(&line_cv, &line_lock, hz / 4);
         turn_taken = true;
     }
-    if (!is_killed(curlwp))
-        uvm_wait(wmesg);
+    wait_patiently(wmesg);
     mutex_guard guard(line_lock);
     turn_taken = false;
     cv_signal(&line_cv);
@@ -282,12 +331,11 @@ static void wait_in_line(const char *wmesg)
 
 int uvm_await_page(const char *wmesg)
 {
-    if (is_killed(curlwp))
-        return ENOMEM;
+    if (!uvm_holds_much(curlwp))
+        return uvm_await_file_page(wmesg);
     if (uvm_holds_most(curlwp))
         wait_in_line(wmesg);
     else
-        uvm_wait(wmesg);
-    const bool hopeless = nobody_can_end && uvm_availmem(false) <= uvmexp.resv_kernel;
-    return hopeless || is_killed(curlwp) ? ENOMEM : 0;
+        wait_patiently(wmesg);
+    return result_of_wait();
 }

@@ -19,6 +19,8 @@ void uvm_kick_pdaemon(); /* wakes it if memory is short */
 bool uvm_reclaimable();  /* false: waiting is hopeless */
 /* uvm_wait() for a page of a program, which may have to do without: then ENOMEM. */
 int uvm_await_page(const char *wmesg);
+/* The same for one of a file. Who asks for that has what others wait for, and is not kept long. */
+int uvm_await_file_page(const char *wmesg);
 
 /* Pages that were on their way to backing store. */
 void uvm_pageout_start(int npages); /* they will be free when they have been written */

@@ -124,7 +124,7 @@ static void count_memory() REQUIRES(proc_lock)
 }
 
 /* The superuser's programs belong to nobody else's work: each counts alone. */
-static unsigned pages_of_owner(const proc &p) REQUIRES(proc_lock)
+static unsigned pages_of_owner(const proc &p)
 {
     const uidinfo *owner = owner_of(p);
     return owner->ui_uid == 0 ? p.p_pages : owner->ui_pages;
@@ -139,6 +139,15 @@ static bool is_before(const proc &p, const proc &other) REQUIRES(proc_lock)
     if (pages != others)
         return pages > others;
     return may_end(p) != may_end(other) ? may_end(p) : p.p_pages > other.p_pages;
+}
+
+/* Who holds a larger part of memory than this lets others go first. */
+static constexpr unsigned MODEST_SHARE = 8;
+
+bool uvm_holds_much(const lwp *l)
+{
+    return !(l->l_flag & LW_SYSTEM) &&
+           pages_of_owner(*l->l_proc) > unsigned(uvmexp.npages) / MODEST_SHARE;
 }
 
 /* Who holds most, if that is an ordinary user. */

@@ -15,8 +15,12 @@ struct lwp;
  */
 bool uvm_choose_victim();
 
-/* Whether the thread belongs to the ordinary user who held most when that was looked for last. */
+/*
+ * As it was when that was looked at last: whether the thread belongs to the ordinary user who holds
+ * most, and whether its user, or process if it is the superuser's, holds a large part of memory.
+ */
 bool uvm_holds_most(const lwp *);
+bool uvm_holds_much(const lwp *);
 void uvm_find_greediest(); /* once a second, however often it is called */
 
 void uvm_tell_victim(const lwp *); /* on the console: its process has to end */

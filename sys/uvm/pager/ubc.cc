@@ -74,7 +74,7 @@ static ubc_map *window_at(vaddr_t va)
     return &ubc_object.umap[(va - vaddr_t(ubc_object.kva)) / WINDOW];
 }
 
-static ubc_bucket &bucket_of(const uvm_object *uobj, voff_t offset)
+static ubc_bucket &window_bucket(const uvm_object *uobj, voff_t offset)
 {
     const unsigned long hash = (vaddr_t(uobj) >> 8) + (std::uint32_t(offset) >> PAGE_SHIFT);
     return ubc_object.hash[hash & ubc_object.hashmask];
@@ -144,7 +144,7 @@ static void forget_object(ubc_map *umap)
 
 static ubc_map *find_window(const uvm_object *uobj, voff_t offset)
 {
-    for (ubc_map &umap : bucket_of(uobj, offset))
+    for (ubc_map &umap : window_bucket(uobj, offset))
         if (umap.uobj == uobj && umap.offset == offset)
             return &umap;
     return nullptr;
@@ -168,7 +168,7 @@ static ubc_map *take_window(uvm_object *uobj, voff_t offset)
     }
     umap->uobj = uobj;
     umap->offset = offset;
-    bucket_of(uobj, offset).push_front(umap);
+    window_bucket(uobj, offset).push_front(umap);
     uobj->uo_ubc.push_front(umap);
     return umap;
 }

@@ -434,7 +434,7 @@ static int change_swap(lwp *l, const sys_swapctl_args *uap)
     }
 }
 
-static void describe(const swapdev &device, swapent *record)
+static void describe_swap(const swapdev &device, swapent *record)
 {
     *record = {};
     record->se_dev = device.swd_dev;
@@ -463,7 +463,7 @@ int uvm_swap_stats(user_ptr<char> to, int misc, void (*convert)(void *, const sw
         for (const swapprio &priority : swap_priority)
             for (const swapdev &device : priority.sp_swapdev)
                 if (count < room)
-                    describe(device, &records[count++]);
+                    describe_swap(device, &records[count++]);
     }
     for (int i = 0; i < count && error == 0; i++) {
         if (convert)
@@ -510,13 +510,16 @@ int sys_swapctl(lwp *l, const sys_swapctl_args *uap, register_t *retval)
     return 0;
 }
 
-static swapdev *any_device()
+/* The first one behind a slot, wherever it stands in the lists: there they take turns. */
+static swapdev *next_on_drum(int slot) REQUIRES(uvm_swap_data_lock)
 {
+    swapdev *next = nullptr;
     for (swapprio &priority : swap_priority)
         for (swapdev &device : priority.sp_swapdev)
-            if (!(device.swd_flags & SWD_FAKE) && (device.swd_flags & (SWD_INUSE | SWD_ENABLED)))
-                return &device;
-    return nullptr;
+            if (!(device.swd_flags & SWD_FAKE) && device.swd_drumoffset > slot &&
+                (!next || device.swd_drumoffset < next->swd_drumoffset))
+                next = &device;
+    return next;
 }
 
 void uvm_swap_shutdown(lwp *l)
@@ -526,14 +529,14 @@ void uvm_swap_shutdown(lwp *l)
     printf("turning off swap...");
     rw_write_guard guard(swap_syscall_lock);
     mutex_enter(&uvm_swap_data_lock);
-    while (swapdev *device = any_device()) {
+    int slot = 0;
+    while (swapdev *device = next_on_drum(slot)) {
+        slot = device->swd_drumoffset;
         const int error = turn_off(device, l);
         mutex_enter(&uvm_swap_data_lock);
-        if (error == 0)
-            continue;
-        printf("stopping swap on %s failed with error %d\n", device->swd_path, error);
-        swaplist_remove(device);
-        swaplist_trim();
+        /* Programs that are still there have pages on it, and the page daemon writes more. */
+        if (error)
+            printf("stopping swap on %s failed with error %d\n", device->swd_path, error);
     }
     mutex_exit(&uvm_swap_data_lock);
     printf(" done\n");

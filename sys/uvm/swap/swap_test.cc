@@ -372,6 +372,9 @@ KTEST(slots_come_from_the_first_priority_and_in_turns)
     count = 40;
     KCHECK_EQ(uvm_swap_alloc(&count, false), 0);
     KCHECK_EQ(first.stop_using(), EBUSY);
+    uvm_swap_shutdown(curlwp); /* those in use stay, even now */
+    KCHECK_EQ(uvmexp.nswapdev, 2);
+    KREQUIRE(later.use(2) == 0);
     for (int slot : slots)
         uvm_swap_free(slot, 32);
     KCHECK_EQ(first.stop_using(), 0);

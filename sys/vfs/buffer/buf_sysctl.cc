@@ -45,7 +45,7 @@ static std::uint64_t address(T *p, bool expose)
     return value;
 }
 
-static void describe(const buf *bp, bool expose, buf_record *record)
+static void describe_buf(const buf *bp, bool expose, buf_record *record)
 {
     *record = {};
     record->b_flags = bp->b_flags | bp->b_cflags | bp->b_oflags;
@@ -87,7 +87,7 @@ static int list_queue(listing &ls, bufqueue &queue) REQUIRES(bufcache_lock)
         queue.bq_cursor = bp;
         if (*r->oldlenp - ls.done >= ls.element && ls.count > 0) {
             buf_record record;
-            describe(bp, ls.expose, &record);
+            describe_buf(bp, ls.expose, &record);
             mutex_exit(&bufcache_lock);
             const int error =
                 sysctl_copyout(r->l, &record, r->oldp + ls.done, min(ls.element, sizeof(record)));

@@ -30,7 +30,7 @@ int bufq_unregister(bufq_strat *strategy)
     return 0;
 }
 
-static bufq_strat *find(const char *name)
+static bufq_strat *find_strategy(const char *name)
 {
     bufq_strat *strategy = bufq_strat_list;
     while (strategy && strcmp(strategy->strat_name, name) != 0)
@@ -52,14 +52,14 @@ static bufq_strat *find_best()
 /* The lock is free while a module comes, and others may come and go meanwhile. */
 static bufq_strat *find_or_load(const char *name) REQUIRES(bufq_mutex)
 {
-    if (bufq_strat *strategy = find(name))
+    if (bufq_strat *strategy = find_strategy(name))
         return strategy;
     mutex_exit(&bufq_mutex);
     char *module = kmem_asprintf("bufq_%s", name);
     module_autoload(module, MODULE_CLASS_BUFQ);
     kmem_strfree(module);
     mutex_enter(&bufq_mutex);
-    return find(name);
+    return find_strategy(name);
 }
 
 int bufq_alloc(bufq **queue, const char *name, int flags)

@@ -95,8 +95,8 @@ int extattr_set_vp(vnode *vp, int attrnamespace, const char *name, user_ptr<cons
 
 /* Without a place for it: only its size. `what`: its name in a trace. */
 template <class Get>
-static int get(const char *what, vnode *vp, lwp *l, user_ptr<void> data, std::size_t length,
-               register_t *retval, Get get_into)
+static int get_extattr(const char *what, vnode *vp, lwp *l, user_ptr<void> data, std::size_t length,
+                       register_t *retval, Get get_into)
 {
     if (!data) {
         vnode_lock_guard guard(vp);
@@ -122,7 +122,7 @@ int extattr_get_vp(vnode *vp, int attrnamespace, const char *name, user_ptr<void
                    std::size_t length, lwp *l, register_t *retval)
 {
     trace_name(name);
-    return get("xattr-val", vp, l, data, length, retval, [=](uio *uio, std::size_t *size) {
+    return get_extattr("xattr-val", vp, l, data, length, retval, [=](uio *uio, std::size_t *size) {
         return VOP_GETEXTATTR(vp, attrnamespace, name, uio, size, cred_of(l));
     });
 }
@@ -130,7 +130,7 @@ int extattr_get_vp(vnode *vp, int attrnamespace, const char *name, user_ptr<void
 int extattr_list_vp(vnode *vp, int attrnamespace, user_ptr<void> data, std::size_t length, int flag,
                     lwp *l, register_t *retval)
 {
-    return get("xattr-list", vp, l, data, length, retval, [=](uio *uio, std::size_t *size) {
+    return get_extattr("xattr-list", vp, l, data, length, retval, [=](uio *uio, std::size_t *size) {
         return VOP_LISTEXTATTR(vp, attrnamespace, uio, size, flag, cred_of(l));
     });
 }

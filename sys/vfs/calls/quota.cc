@@ -12,7 +12,7 @@
 #include "vfs/mount/mount.h"
 
 template <class... Words>
-static int ask(mount *mp, std::int32_t operation, Words... words)
+static int ask_quota(mount *mp, std::int32_t operation, Words... words)
 {
     quotactl_args args = {operation, {std::uint32_t(words)...}};
     return VFS_QUOTACTL(mp, &args);
@@ -29,20 +29,20 @@ static user_ptr<void> user(std::uint32_t word)
 }
 
 template <class Record, class... Words>
-static int fill(mount *mp, std::int32_t operation, std::uint32_t to, Words... words)
+static int fill_quota(mount *mp, std::int32_t operation, std::uint32_t to, Words... words)
 {
     Record record = {};
-    const int error = ask(mp, operation, words..., address_of(&record));
+    const int error = ask_quota(mp, operation, words..., address_of(&record));
     return error ? error : copyout(&record, user(to), sizeof(record));
 }
 
-static int get(mount *mp, const std::uint32_t *word)
+static int get_quota(mount *mp, const std::uint32_t *word)
 {
     quotakey key;
     quotaval value = {};
     if (int error = copyin(user(word[0]), &key, sizeof(key)))
         return error;
-    const int error = ask(mp, QUOTACTL_GET, address_of(&key), address_of(&value));
+    const int error = ask_quota(mp, QUOTACTL_GET, address_of(&key), address_of(&value));
     return error ? error : copyout(&value, user(word[1]), sizeof(value));
 }
 
@@ -54,14 +54,14 @@ static int put(mount *mp, const std::uint32_t *word)
         return error;
     if (int error = copyin(user(word[1]), &value, sizeof(value)))
         return error;
-    return ask(mp, QUOTACTL_PUT, address_of(&key), address_of(&value));
+    return ask_quota(mp, QUOTACTL_PUT, address_of(&key), address_of(&value));
 }
 
-static int remove(mount *mp, const std::uint32_t *word)
+static int remove_quota(mount *mp, const std::uint32_t *word)
 {
     quotakey key;
     const int error = copyin(user(word[0]), &key, sizeof(key));
-    return error ? error : ask(mp, QUOTACTL_DEL, address_of(&key));
+    return error ? error : ask_quota(mp, QUOTACTL_DEL, address_of(&key));
 }
 
 /* With the program's cursor, which has moved afterwards. */
@@ -85,8 +85,8 @@ static int read_some(mount *mp, const std::uint32_t *word)
         quotakey *keys = kmem_zalloc_array<quotakey>(count);
         quotaval *values = kmem_zalloc_array<quotaval>(count);
         std::uint32_t found = 0;
-        int error = ask(mp, QUOTACTL_CURSORGET, cursor, address_of(keys), address_of(values), count,
-                        address_of(&found));
+        int error = ask_quota(mp, QUOTACTL_CURSORGET, cursor, address_of(keys), address_of(values),
+                              count, address_of(&found));
         found = min(found, count);
         if (error == 0)
             error = copyout(keys, user(word[1]), found * sizeof(*keys));
@@ -104,7 +104,7 @@ static int is_at_end(mount *mp, const std::uint32_t *word)
 {
     return with_cursor(word[0], [=](std::uint32_t cursor) {
         std::int32_t at_end = 0;
-        const int error = ask(mp, QUOTACTL_CURSORATEND, cursor, address_of(&at_end));
+        const int error = ask_quota(mp, QUOTACTL_CURSORATEND, cursor, address_of(&at_end));
         return error ? error : copyout(&at_end, user(word[1]), sizeof(at_end));
     });
 }
@@ -114,7 +114,7 @@ static int switch_on(mount *mp, const std::uint32_t *word)
     char *path = static_cast<char *>(kmem_alloc(MAXPATHLEN, KM_SLEEP));
     int error = copyinstr(user_ptr<const char>(word[1]), path, MAXPATHLEN, nullptr);
     if (error == 0)
-        error = ask(mp, QUOTACTL_QUOTAON, word[0], address_of(path));
+        error = ask_quota(mp, QUOTACTL_QUOTAON, word[0], address_of(path));
     kmem_free(path, MAXPATHLEN);
     return error;
 }
@@ -124,26 +124,27 @@ static int dispatch(mount *mp, const quotactl_args &args)
     const std::uint32_t *word = args.word;
     switch (args.qc_op) {
     case QUOTACTL_STAT:
-        return fill<quotastat>(mp, args.qc_op, word[0]);
+        return fill_quota<quotastat>(mp, args.qc_op, word[0]);
     case QUOTACTL_IDTYPESTAT:
-        return fill<quotaidtypestat>(mp, args.qc_op, word[1], word[0]);
+        return fill_quota<quotaidtypestat>(mp, args.qc_op, word[1], word[0]);
     case QUOTACTL_OBJTYPESTAT:
-        return fill<quotaobjtypestat>(mp, args.qc_op, word[1], word[0]);
+        return fill_quota<quotaobjtypestat>(mp, args.qc_op, word[1], word[0]);
     case QUOTACTL_GET:
-        return get(mp, word);
+        return get_quota(mp, word);
     case QUOTACTL_PUT:
         return put(mp, word);
     case QUOTACTL_DEL:
-        return remove(mp, word);
+        return remove_quota(mp, word);
     case QUOTACTL_CURSOROPEN:
-        return fill<quotakcursor>(mp, args.qc_op, word[0]);
+        return fill_quota<quotakcursor>(mp, args.qc_op, word[0]);
     case QUOTACTL_CURSORCLOSE:
     case QUOTACTL_CURSORREWIND:
         return with_cursor(word[0],
-                           [&](std::uint32_t cursor) { return ask(mp, args.qc_op, cursor); });
+                           [&](std::uint32_t cursor) { return ask_quota(mp, args.qc_op, cursor); });
     case QUOTACTL_CURSORSKIPIDTYPE:
-        return with_cursor(
-            word[0], [&](std::uint32_t cursor) { return ask(mp, args.qc_op, cursor, word[1]); });
+        return with_cursor(word[0], [&](std::uint32_t cursor) {
+            return ask_quota(mp, args.qc_op, cursor, word[1]);
+        });
     case QUOTACTL_CURSORGET:
         return read_some(mp, word);
     case QUOTACTL_CURSORATEND:
@@ -151,7 +152,7 @@ static int dispatch(mount *mp, const quotactl_args &args)
     case QUOTACTL_QUOTAON:
         return switch_on(mp, word);
     case QUOTACTL_QUOTAOFF:
-        return ask(mp, args.qc_op, word[0]);
+        return ask_quota(mp, args.qc_op, word[0]);
     default:
         return EINVAL;
     }

@@ -6,6 +6,7 @@
 #include "uvm/page/page.h"
 #include "uvm/page/pdaemon.h"
 #include "uvm/pager/readahead.h"
+#include "uvm/uvm.h"
 #include "vfs/file/pages.h"
 #include "vfs/mount/mount.h"
 #include "vfs/name/cwd.h"
@@ -58,10 +59,20 @@ static int uvn_get(uvm_object *uobj, voff_t offset, vm_page **pages, int *npages
     return error;
 }
 
+/* The page daemon has no reference, and the vnode may lose its file while the object is unlocked.
+ */
 static int uvn_put(uvm_object *uobj, voff_t start, voff_t end, int flags) UNCHECKED_LOCKS
 {
+    vnode *vp = vnode_of(uobj);
+    const bool unreferenced = curlwp == uvm.pagedaemon_lwp;
+
     KASSERT(rw_write_held(uobj->vmobjlock));
-    return VOP_PUTPAGES(vnode_of(uobj), start, end, flags);
+    if (unreferenced)
+        vhold(vp);
+    const int error = VOP_PUTPAGES(vp, start, end, flags);
+    if (unreferenced)
+        holdrele(vp);
+    return error;
 }
 
 static void uvn_markdirty(vm_page *pg)
@@ -171,7 +182,7 @@ static int make_page(page_search &search, voff_t offset, vm_page **slot)
         return ENOMEM;
     rw_exit(search.uobj->vmobjlock);
     /* Were everybody to wait for a page of a file, nobody would end and give any back. */
-    const int error = uvm_await_page("uvnfp1");
+    const int error = uvm_await_file_page("uvnfp1");
     search.relock();
     return error ? error : EAGAIN;
 }

@@ -12,7 +12,7 @@
 static constexpr int INODE_CHAINS = 83;
 
 /* The log begins with what the replay has found there: who has no name is known nowhere else. */
-static void take_over(wapbl *wl, const wapbl_replay *wr)
+static void take_over_log(wapbl *wl, const wapbl_replay *wr)
 {
     wl->wl_log.jl_header->wc_generation = wr->wr_generation + 1;
     for (int i = 0; i < wr->wr_inodescnt; i++)
@@ -85,7 +85,7 @@ int wapbl_start(wapbl **wlp, mount *mp, const journal_place *place, const wapbl_
     wl->wl_bufbytes_max = min(std::size_t(jl->jl_circ_size), std::size_t(buf_memcalc() / 2));
     log_open(jl, mp->mnt_stat.f_fsidx);
     if (wr)
-        take_over(wl, wr);
+        take_over_log(wl, wr);
     if (int error = wapbl_write_commit(jl, wl->wl_head, wl->wl_tail)) {
         free_journal(wl);
         return error;

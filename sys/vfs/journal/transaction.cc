@@ -7,6 +7,7 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
+#include "kern/sync/wait_watch.h"
 #include "lib/libkern/minmax.h"
 #include "vfs/journal/commit.h"
 
@@ -54,6 +55,7 @@ static room find_room(const wapbl *wl)
 
 int wapbl_begin(wapbl *wl, const char *, int)
 {
+    const wait_watch watch("a transaction in the journal", wl, nullptr);
     for (;;) {
         unsigned commits;
         {
@@ -202,14 +204,14 @@ bool wapbl_has_room_for_inode(const wapbl *wl, bool privileged)
     return std::size_t(wl->wl_inohashcnt) < (privileged ? most : most / 2);
 }
 
-static wapbl_inodes &bucket_of(const wapbl *wl, ino_t number)
+static wapbl_inodes &inode_bucket(const wapbl *wl, ino_t number)
 {
     return wl->wl_inohash[std::uint32_t(number) & wl->wl_inohashmask];
 }
 
 static wapbl_ino *wapbl_inodetrk_get(const wapbl *wl, ino_t number)
 {
-    for (wapbl_ino &wi : bucket_of(wl, number))
+    for (wapbl_ino &wi : inode_bucket(wl, number))
         if (wi.wi_ino == number)
             return &wi;
     return nullptr;
@@ -223,7 +225,7 @@ void wapbl_register_inode(wapbl *wl, ino_t number, mode_t mode)
     {
         mutex_guard guard(wl->wl_mtx);
         if (!wapbl_inodetrk_get(wl, number)) {
-            bucket_of(wl, number).push_front(fresh);
+            inode_bucket(wl, number).push_front(fresh);
             wl->wl_inohashcnt++;
             return;
         }

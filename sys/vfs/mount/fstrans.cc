@@ -10,6 +10,7 @@
 #include "kern/alloc/pool.h"
 #include "kern/cpu/xcall.h"
 #include "kern/sync/condvar.h"
+#include "kern/sync/wait_watch.h"
 #include "kern/thread/in_hand.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/container/hash_table.h"
@@ -58,7 +59,7 @@ void fstrans_init()
     fstrans_mount_hashtab = hashinit<mount_info_list>(32, HASH_LIST, true, &fstrans_mount_hashmask);
 }
 
-static mount_info_list &bucket_of(const mount *mp)
+static mount_info_list &mount_bucket(const mount *mp)
 {
     const std::uintptr_t address = reinterpret_cast<std::uintptr_t>(mp);
     return fstrans_mount_hashtab[(address >> 7 ^ address >> 13) & fstrans_mount_hashmask];
@@ -66,7 +67,7 @@ static mount_info_list &bucket_of(const mount *mp)
 
 fstrans_mount_info *fstrans_find_info(const mount *mp)
 {
-    for (fstrans_mount_info &fmi : bucket_of(mp))
+    for (fstrans_mount_info &fmi : mount_bucket(mp))
         if (fmi.fmi_mount == mp)
             return &fmi;
     return nullptr;
@@ -112,7 +113,7 @@ int fstrans_mount(mount *mp)
     fmi->fmi_ref_cnt = 1;
     fmi->fmi_mount = mp;
     mutex_guard guard(fstrans_lock);
-    bucket_of(mp).push_front(fmi);
+    mount_bucket(mp).push_front(fmi);
     return 0;
 }
 
@@ -280,6 +281,11 @@ static bool grant(const fstrans_mount_info *fmi, fstrans_kind kind)
     return state_allows(fmi, kind) || fmi->fmi_owner == curlwp;
 }
 
+static lwp *suspender(const void *info)
+{
+    return static_cast<const fstrans_mount_info *>(info)->fmi_owner;
+}
+
 /* Seen to be in while it may not: step back, and wait. */
 [[gnu::noinline]] static int start_suspended(fstrans_lwp_info *fli, fstrans_kind kind, bool wait)
 {
@@ -292,6 +298,7 @@ static bool grant(const fstrans_mount_info *fmi, fstrans_kind kind)
     cv_signal(&fstrans_count_cv);
     if (!wait)
         return EBUSY;
+    const wait_watch watch("the suspended file system", fmi, suspender);
     while (!grant(fmi, kind))
         cv_wait(&fstrans_state_cv, &fstrans_lock);
     fli->fli_trans_cnt = 1;
@@ -426,6 +433,7 @@ int fstrans_setstate(mount *mp, fstrans_state state)
         return 0;
 
     int error = 0;
+    const wait_watch watch("others to leave the file system", fmi, nullptr);
     mutex_guard guard(fstrans_lock);
     fmi->fmi_state = state;
     /* Whoever said that it is in before this can be seen now. */

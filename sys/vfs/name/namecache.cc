@@ -132,7 +132,7 @@ static inline void deactivate() REQUIRES(cache_lru_lock)
 }
 
 /* With the directory's lock. */
-[[gnu::always_inline]] static inline namecache *find(vnode *dvp, const name_key &wanted)
+[[gnu::always_inline]] static inline namecache *find_cached(vnode *dvp, const name_key &wanted)
 {
     KASSERT_TEXT(rw_lock_held(&VNODE_TO_VIMPL(dvp)->vi_nc_lock), "rw_lock_held(&dvi->vi_nc_lock)");
     namecache *ncp = entries_of(dvp).find(wanted);
@@ -191,7 +191,7 @@ bool cache_lookup(vnode *dvp, const char *name, std::size_t length, std::uint32_
 
     vnode_impl *dvi = VNODE_TO_VIMPL(dvp);
     rw_enter(&dvi->vi_nc_lock, may_remove ? RW_WRITER : RW_READER);
-    namecache *ncp = find(dvp, wanted);
+    namecache *ncp = find_cached(dvp, wanted);
     if (!ncp) {
         rw_exit(&dvi->vi_nc_lock);
         count(NCS_MISS);
@@ -234,7 +234,7 @@ vnode *cache_withdraw(vnode *dvp, const char *name, std::size_t length)
     }
     const name_key wanted = {cache_key(name, length), name, std::uint16_t(length)};
     rw_write_guard guard(VNODE_TO_VIMPL(dvp)->vi_nc_lock);
-    namecache *ncp = find(dvp, wanted);
+    namecache *ncp = find_cached(dvp, wanted);
     count(ncp ? NCS_BADHITS : NCS_MISS);
     if (!ncp)
         return nullptr;
@@ -287,7 +287,7 @@ static bool may_search(vnode *dvp, kauth_cred *cred, int accmode)
             count(NCS_DENIED);
         }
     }
-    namecache *ncp = allowed ? find(dvp, wanted) : nullptr;
+    namecache *ncp = allowed ? find_cached(dvp, wanted) : nullptr;
     if (!ncp) {
         if (!kept)
             rw_exit(lock);
@@ -642,7 +642,7 @@ void cache_purge1(vnode *vp, const char *name, std::size_t length, int flags)
     if (!name || length > cache_maxlen)
         return;
     rw_write_guard guard(VNODE_TO_VIMPL(vp)->vi_nc_lock);
-    if (namecache *ncp = find(vp, {cache_key(name, length), name, std::uint16_t(length)}))
+    if (namecache *ncp = find_cached(vp, {cache_key(name, length), name, std::uint16_t(length)}))
         cache_remove(ncp);
 }
 

@@ -37,7 +37,7 @@ std::uint32_t namei_hash(const char *name, const char **end)
     return hash + (hash >> 5);
 }
 
-static void release(vnode *vp)
+static void release_found(vnode *vp)
 {
     if (vp)
         vrele(vp);
@@ -47,8 +47,8 @@ static void release_roots(namei_state &state)
 {
     if (!state.root_referenced)
         return;
-    release(state.ndp->ni_rootdir);
-    release(state.ndp->ni_erootdir);
+    release_found(state.ndp->ni_rootdir);
+    release_found(state.ndp->ni_erootdir);
     state.root_referenced = false;
 }
 
@@ -157,11 +157,11 @@ static int begin(namei_state &state, search_directory &dir)
 }
 
 /* Give up everything; what failed may be there below the true root. */
-static int fail(namei_state &state, search_directory &dir, vnode *found, int error,
-                bool retry = true)
+static int fail_lookup(namei_state &state, search_directory &dir, vnode *found, int error,
+                       bool retry = true)
 {
     dir.replace(nullptr);
-    release(found);
+    release_found(found);
     state.ndp->ni_dvp = state.ndp->ni_vp = nullptr;
     state.attempt_retry = retry;
     return error;
@@ -211,7 +211,7 @@ static int walk(namei_state &state, search_directory &dir, vnode **result)
         KASSERT_TEXT(dir.lock == LK_NONE, "!searchdir_locked");
         vnode *found = nullptr;
         if (int error = one_component(state, dir, &found))
-            return fail(state, dir, nullptr, error);
+            return fail_lookup(state, dir, nullptr, error);
         *result = found;
         if (!found) {
             KASSERT_TEXT(dir.vp || (cnp->cn_flags & ISLASTCN) != 0,
@@ -222,7 +222,7 @@ static int walk(namei_state &state, search_directory &dir, vnode **result)
             KASSERT_TEXT(dir.vp != found, "searchdir != foundobj");
             const int error = follow(state, dir, found);
             if (error && error != EJUSTRETURN)
-                return fail(state, dir, found, error, false);
+                return fail_lookup(state, dir, found, error, false);
             vrele(found);
             if (error == 0)
                 continue;
@@ -231,7 +231,7 @@ static int walk(namei_state &state, search_directory &dir, vnode **result)
             return 0;
         }
         if (found->v_type != VDIR && cnp->cn_flags & REQUIREDIR)
-            return fail(state, dir, found, ENOTDIR);
+            return fail_lookup(state, dir, found, ENOTDIR);
         if (cnp->cn_flags & ISLASTCN)
             return 0;
         cnp->cn_nameptr = state.ndp->ni_next;
@@ -307,7 +307,7 @@ static int from_root(namei_state &state)
                  "VOP_ISLOCKED(searchdir) == LK_EXCLUSIVE");
     if (found) {
         if (int error = check_found(state, dir, &found))
-            return fail(state, dir, found, error);
+            return fail_lookup(state, dir, found, error);
         lock_leaf(cnp, dir, found);
     }
     if (!(cnp->cn_flags & LOCKPARENT))

@@ -74,7 +74,7 @@ static constinit const magic_variable magic_variables[] = {
 };
 
 /* Is it the variable, as "name" up to a slash or as "{name}"? Its length in the text, or 0. */
-static std::size_t matches(const char *text, const char *end, const char *name)
+static std::size_t matches_name(const char *text, const char *end, const char *name)
 {
     const std::size_t length = strlen(name);
     const bool braced = text < end && *text == '{';
@@ -100,7 +100,7 @@ static int substitute(char *text, std::size_t *length)
         std::size_t matched = 0, written = 0;
         if (*from == '@')
             for (const magic_variable &variable : magic_variables)
-                if ((matched = matches(from + 1, end, variable.name))) {
+                if ((matched = matches_name(from + 1, end, variable.name))) {
                     written = variable.value(to, limit - to);
                     break;
                 }

@@ -125,7 +125,7 @@ static void show(const char *label, const std::uint8_t *fingerprint, std::size_t
     printf("\n");
 }
 
-static bool matches(const veriexec_file_entry *entry, const std::uint8_t *found)
+static bool matches_fingerprint(const veriexec_file_entry *entry, const std::uint8_t *found)
 {
     const std::size_t length = entry->ops->length;
     if (veriexec_verbose > 1) {
@@ -159,7 +159,7 @@ int veriexec_fp_status(lwp *l, vnode *vp, bool locked, veriexec_file_entry *entr
     std::uint8_t found[FINGERPRINT_MAX];
     if (int error = veriexec_fingerprint(l, vp, locked, before.size, entry->ops, found))
         return error;
-    *status = matches(entry, found) ? FINGERPRINT_VALID : FINGERPRINT_NOMATCH;
+    *status = matches_fingerprint(entry, found) ? FINGERPRINT_VALID : FINGERPRINT_NOMATCH;
 
     /* Whoever is going to write has the vnode locked until that can be seen, and resets first. */
     const vnode_lock_if lock(vp, !locked);

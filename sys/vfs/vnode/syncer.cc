@@ -80,7 +80,7 @@ static int slot_after(const syncer *s, std::int64_t delay)
     return (s->delayno + wait) % syncer_last;
 }
 
-static void add(vnode_impl *vip, std::int64_t delay) REQUIRES(syncer_data_lock)
+static void add_to_worklist(vnode_impl *vip, std::int64_t delay) REQUIRES(syncer_data_lock)
 {
     KASSERT(mutex_owned(&syncer_data_lock));
     if (vip->v_iflag & VI_ONWORKLST) {
@@ -99,7 +99,7 @@ void vn_syncer_add_to_worklist(vnode *vp, int delay)
 {
     KASSERT(mutex_owned(vp->v_interlock));
     mutex_guard guard(syncer_data_lock);
-    add(VNODE_TO_VIMPL(vp), delay);
+    add_to_worklist(VNODE_TO_VIMPL(vp), delay);
 }
 
 void vn_syncer_remove_from_worklist(vnode *vp)
@@ -187,7 +187,7 @@ static void turn_wheel(syncer *s)
     while (vnode_impl *vip = slot.vnodes.first()) {
         const bool synced = sync_vnode(vip);
         if (slot.vnodes.first() == vip)
-            add(vip, synced ? syncdelay : lockdelay);
+            add_to_worklist(vip, synced ? syncdelay : lockdelay);
     }
 }
 

@@ -92,7 +92,7 @@ struct vnode_record {
     char image[384];
 };
 
-static void describe(vnode *vp, bool expose, vnode_record *record)
+static void describe_vnode(vnode *vp, bool expose, vnode_record *record)
 {
     *record = {};
     const std::uint32_t address = reinterpret_cast<std::uintptr_t>(vp);
@@ -146,7 +146,7 @@ int sysctl_kern_vnode(const sysctl_request *r, const sysctlnode *)
     while (mount *mp = error ? nullptr : mounts.next()) {
         vnode_walk vnodes(mp);
         while (vnode *vp = error ? nullptr : vnodes.next()) {
-            describe(vp, expose, &record);
+            describe_vnode(vp, expose, &record);
             vrele(vp);
             error = room - done < sizeof(record)
                         ? ENOMEM

@@ -424,7 +424,7 @@ static int use_found(vnode_impl *vip, vnode **vpp) RELEASES(vcache_lock)
     return 0;
 }
 
-static int load(vnode_impl *vip, mount *mp, const void *key, std::size_t length)
+static int load_vnode(vnode_impl *vip, mount *mp, const void *key, std::size_t length)
 {
     const void *new_key = nullptr;
     if (int error = mp->mnt_op->vfs_loadvnode(mp, vip, key, length, &new_key)) {
@@ -470,7 +470,7 @@ int vcache_get(mount *mp, const void *key, std::size_t length, vnode **vpp)
         }
         vcache_hash_insert(vip, hash);
         mutex_exit(&vcache_lock);
-        int error = load(vip, mp, key, length);
+        int error = load_vnode(vip, mp, key, length);
         vfs_unbusy(mp);
         if (error == 0)
             *vpp = vip;

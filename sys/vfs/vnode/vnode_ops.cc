@@ -25,8 +25,8 @@ static constexpr int rename_vnodes[] = {
     offsetof(vop_rename_args, a_tdvp), offsetof(vop_rename_args, a_tvp), -1};
 
 template <class Arguments>
-static consteval vnodeop_desc describe(int slot, const char *name, int flags = 0,
-                                       const int *vnodes = first_vnode)
+static consteval vnodeop_desc describe_operation(int slot, const char *name, int flags = 0,
+                                                 const int *vnodes = first_vnode)
 {
     vnodeop_desc desc = {slot, name, flags, vnodes, -1, -1, -1};
     if constexpr (requires(Arguments a) { a.a_vpp; })
@@ -46,7 +46,7 @@ static constexpr int rename_consumed =
 
 #define OPERATION(slot, name, ...)                                                                 \
     constexpr vnodeop_desc vop_##name##_args::desc =                                               \
-        describe<vop_##name##_args>(slot, "vop_" #name __VA_OPT__(, ) __VA_ARGS__)
+        describe_operation<vop_##name##_args>(slot, "vop_" #name __VA_OPT__(, ) __VA_ARGS__)
 
 OPERATION(1, bwrite);
 OPERATION(2, parsepath);

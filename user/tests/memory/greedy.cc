@@ -1,7 +1,7 @@
 /*
  * An ordinary user takes all that he can get, in one way after the other. Meanwhile another user
- * and the superuser start a command again and again: none fails, none waits long, and a large
- * program of the other user goes on.
+ * and the superuser start a command and rename a file again and again: nothing fails, none waits
+ * long, and a large program of the other user goes on.
  *
  * usage: greedy MILLISECONDS LONGEST_WAIT [WAY]...
  */
@@ -9,12 +9,14 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <poll.h>
+#include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
 #include <sys/event.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 
 static constexpr unsigned PAGE = 8192, MUCH = 1700u << 20, PAGES_OF_OTHER = (20 << 20) / PAGE;
 static constexpr uid_t GREEDY = 1000, OTHER = 1001;
@@ -177,10 +179,10 @@ static void share_memory()
     }
 }
 
-static void write_small_files()
+static void write_small_files_from(unsigned first)
 {
     char name[] = "/tmp/aaaaa";
-    for (unsigned number = 0;; number++) {
+    for (unsigned number = first;; number++) {
         for (unsigned i = 5, rest = number; i < 10; i++, rest /= 26)
             name[i] = char('a' + rest % 26);
         const int fd = open(name, O_CREAT | O_WRONLY, 0644);
@@ -188,6 +190,28 @@ static void write_small_files()
             sleep_a_moment(1);
         close(fd);
     }
+}
+
+static void write_small_files()
+{
+    write_small_files_from(0);
+}
+
+/* Many want more than there is, and many write files. */
+static void write_and_take_pages()
+{
+    constexpr unsigned PROCESSES = 100, WRITERS = 40, SIZE = 200 << 20;
+    for (unsigned i = 0; i < PROCESSES; i++) {
+        if (fork() != 0)
+            continue;
+        if (i < WRITERS)
+            write_small_files_from(i * 100000);
+        char *memory = map(SIZE, MAP_PRIVATE);
+        for (unsigned at = 0; memory && at < SIZE; at += PAGE)
+            memory[at] = 1;
+        keep();
+    }
+    keep();
 }
 
 static constexpr struct {
@@ -200,7 +224,7 @@ static constexpr struct {
     {"events", note_events},         {"processes", make_processes},
     {"storm", make_short_processes}, {"chain", make_a_chain},
     {"work", work_in_many},          {"shared", share_memory},
-    {"files", write_small_files},
+    {"both", write_and_take_pages},  {"files", write_small_files},
 };
 
 /* What comes of somebody's commands, in memory that all see. */
@@ -226,10 +250,13 @@ static bool command_works()
 
 [[noreturn]] static void give_commands(uid_t uid, experience *own)
 {
+    char name[] = "/tmp/others/0", moved[] = "/tmp/others/0.moved";
     CHECK(setuid(uid) == 0);
+    name[12] = moved[12] = uid == 0 ? '0' : '1';
+    close(open(name, O_CREAT | O_WRONLY, 0600));
     for (;; sleep_a_moment(50)) {
         own->start = now();
-        own->failures += !command_works();
+        own->failures += !command_works() || rename(name, moved) != 0 || rename(moved, name) != 0;
         own->commands++;
         const int took = now() - own->start;
         if (took > own->longest)
@@ -319,6 +346,7 @@ int main(int argc, char **words)
         return 2;
     experiences = reinterpret_cast<experience *>(map(PAGE, MAP_SHARED));
     CHECK(mlock(experiences, PAGE) == 0);
+    CHECK(mkdir("/tmp/others", 0700) == 0 && chmod("/tmp/others", 0777) == 0);
     for (const auto &way : ways) {
         bool wanted = argc == 3;
         for (int i = 3; i < argc; i++)

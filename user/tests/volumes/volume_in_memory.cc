@@ -15,7 +15,7 @@
 #include <sys/mount.h>
 #include <sys/stat.h>
 
-static constexpr std::size_t SIZE = 4 << 20;
+static constexpr std::size_t SIZE = 4 << 20, PAGE = 8192;
 static constexpr int FILE_SIZE = 300000;
 static char *image;
 static char data[FILE_SIZE], found[FILE_SIZE];
@@ -170,6 +170,40 @@ static void die_while_serving()
     expect_end(next, 0);
 }
 
+static void use_memory(std::size_t size)
+{
+    auto *memory = static_cast<volatile char *>(
+        mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANON, -1, 0));
+    for (std::size_t at = 0; at < size; at += PAGE)
+        memory[at] = 1;
+}
+
+/* Others wait for the process that serves, so it does not end for them, however large it is. */
+static void outlive_a_shortage()
+{
+    const pid_t server = in_child([] {
+        use_memory(40 << 20);
+        CHECK(mount_image(MNT_LOG) == 0);
+    });
+    CHECK(becomes_true(is_mounted));
+    pid_t others[6];
+    for (pid_t &other : others)
+        other = in_child([] {
+            use_memory(30 << 20);
+            for (;;)
+                pause();
+        });
+    int status = 0;
+    CHECK(wait(&status) != server && status == SIGKILL);
+    verify_file();
+    CHECK(unmount("/memory", 0) == 0);
+    expect_end(server, 0);
+    for (const pid_t other : others)
+        kill(other, SIGKILL);
+    while (wait(nullptr) > 0)
+        continue;
+}
+
 int main()
 {
     mkdir("/memory", 0755);
@@ -188,6 +222,7 @@ int main()
     refuse_foreign_wedge(disk);
     serve_others();
     die_while_serving();
+    outlive_a_shortage();
 
     for (std::size_t at = 0; at < SIZE; at += PIECE)
         CHECK(pwrite(disk, image + at, PIECE, at) > 0);

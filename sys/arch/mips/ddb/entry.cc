@@ -24,7 +24,7 @@ void cpu_Debugger()
 }
 
 /* The debugger's own steps are nobody's news. */
-static void announce(unsigned type, const trapframe *tf)
+static void announce_trap(unsigned type, const trapframe *tf)
 {
     if (type == KEYBOARD)
         printf("kernel: kdbint trap\n");
@@ -72,7 +72,7 @@ int kdb_trap(unsigned type, trapframe *tf)
      */
     spl_guard closed(IPL_HIGH);
     db_active++; /* from here on, messages wait for no lock */
-    announce(type, tf);
+    announce_trap(type, tf);
     if (type != KEYBOARD && type != T_BREAK && type != T_WATCH && db_recover) {
         db_active--;
         db_error("Faulted in DDB; continuing...\n"); /* the end of a command */

@@ -206,7 +206,7 @@ static outcome carry_out_special3(operands &o, unsigned *destination)
     }
 }
 
-static outcome carry_out(operands &o, unsigned *destination)
+static outcome carry_out_instruction(operands &o, unsigned *destination)
 {
     const std::uint32_t rs = o.rs, immediate = o.i.immediate();
     const auto zero_extended = std::uint16_t(immediate);
@@ -304,7 +304,7 @@ void mips_emul_branchdelayslot(std::uint32_t instruction, trapframe *tf, std::ui
         return;
     }
     operands o = {tf, i, register_value(tf, i.rs()), register_value(tf, i.rt()), 0};
-    switch (carry_out(o, &destination)) {
+    switch (carry_out_instruction(o, &destination)) {
     case outcome::result:
         tf->tf_regs[destination] = o.result;
         [[fallthrough]];

@@ -7,7 +7,7 @@
 #include "arch/mips/trap/copy.h"
 #include "arch/mips/trap/trap.h"
 
-static bool load(trapframe *tf, std::uint32_t cause, vaddr_t address, std::uint32_t *value)
+static bool load_word(trapframe *tf, std::uint32_t cause, vaddr_t address, std::uint32_t *value)
 {
     if (_ufetch_32(user_ptr<const std::uint32_t>(address), value) == 0)
         return true;
@@ -31,7 +31,7 @@ void mips_emul_lwc1(std::uint32_t instruction, trapframe *tf, std::uint32_t caus
     const vaddr_t address = effective_address(tf, i);
 
     if (check_address(tf, cause, T_ADDR_ERR_LD, address, 4) &&
-        load(tf, cause, address, &fp_registers()[i.rt()]))
+        load_word(tf, cause, address, &fp_registers()[i.rt()]))
         tf->tf_regs[TF_PC] = next_pc(tf, cause);
 }
 
@@ -52,8 +52,8 @@ void mips_emul_ldc1(std::uint32_t instruction, trapframe *tf, std::uint32_t caus
     const vaddr_t address = effective_address(tf, i);
     std::uint32_t high, low;
 
-    if (!check_address(tf, cause, T_ADDR_ERR_LD, address, 8) || !load(tf, cause, address, &high) ||
-        !load(tf, cause, address + 4, &low))
+    if (!check_address(tf, cause, T_ADDR_ERR_LD, address, 8) ||
+        !load_word(tf, cause, address, &high) || !load_word(tf, cause, address + 4, &low))
         return;
     std::uint32_t *f = fp_registers();
     f[i.rt() & ~1] = low;
@@ -179,7 +179,7 @@ static void load_part(mips_instruction i, trapframe *tf, std::uint32_t cause,
     std::uint32_t word;
 
     if (!check_address(tf, cause, T_ADDR_ERR_LD, address, 1) ||
-        !load(tf, cause, address & ~3, &word))
+        !load_word(tf, cause, address & ~3, &word))
         return;
     const vaddr_t next = next_pc(tf, cause);
     const std::uint32_t old = register_value(tf, i.rt());

@@ -201,8 +201,8 @@ template <class Bits>
     }
 }
 
-[[gnu::noinline]] static void refuse(outcome why, std::uint32_t instruction, trapframe *tf,
-                                     std::uint32_t cause)
+[[gnu::noinline]] static void refuse_instruction(outcome why, std::uint32_t instruction,
+                                                 trapframe *tf, std::uint32_t cause)
 {
     if (why == outcome::trapped)
         fpemul_sigfpe(instruction, tf, cause, fp_registers()[FP_STATUS]);
@@ -252,5 +252,5 @@ void mips_emul_fp(std::uint32_t instruction, trapframe *tf, std::uint32_t cause)
     if (end == outcome::done)
         tf->tf_regs[TF_PC] = next;
     else
-        refuse(end, instruction, tf, cause);
+        refuse_instruction(end, instruction, tf, cause);
 }

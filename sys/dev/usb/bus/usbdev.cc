@@ -102,7 +102,7 @@ static int run_request(usbd_bus *bus, usb_ctl_request *ur, const usb_device_requ
 }
 
 /* Some disks take their commands by such requests. */
-static int authorize(dev_t dev, const usb_device_request &request, const lwp *l)
+static int authorize_usb_request(dev_t dev, const usb_device_request &request, const lwp *l)
 {
     constexpr unsigned recipient = 0x1f;
     const bool asks = (request.bmRequestType & ~recipient) == UT_READ; /* a standard one */
@@ -127,7 +127,7 @@ static int usb_request(usbd_bus *bus, dev_t dev, usb_ctl_request *ur, int flags,
     /* The bus gives the addresses: by them it tells devices apart, and from its root hub. */
     if (request.bmRequestType == UT_WRITE_DEVICE && request.bRequest == UR_SET_ADDRESS)
         return EINVAL;
-    if (int error = authorize(dev, request, l))
+    if (int error = authorize_usb_request(dev, request, l))
         return error;
     if (length == 0)
         return run_request(bus, ur, request, nullptr);

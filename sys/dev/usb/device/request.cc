@@ -38,8 +38,9 @@ usbd_status usbd_do_request(usbd_device *dev, const usb_device_request *request,
     return usbd_do_request_flags(dev, request, data, 0, nullptr, USBD_DEFAULT_TIMEOUT);
 }
 
-static usbd_status ask(usbd_device *dev, std::uint8_t type, std::uint8_t code, unsigned value = 0,
-                       unsigned index = 0, unsigned length = 0, void *data = nullptr)
+static usbd_status ask_usb_device(usbd_device *dev, std::uint8_t type, std::uint8_t code,
+                                  unsigned value = 0, unsigned index = 0, unsigned length = 0,
+                                  void *data = nullptr)
 {
     usb_device_request request;
     request.bmRequestType = type;
@@ -54,7 +55,8 @@ static usbd_status get_descriptor(usbd_device *dev, int type, int index, int len
 {
     if (type != UDESC_DEVICE && (dev->ud_quirks->uq_flags & USBQ_FAKE_DESC))
         return usbd_get_desc_fake(dev, type, index, length, buffer);
-    return ask(dev, UT_READ_DEVICE, UR_GET_DESCRIPTOR, type << 8 | index, 0, length, buffer);
+    return ask_usb_device(dev, UT_READ_DEVICE, UR_GET_DESCRIPTOR, type << 8 | index, 0, length,
+                          buffer);
 }
 
 usbd_status usbd_get_desc(usbd_device *dev, int type, int index, int length, void *buffer)
@@ -108,62 +110,64 @@ usbd_status usbd_get_bos_desc_full(usbd_device *dev, int index, void *buffer, in
 
 usbd_status usbd_get_device_status(usbd_device *dev, usb_status *status)
 {
-    return ask(dev, UT_READ_DEVICE, UR_GET_STATUS, 0, 0, sizeof(*status), status);
+    return ask_usb_device(dev, UT_READ_DEVICE, UR_GET_STATUS, 0, 0, sizeof(*status), status);
 }
 
 usbd_status usbd_get_config(usbd_device *dev, std::uint8_t *value)
 {
-    return ask(dev, UT_READ_DEVICE, UR_GET_CONFIG, 0, 0, 1, value);
+    return ask_usb_device(dev, UT_READ_DEVICE, UR_GET_CONFIG, 0, 0, 1, value);
 }
 
 usbd_status usbd_set_config(usbd_device *dev, int value)
 {
-    return ask(dev, UT_WRITE_DEVICE, UR_SET_CONFIG, value);
+    return ask_usb_device(dev, UT_WRITE_DEVICE, UR_SET_CONFIG, value);
 }
 
 usbd_status usbd_set_address(usbd_device *dev, int address)
 {
-    return ask(dev, UT_WRITE_DEVICE, UR_SET_ADDRESS, address);
+    return ask_usb_device(dev, UT_WRITE_DEVICE, UR_SET_ADDRESS, address);
 }
 
 usbd_status usbd_clear_endpoint_feature(usbd_device *dev, int endpoint, int feature)
 {
-    return ask(dev, UT_WRITE_ENDPOINT, UR_CLEAR_FEATURE, feature, endpoint);
+    return ask_usb_device(dev, UT_WRITE_ENDPOINT, UR_CLEAR_FEATURE, feature, endpoint);
 }
 
 usbd_status usbd_get_hub_status(usbd_device *dev, usb_hub_status *status)
 {
-    return ask(dev, UT_READ_CLASS_DEVICE, UR_GET_STATUS, 0, 0, sizeof(*status), status);
+    return ask_usb_device(dev, UT_READ_CLASS_DEVICE, UR_GET_STATUS, 0, 0, sizeof(*status), status);
 }
 
 usbd_status usbd_clear_hub_feature(usbd_device *dev, int feature)
 {
-    return ask(dev, UT_WRITE_CLASS_DEVICE, UR_CLEAR_FEATURE, feature);
+    return ask_usb_device(dev, UT_WRITE_CLASS_DEVICE, UR_CLEAR_FEATURE, feature);
 }
 
 usbd_status usbd_set_hub_feature(usbd_device *dev, int feature)
 {
-    return ask(dev, UT_WRITE_CLASS_DEVICE, UR_SET_FEATURE, feature);
+    return ask_usb_device(dev, UT_WRITE_CLASS_DEVICE, UR_SET_FEATURE, feature);
 }
 
 usbd_status usbd_get_port_status(usbd_device *dev, int port, usb_port_status *status)
 {
-    return ask(dev, UT_READ_CLASS_OTHER, UR_GET_STATUS, 0, port, sizeof(*status), status);
+    return ask_usb_device(dev, UT_READ_CLASS_OTHER, UR_GET_STATUS, 0, port, sizeof(*status),
+                          status);
 }
 
 usbd_status usbd_get_port_status_ext(usbd_device *dev, int port, usb_port_status_ext *status)
 {
-    return ask(dev, UT_READ_CLASS_OTHER, UR_GET_STATUS, 2, port, sizeof(*status), status);
+    return ask_usb_device(dev, UT_READ_CLASS_OTHER, UR_GET_STATUS, 2, port, sizeof(*status),
+                          status);
 }
 
 usbd_status usbd_clear_port_feature(usbd_device *dev, int port, int feature)
 {
-    return ask(dev, UT_WRITE_CLASS_OTHER, UR_CLEAR_FEATURE, feature, port);
+    return ask_usb_device(dev, UT_WRITE_CLASS_OTHER, UR_CLEAR_FEATURE, feature, port);
 }
 
 usbd_status usbd_set_port_feature(usbd_device *dev, int port, int feature)
 {
-    return ask(dev, UT_WRITE_CLASS_OTHER, UR_SET_FEATURE, feature, port);
+    return ask_usb_device(dev, UT_WRITE_CLASS_OTHER, UR_SET_FEATURE, feature, port);
 }
 
 usbd_status usbd_set_port_u1_timeout(usbd_device *dev, int port, int timeout)
@@ -178,8 +182,8 @@ usbd_status usbd_set_port_u2_timeout(usbd_device *dev, int port, int timeout)
 
 usbd_status usbd_get_interface(usbd_interface *iface, std::uint8_t *altsetting)
 {
-    return ask(iface->ui_dev, UT_READ_INTERFACE, UR_GET_INTERFACE, 0,
-               iface->ui_idesc->bInterfaceNumber, 1, altsetting);
+    return ask_usb_device(iface->ui_dev, UT_READ_INTERFACE, UR_GET_INTERFACE, 0,
+                          iface->ui_idesc->bInterfaceNumber, 1, altsetting);
 }
 
 usbd_status usbd_set_interface(usbd_interface *iface, int altindex)
@@ -188,16 +192,16 @@ usbd_status usbd_set_interface(usbd_interface *iface, int altindex)
         return err;
     usbd_status err = usbd_fill_iface_data(iface->ui_dev, iface->ui_index, altindex);
     if (!err)
-        err = ask(iface->ui_dev, UT_WRITE_INTERFACE, UR_SET_INTERFACE,
-                  iface->ui_idesc->bAlternateSetting, iface->ui_idesc->bInterfaceNumber);
+        err = ask_usb_device(iface->ui_dev, UT_WRITE_INTERFACE, UR_SET_INTERFACE,
+                             iface->ui_idesc->bAlternateSetting, iface->ui_idesc->bInterfaceNumber);
     usbd_iface_unlock(iface);
     return err;
 }
 
 usbd_status usbd_get_report_descriptor(usbd_device *dev, int interface, int size, void *buffer)
 {
-    return ask(dev, UT_READ_INTERFACE, UR_GET_DESCRIPTOR, UDESC_REPORT << 8, interface, size,
-               buffer);
+    return ask_usb_device(dev, UT_READ_INTERFACE, UR_GET_DESCRIPTOR, UDESC_REPORT << 8, interface,
+                          size, buffer);
 }
 
 /* A request of the class of human interface devices. */
@@ -206,7 +210,8 @@ static usbd_status ask_hid(usbd_interface *iface, std::uint8_t type, std::uint8_
 {
     if (!iface->ui_idesc)
         return USBD_IOERROR;
-    return ask(iface->ui_dev, type, code, value, iface->ui_idesc->bInterfaceNumber, length, data);
+    return ask_usb_device(iface->ui_dev, type, code, value, iface->ui_idesc->bInterfaceNumber,
+                          length, data);
 }
 
 usbd_status usbd_set_idle(usbd_interface *iface, int duration, int id)

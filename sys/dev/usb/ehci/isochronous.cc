@@ -197,7 +197,7 @@ static void fill_sitd(ehci_sitd &sitd, packet_cursor &at)
     at.advance();
 }
 
-static void fill(ehci_xfer *ex)
+static void fill_itds(ehci_xfer *ex)
 {
     const unsigned step = rhythm_of(ex).step;
     packet_cursor at = {.ex = ex, .n = 0, .offset = 0};
@@ -225,7 +225,7 @@ static void insert(ehci_softc *sc, ehci_soft_itd *sitd, unsigned frame, std::uin
     sc->sc_flist[slot] = sitd->physaddr | kind;
 }
 
-static void remove(ehci_softc *sc, const ehci_soft_itd *sitd)
+static void remove_itd(ehci_softc *sc, const ehci_soft_itd *sitd)
 {
     shared_le32 *link = &sc->sc_flist[sitd->slot];
     ehci_soft_itd **at = &sc->sc_softitds[sitd->slot];
@@ -271,8 +271,8 @@ void ehci_isoc_remove(ehci_softc *sc, ehci_xfer *ex)
 {
     const ehci_soft_itd *sitd = ex->ex_itdstart;
     for (; sitd != ex->ex_itdend; sitd = sitd->xfer_next)
-        remove(sc, sitd);
-    remove(sc, sitd);
+        remove_itd(sc, sitd);
+    remove_itd(sc, sitd);
     ehci_pipe_of(ex)->cur_xfers--;
 }
 
@@ -287,7 +287,7 @@ static usbd_status ehci_device_isoc_transfer(usbd_xfer *xfer) REQUIRES(usb_lock)
     if (xfer->ux_nframes == 0)
         return USBD_INVAL;
 
-    fill(ex);
+    fill_itds(ex);
     if (xfer->ux_length > 0)
         usb_syncmem(&xfer->ux_dmabuf, 0, xfer->ux_length,
                     usbd_xfer_isread(xfer) ? BUS_DMASYNC_PREREAD : BUS_DMASYNC_PREWRITE);

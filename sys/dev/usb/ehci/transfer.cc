@@ -93,8 +93,8 @@ static int ehci_device_ctrl_init(usbd_xfer *xfer)
 
 /* Starting. */
 
-static void fill(ehci_soft_qtd *sqtd, std::uint32_t status, const usb_dma *dma, std::size_t offset,
-                 std::size_t length)
+static void fill_qtd(ehci_soft_qtd *sqtd, std::uint32_t status, const usb_dma *dma,
+                     std::size_t offset, std::size_t length)
 {
     sqtd->nextqtd = nullptr;
     sqtd->len = std::uint16_t(length);
@@ -144,7 +144,7 @@ static ehci_soft_qtd *fill_chain(ehci_xfer *ex, bool isread, bool toggle, std::u
         } else {
             ends_empty = false;
         }
-        fill(sqtd, status | (toggle ? EHCI_QTD_TOGGLE + 0u : 0u), &ex->ux_dmabuf, offset, size);
+        fill_qtd(sqtd, status | (toggle ? EHCI_QTD_TOGGLE + 0u : 0u), &ex->ux_dmabuf, offset, size);
         if (last)
             link(last, sqtd, after_short);
         last = sqtd;
@@ -216,12 +216,12 @@ static usbd_status ehci_device_ctrl_start(usbd_xfer *xfer) REQUIRES(usb_lock)
     const bool isread = usbd_xfer_isread(xfer);
     ehci_soft_qtd *setup = ex->ex_first, *stat = ex->ex_last, *data = nullptr;
     memcpy(reqdma.address(), &xfer->ux_request, sizeof(xfer->ux_request));
-    fill(setup, EHCI_QTD_ACTIVE | EHCI_QTD_CERR_3 | EHCI_QTD_PID_SETUP, &reqdma, 0,
-         sizeof(xfer->ux_request));
-    fill(stat,
-         EHCI_QTD_ACTIVE | EHCI_QTD_CERR_3 | EHCI_QTD_TOGGLE | EHCI_QTD_IOC |
-             (isread && xfer->ux_length > 0 ? EHCI_QTD_PID_OUT : EHCI_QTD_PID_IN),
-         nullptr, 0, 0);
+    fill_qtd(setup, EHCI_QTD_ACTIVE | EHCI_QTD_CERR_3 | EHCI_QTD_PID_SETUP, &reqdma, 0,
+             sizeof(xfer->ux_request));
+    fill_qtd(stat,
+             EHCI_QTD_ACTIVE | EHCI_QTD_CERR_3 | EHCI_QTD_TOGGLE | EHCI_QTD_IOC |
+                 (isread && xfer->ux_length > 0 ? EHCI_QTD_PID_OUT : EHCI_QTD_PID_IN),
+             nullptr, 0, 0);
     if (xfer->ux_length > 0) {
         data = ex->ex_sqtds[0];
         link(fill_chain(ex, isread, true, stat->physaddr), stat, stat->physaddr);

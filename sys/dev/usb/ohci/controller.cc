@@ -265,7 +265,7 @@ static void release_lists(ohci_softc *sc)
 }
 
 /* Gives back what ohci_init() took. */
-static void release(ohci_softc *sc)
+static void release_controller(ohci_softc *sc)
 {
     stop(sc);
     release_lists(sc);
@@ -306,7 +306,7 @@ int ohci_init(ohci_softc *sc)
     if (!error)
         error = start_controller(sc);
     if (error)
-        release(sc);
+        release_controller(sc);
     return error;
 }
 

@@ -33,7 +33,7 @@ struct packet_cursor {
 } // namespace
 
 /* As many packets as go in. */
-static void fill(const ohci_xfer *ox, ohci_soft_td *std, packet_cursor &at)
+static void fill_isochronous_td(const ohci_xfer *ox, ohci_soft_td *std, packet_cursor &at)
 {
     const std::size_t start = at.offset;
     std::uint32_t first =
@@ -104,7 +104,7 @@ static usbd_status ohci_device_isoc_transfer(usbd_xfer *xfer) REQUIRES(usb_lock)
     for (std::size_t used = 0; at.n < xfer->ux_nframes; used++) {
         KASSERT(used < ox->ox_nstd);
         ohci_soft_td *std = ox->ox_stds[used];
-        fill(ox, std, at);
+        fill_isochronous_td(ox, std, at);
         if (last)
             ohci_link_td(last, std);
         last = std;

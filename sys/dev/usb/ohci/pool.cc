@@ -33,7 +33,7 @@ void ohci_free_std(ohci_softc *sc, ohci_soft_td *std)
     sc->sc_freetds.put(std);
 }
 
-static constexpr unsigned bucket_of(std::uint32_t physaddr)
+static constexpr unsigned td_bucket(std::uint32_t physaddr)
 {
     return physaddr >> 4 & (OHCI_HASH_SIZE - 1);
 }
@@ -41,7 +41,7 @@ static constexpr unsigned bucket_of(std::uint32_t physaddr)
 void ohci_hash_add_td(ohci_softc *sc, ohci_soft_td *std)
 {
     KASSERT(!std->given);
-    ohci_soft_td *&bucket = sc->sc_hash_tds[bucket_of(std->physaddr)];
+    ohci_soft_td *&bucket = sc->sc_hash_tds[td_bucket(std->physaddr)];
     std->hnext = bucket;
     std->given = true;
     bucket = std;
@@ -50,7 +50,7 @@ void ohci_hash_add_td(ohci_softc *sc, ohci_soft_td *std)
 void ohci_hash_rem_td(ohci_softc *sc, ohci_soft_td *std)
 {
     KASSERT(std->given);
-    ohci_soft_td **at = &sc->sc_hash_tds[bucket_of(std->physaddr)];
+    ohci_soft_td **at = &sc->sc_hash_tds[td_bucket(std->physaddr)];
     while (*at != std)
         at = &(*at)->hnext;
     *at = std->hnext;
@@ -59,7 +59,7 @@ void ohci_hash_rem_td(ohci_softc *sc, ohci_soft_td *std)
 
 ohci_soft_td *ohci_hash_find_td(const ohci_softc *sc, std::uint32_t physaddr)
 {
-    ohci_soft_td *std = sc->sc_hash_tds[bucket_of(physaddr)];
+    ohci_soft_td *std = sc->sc_hash_tds[td_bucket(physaddr)];
     while (std && std->physaddr != physaddr)
         std = std->hnext;
     return std;

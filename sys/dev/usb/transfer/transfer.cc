@@ -213,7 +213,8 @@ static usbd_status enqueue(usbd_pipe *pipe, usbd_xfer *xfer) REQUIRES(usb_lock)
 }
 
 /* A signal has come. The transfer may be behind others, with the controller, or ending. */
-static void give_up(usbd_pipe *pipe, usbd_xfer *xfer) REQUIRES(lock_of(pipe->up_dev->ud_bus))
+static void give_up_transfer(usbd_pipe *pipe, usbd_xfer *xfer)
+    REQUIRES(lock_of(pipe->up_dev->ud_bus))
 {
     if (xfer->ux_status == USBD_NOT_STARTED) {
         take_off_queue(pipe, xfer);
@@ -238,7 +239,7 @@ static usbd_status wait_for(usbd_pipe *pipe, usbd_xfer *xfer)
         if (!(xfer->ux_flags & USBD_SYNC_INTR))
             cv_wait(&xfer->ux_cv, lock_of(bus));
         else if (cv_wait_sig(&xfer->ux_cv, lock_of(bus)) && !xfer->ux_done)
-            give_up(pipe, xfer);
+            give_up_transfer(pipe, xfer);
     }
     if (--pipe->up_sleepers == 0)
         cv_broadcast(&pipe->up_callingcv);

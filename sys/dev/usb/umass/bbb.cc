@@ -105,7 +105,7 @@ static void handle_status(umass_softc *sc)
               sc->csw.bCSWStatus == CSWSTATUS_FAILED ? STATUS_CMD_FAILED : STATUS_CMD_OK);
 }
 
-static void complain(const umass_softc *sc, const char *what, usbd_status err)
+static void complain_of_bbb(const umass_softc *sc, const char *what, usbd_status err)
 {
     if (err)
         umass_complain(sc, "BBB %s failed, %s\n", what, usbd_errstr(err));
@@ -156,17 +156,17 @@ static void umass_bbb_state(usbd_xfer *xfer, void *argument, usbd_status err)
         return err ? umass_reset(sc) : handle_status(sc);
 
     case TSTATE_BBB_RESET1:
-        complain(sc, "reset", err);
+        complain_of_bbb(sc, "reset", err);
         sc->transfer_state = TSTATE_BBB_RESET2;
         return umass_clear_endpoint_stall(sc, UMASS_BULKIN, XFER_BBB_RESET2);
 
     case TSTATE_BBB_RESET2:
-        complain(sc, "bulk-in clear stall", err);
+        complain_of_bbb(sc, "bulk-in clear stall", err);
         sc->transfer_state = TSTATE_BBB_RESET3;
         return umass_clear_endpoint_stall(sc, UMASS_BULKOUT, XFER_BBB_RESET3);
 
     case TSTATE_BBB_RESET3:
-        complain(sc, "bulk-out clear stall", err);
+        complain_of_bbb(sc, "bulk-out clear stall", err);
         return umass_end(sc, sc->transfer_datalen, sc->transfer_status);
 
     default:

@@ -71,7 +71,7 @@ static void handle_status(umass_softc *sc)
     umass_end(sc, residue, outcomes[sc->sbl[1] & IDB_VALUE_STATUS_MASK]);
 }
 
-static void complain(const umass_softc *sc, const char *what, usbd_status err)
+static void complain_of_cbi(const umass_softc *sc, const char *what, usbd_status err)
 {
     if (err)
         umass_complain(sc, "CBI %s failed, %s\n", what, usbd_errstr(err));
@@ -114,25 +114,25 @@ static void umass_cbi_state(usbd_xfer *xfer, void *argument, usbd_status err)
     case TSTATE_CBI_SCLEAR:
         if (!err)
             return umass_end(sc, sc->transfer_datalen, STATUS_CMD_FAILED);
-        complain(sc,
-                 sc->transfer_state == TSTATE_CBI_SCLEAR ? "intr-in stall clear"
-                 : in                                    ? "bulk-in stall clear"
-                                                         : "bulk-out stall clear",
-                 err);
+        complain_of_cbi(sc,
+                        sc->transfer_state == TSTATE_CBI_SCLEAR ? "intr-in stall clear"
+                        : in                                    ? "bulk-in stall clear"
+                                                                : "bulk-out stall clear",
+                        err);
         return umass_reset(sc);
 
     case TSTATE_CBI_RESET1:
-        complain(sc, "reset", err);
+        complain_of_cbi(sc, "reset", err);
         sc->transfer_state = TSTATE_CBI_RESET2;
         return umass_clear_endpoint_stall(sc, UMASS_BULKIN, XFER_CBI_RESET2);
 
     case TSTATE_CBI_RESET2:
-        complain(sc, "bulk-in stall clear", err);
+        complain_of_cbi(sc, "bulk-in stall clear", err);
         sc->transfer_state = TSTATE_CBI_RESET3;
         return umass_clear_endpoint_stall(sc, UMASS_BULKOUT, XFER_CBI_RESET3);
 
     case TSTATE_CBI_RESET3:
-        complain(sc, "bulk-out stall clear", err);
+        complain_of_cbi(sc, "bulk-out stall clear", err);
         return umass_end(sc, sc->transfer_datalen, sc->transfer_status);
 
     default:

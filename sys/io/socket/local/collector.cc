@@ -50,12 +50,6 @@ struct collection {
     std::span<suspect> all() const { return {suspects, count}; }
 };
 
-/* A reference to a file that a message had. */
-struct discarded_file {
-    errand closing;
-    file *fp;
-};
-
 } // namespace
 
 constinit int unp_defer = 0;
@@ -225,34 +219,11 @@ void unp_discard_later(file *fp)
     cv_signal(&unp_thread_cv);
 }
 
-static void close_file(errand *closing)
-{
-    auto *discarded = record_of<discarded_file, &discarded_file::closing>(closing);
-
-    unp_discard_now(discarded->fp);
-    kmem_delete(discarded);
-}
-
-/*
- * Nothing may keep this thread for long: a server may be silent, and a device slow. Devices have
- * one queue together, that of no file system.
- */
-static void hand_on(file *fp)
-{
-    auto *discarded = kmem_new<discarded_file>();
-    const auto *vp = static_cast<const vnode *>(fp->f_data);
-
-    discarded->fp = fp;
-    const mutex_guard guard(*vp->v_interlock); /* the mount stays meanwhile */
-    errand_queue(vp->v_type == VCHR ? dead_rootmount : vp->v_mount, &discarded->closing,
-                 close_file);
-}
-
-/* Nor does the close of a socket linger. */
+/* Nothing may keep this thread for long, not even the close of a socket that lingers. */
 static void discard(file *fp)
 {
     if (fp->f_type == DTYPE_VNODE) {
-        hand_on(fp);
+        file_leave_to_errand(fp, unp_discard_now);
         return;
     }
     if (fp->f_count == 1 && fp->f_type == DTYPE_SOCKET) {

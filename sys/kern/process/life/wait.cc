@@ -105,7 +105,8 @@ struct found_child {
     bool dying; /* and one will be a zombie in a moment */
 };
 
-static found_child look_at(proc *parent, proc *child, const wait_request &r) REQUIRES(proc_lock)
+static found_child look_at_child(proc *parent, proc *child, const wait_request &r)
+    REQUIRES(proc_lock)
 {
     const match how = wait_matches(child, r);
 
@@ -137,10 +138,10 @@ static found_child wait_search_children(proc *parent, const wait_request &r) REQ
     if (r.idtype == P_PID) {
         proc *child = proc_find_raw(r.id);
         if (child && child->p_stat != SIDL && child->p_pptr == parent)
-            result = look_at(parent, child, r);
+            result = look_at_child(parent, child, r);
     } else {
         for (proc &child : parent->p_children) {
-            const found_child found = look_at(parent, &child, r);
+            const found_child found = look_at_child(parent, &child, r);
             if (found.child)
                 return found;
             result.exist |= found.exist;

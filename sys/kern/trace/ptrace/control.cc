@@ -86,7 +86,7 @@ static void stop_at_calls(proc *p, bool on) REQUIRES(p->p_lock)
 }
 
 /* Back to its parent, which may have gone. */
-static void let_go(proc *p) REQUIRES(proc_lock, p->p_lock)
+static void let_go_of_traced(proc *p) REQUIRES(proc_lock, p->p_lock)
 {
     proc *debugger = p->p_pptr;
     proc *parent = std::exchange(p->p_opptr, nullptr);
@@ -128,7 +128,7 @@ int ptrace_continue(ptrace_request &r)
         process_set_pc(only ? only : r.thread, r.address);
     stop_at_calls(p, r.number == PT_CONTINUE_TO_CALL);
     if (for_good)
-        let_go(p);
+        let_go_of_traced(p);
     proc_continue_traced(p, sig, only);
     return 0;
 }

@@ -17,7 +17,7 @@ constinit char tcp_congctl_avail[10 * TCPCC_MAXLEN] = {};
 static constinit tailq<tcp_congctlent, &tcp_congctlent::link> tcp_congctlhd;
 static constinit const tcp_congctlent *tcp_congctl_global = nullptr;
 
-static tcp_congctlent *find(const char *name)
+static tcp_congctlent *find_congctl(const char *name)
 {
     for (tcp_congctlent &entry : tcp_congctlhd) {
         if (strcmp(entry.name, name) == 0)
@@ -26,7 +26,7 @@ static tcp_congctlent *find(const char *name)
     return nullptr;
 }
 
-static tcp_congctlent *find(const tcp_congctl *vector)
+static tcp_congctlent *find_congctl(const tcp_congctl *vector)
 {
     for (tcp_congctlent &entry : tcp_congctlhd) {
         if (entry.vector == vector)
@@ -47,7 +47,7 @@ static void tcp_congctl_fillnames()
 
 int tcp_congctl_register(const char *name, const tcp_congctl *vector)
 {
-    if (find(name))
+    if (find_congctl(name))
         return EEXIST;
     auto *entry = kmem_new<tcp_congctlent>();
     entry->vector = vector;
@@ -61,7 +61,7 @@ int tcp_congctl_register(const char *name, const tcp_congctl *vector)
 
 int tcp_congctl_unregister(const char *name)
 {
-    tcp_congctlent *entry = find(name);
+    tcp_congctlent *entry = find_congctl(name);
 
     if (!entry)
         return ENOENT;
@@ -76,7 +76,7 @@ int tcp_congctl_unregister(const char *name)
 int tcp_congctl_select(tcpcb *tp, const char *name)
 {
     KASSERT(name);
-    tcp_congctlent *entry = find(name);
+    tcp_congctlent *entry = find_congctl(name);
 
     if (!entry)
         return EINVAL;
@@ -86,7 +86,7 @@ int tcp_congctl_select(tcpcb *tp, const char *name)
         return 0;
     }
     if (tp->t_congctl)
-        find(tp->t_congctl)->users--;
+        find_congctl(tp->t_congctl)->users--;
     tp->t_congctl = entry->vector;
     entry->users++;
     return 0;
@@ -95,13 +95,13 @@ int tcp_congctl_select(tcpcb *tp, const char *name)
 void tcp_congctl_release(tcpcb *tp)
 {
     KASSERT(tp->t_congctl);
-    find(tp->t_congctl)->users--;
+    find_congctl(tp->t_congctl)->users--;
 }
 
 const char *tcp_congctl_bystruct(const tcp_congctl *tcc)
 {
     KASSERT(tcc);
-    const tcp_congctlent *entry = find(tcc);
+    const tcp_congctlent *entry = find_congctl(tcc);
 
     return entry ? entry->name : nullptr;
 }

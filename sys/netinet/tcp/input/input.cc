@@ -49,7 +49,7 @@ bool tcp_may_log()
     return lines.allows(most_a_second);
 }
 
-static bool refuse(mbuf *m, tcp_stat reason) REQUIRES(softnet_lock)
+static bool refuse_segment(mbuf *m, tcp_stat reason) REQUIRES(softnet_lock)
 {
     tcp_statinc(reason);
     m_freem(m);
@@ -61,15 +61,15 @@ static bool read_headers(mbuf *m, int offset, tcp_segment *seg) REQUIRES(softnet
 {
     if (m->m_len < offset + int(sizeof(tcp_header)) &&
         !(m = m_pullup(m, offset + int(sizeof(tcp_header)))))
-        return refuse(nullptr, TCP_STAT_TOO_SHORT);
+        return refuse_segment(nullptr, TCP_STAT_TOO_SHORT);
     const int total = mtod<ip_header>(m)->ip_len;
     const auto *th = reinterpret_cast<const tcp_header *>(m->m_data + offset);
     const int headers = offset + int(th->header_length());
     if (headers < offset + int(sizeof(*th)) || headers > total)
-        return refuse(m, TCP_STAT_BAD_OFFSET);
+        return refuse_segment(m, TCP_STAT_BAD_OFFSET);
     if (m->m_len < headers) {
         if (!(m = m_pullup(m, headers)))
-            return refuse(nullptr, TCP_STAT_TOO_SHORT);
+            return refuse_segment(nullptr, TCP_STAT_TOO_SHORT);
         th = reinterpret_cast<const tcp_header *>(m->m_data + offset);
     }
 
@@ -98,7 +98,7 @@ static bool arrived_well(const tcp_segment &seg, int offset) REQUIRES(softnet_lo
     }
     const ip_covered all = {IPPROTO_TCP, offset, seg.ip->ip_len - offset};
     return ip_transport_sum_good(seg.m, reception, all, tcp_do_loopback_cksum) ||
-           refuse(seg.m, TCP_STAT_BAD_SUM);
+           refuse_segment(seg.m, TCP_STAT_BAD_SUM);
 }
 
 static disposition nobody_listens(const tcp_segment &seg) REQUIRES(softnet_lock)
@@ -148,7 +148,7 @@ static disposition listen(socket *listening, tcp_segment *seg, tcpcb **connected
 }
 
 /* `*tp`: the connection, while there is one. */
-static disposition deliver(tcp_segment *seg, tcpcb **tp) REQUIRES(softnet_lock)
+static disposition deliver_segment(tcp_segment *seg, tcpcb **tp) REQUIRES(softnet_lock)
 {
     const ip_header *ip = seg->ip;
     const tcp_header *th = seg->th;
@@ -219,7 +219,7 @@ void tcp_input(mbuf *m, int offset, int)
     tcp_dooptions(&seg);
     do {
         tp = nullptr;
-        what = deliver(&seg, &tp);
+        what = deliver_segment(&seg, &tp);
     } while (what == AGAIN);
     dispose(seg, tp, what);
 }

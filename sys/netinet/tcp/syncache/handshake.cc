@@ -86,7 +86,7 @@ static std::uint16_t agreed_options(const tcp_segment &seg)
     return flags;
 }
 
-static void describe(syn_cache *sc, const tcp_segment &seg)
+static void note_request(syn_cache *sc, const tcp_segment &seg)
 {
     const syn_cache_ends &ends = sc->sc_ends = ends_of(seg);
 
@@ -119,7 +119,7 @@ bool syn_cache_add(socket *listening, tcp_segment *seg)
         m_freem(way_back);
         return false;
     }
-    describe(sc, *seg);
+    note_request(sc, *seg);
     sc->sc_ipopts = way_back;
     sc->sc_win = min(int(sbfreespace(&listening->so_rcv)), TCP_MAXWIN);
     m_freem(seg->m);
@@ -164,7 +164,8 @@ static std::uint32_t flags_from(const syn_cache *sc, const tcpcb *listener)
 }
 
 /* The connection is where it would be if it had sent the SYN|ACK itself. */
-static void take_over(tcpcb *tp, const syn_cache *sc, const tcpcb *listener) REQUIRES(softnet_lock)
+static void take_over_options(tcpcb *tp, const syn_cache *sc, const tcpcb *listener)
+    REQUIRES(softnet_lock)
 {
     tp->t_flags = flags_from(sc, listener);
     tp->snd_scale = tp->requested_s_scale = sc->sc_requested_s_scale;
@@ -191,7 +192,7 @@ static void take_over(tcpcb *tp, const syn_cache *sc, const tcpcb *listener) REQ
 }
 
 /* There can be no connection. */
-static syn_cache_result refuse(syn_cache *sc, tcp_segment *seg) REQUIRES(softnet_lock)
+static syn_cache_result refuse_handshake(syn_cache *sc, tcp_segment *seg) REQUIRES(softnet_lock)
 {
     tcp_respond(seg->m, {.seq = seg->ack, .ack = tcp_seq(0), .flags = TH_RST}, {});
     tcp_statinc(TCP_STAT_SC_ABORTED);
@@ -238,15 +239,15 @@ syn_cache_result syn_cache_get(socket *listening, tcp_segment *seg, socket **con
     const tcpcb *listener = sc->sc_tp;
     syn_cache_rm(sc);
     if (!so)
-        return refuse(sc, seg);
+        return refuse_handshake(sc, seg);
     auto *inp = static_cast<inpcb *>(so->so_pcb);
     if (take_addresses(inp, sc, ip_srcroute(seg->m)) != 0) {
         soqremque(so, 0);
         soabort(so);
         mutex_enter(softnet_lock);
-        return refuse(sc, seg);
+        return refuse_handshake(sc, seg);
     }
-    take_over(intotcpcb(inp), sc, listener);
+    take_over_options(intotcpcb(inp), sc, listener);
     tcp_statinc(TCP_STAT_ACCEPTED);
     tcp_statinc(TCP_STAT_SC_COMPLETED);
     syn_cache_discard(sc);
