@@ -11,7 +11,7 @@
 #include "machine/atomic.h"
 #include "machine/copy.h"
 #include "uvm/uio.h"
-#include "vfs/vnode/vnode_lock.h"
+#include "vfs/vnode/vnode.h"
 #include <utility>
 
 /* What other threads do for every call, on its way in and out. */
@@ -61,10 +61,9 @@ static int aio_synchronise(const aio_job *job)
     if (job->fp->f_type != DTYPE_VNODE)
         return EINVAL;
     auto *vp = static_cast<vnode *>(job->fp->f_data);
-    const vnode_lock_guard guard(vp);
     const int what = job->aio_op == AIO_DSYNC ? int{FSYNC_DATAONLY} : 0;
 
-    return VOP_FSYNC(vp, job->fp->f_cred, what | FSYNC_WAIT | FSYNC_CACHE, 0, 0);
+    return vn_fsync(vp, job->fp->f_cred, what | FSYNC_WAIT | FSYNC_CACHE);
 }
 
 /* Returns the request's error. */

@@ -10,9 +10,10 @@
 #include "uvm/pmap/pmap.h"
 #include "uvm/uvm.h"
 #include "vfs/file/pages.h"
-#include "vfs/journal/journal.h"
 #include "vfs/mount/fstrans.h"
+#include "vfs/mount/mount.h"
 #include "vfs/vnode/syncer.h"
+#include <utility>
 
 static constexpr int CLUSTER = MAXPHYS / PAGE_SIZE;
 static constexpr off_t LAST = trunc_page(off_t{0x7fffffffffffffff});
@@ -28,6 +29,7 @@ public:
         : vp_(vp), uobj_(&vp->v_uobj), ops_(VTOG(vp) ? VTOG(vp)->g_op : nullptr), start_(start),
           end_(end == 0 || flags & PGO_EVERYPAGE ? LAST : end), flags_(flags), busy_(busy),
           pagedaemon_(curlwp == uvm.pagedaemon_lwp), pageout_(pagedaemon_ && !is_on_server(vp)),
+          in_steps_(!pagedaemon_ && !(flags & PGO_JOURNALHELD) && !is_on_server(vp)),
           async_(!(flags & PGO_SYNCIO)), dirtyonly_(!(flags & (PGO_FREE | PGO_DEACTIVATE)))
     {
     }
@@ -44,7 +46,10 @@ private:
     }
     void unlock_object() RELEASES(uobj_->vmobjlock) { rw_exit(uobj_->vmobjlock); }
     void leave_worklist() REQUIRES(vp_->v_interlock);
-    int begin(bool *again) REQUIRES(uobj_->vmobjlock);
+    void wait_for_writes() REQUIRES(vp_->v_interlock);
+    int start_transaction();
+    int rest();
+    int begin() REQUIRES(uobj_->vmobjlock);
     int scan() REQUIRES(uobj_->vmobjlock);
     step visit(vm_page *) REQUIRES(uobj_->vmobjlock);
     step visit_busy(vm_page *) REQUIRES(uobj_->vmobjlock);
@@ -60,16 +65,18 @@ private:
     const int flags_;
     vm_page **busy_;
     const bool pagedaemon_;
-    const bool pageout_; /* the memory is counted on, which a server would keep for how long? */
+    const bool pageout_;  /* the memory is counted on, which a server would keep for how long? */
+    const bool in_steps_; /* what others may want is let go of now and then */
     const bool async_, dirtyonly_;
 
     fstrans_guard transaction_;
-    journal_transaction journal_;
     uvm_page_array array_;
     int working_ = 0; /* the flags, without cleaning as long as nothing is dirty */
     off_t next_ = 0;
     bool wasclean_ = false, cleanall_ = false, modified_ = false;
     int error_ = 0;
+    bool has_written_ = false; /* since the last rest */
+    int on_their_way_ = 0;     /* transfers that nobody has waited for */
     vm_page *cluster_[CLUSTER];
 };
 
@@ -81,27 +88,66 @@ void page_writer::leave_worklist()
         vn_syncer_remove_from_worklist(vp_);
 }
 
-/* The object's lock comes before neither transaction, so it is given up for them. */
-int page_writer::begin(bool *again)
+void page_writer::wait_for_writes()
 {
-    *again = false;
+    while (vp_->v_numoutput != 0)
+        cv_wait(&vp_->v_cv, vp_->v_interlock);
+}
+
+/*
+ * EBUSY: there is time, and somebody wants the file system suspended. Were it to be unmounted, it
+ * would not let go of a file that is still in use here.
+ */
+int page_writer::start_transaction()
+{
+    mount *mp = vp_->v_mount;
+    if (flags_ & PGO_LAZY) {
+        if (int error = transaction_.start_nowait(mp))
+            return error;
+    } else {
+        transaction_.start_lazy(mp);
+    }
+    if (vp_->v_mount != mp) /* it has been reclaimed */
+        transaction_.done();
+    return 0;
+}
+
+/*
+ * A long file takes long. Others may want the file system suspended meanwhile, and those who read
+ * need addresses for their transfers, too, and a disk that is not busy for seconds to come.
+ */
+int page_writer::rest()
+{
+    constexpr int most = 32;
+    if (preempt_needed())
+        preempt();
+    if (!std::exchange(has_written_, false))
+        return 0;
+    if (async_ && ++on_their_way_ == most) {
+        mutex_guard guard(*vp_->v_interlock);
+        wait_for_writes();
+        on_their_way_ = 0;
+    }
+    transaction_.done();
+    return start_transaction();
+}
+
+/*
+ * The object's lock does not come before the transaction, so it is given up for that. EAGAIN: look
+ * again.
+ */
+int page_writer::begin()
+{
     if (transaction_ || !(flags_ & PGO_CLEANIT))
         return 0;
-    mount *mp = vp_->v_mount;
     if (pagedaemon_) {
-        transaction_.start_lazy_nowait(mp); /* without it only clean pages go */
+        transaction_.start_lazy_nowait(vp_->v_mount); /* without it only clean pages go */
         return 0;
     }
     unlock_object();
-    *again = true;
-    transaction_.start_lazy(mp);
-    int error = 0;
-    if (vp_->v_mount != mp)
-        transaction_.done();
-    else if (!(flags_ & PGO_JOURNALHELD))
-        error = journal_.begin(mp);
+    const int error = start_transaction();
     lock_object();
-    return error;
+    return error ? error : EAGAIN;
 }
 
 page_writer::step page_writer::visit_busy(vm_page *pg)
@@ -200,13 +246,13 @@ void page_writer::treat(vm_page *pg, bool being_written)
 
 page_writer::step page_writer::visit(vm_page *pg)
 {
-    if (preempt_needed()) {
+    if (preempt_needed() || has_written_) {
         next_ = pg->offset;
         unlock_object();
-        preempt();
+        error_ = rest();
         uvm_page_array_clear(&array_);
         lock_object();
-        return NEXT;
+        return error_ ? STOP : NEXT;
     }
     if (pg->flags & PG_BUSY)
         return visit_busy(pg);
@@ -235,6 +281,7 @@ page_writer::step page_writer::visit(vm_page *pg)
     unlock_object();
     error_ = ops_->gop_write(vp_, cluster_, npages, working_);
     uvm_page_array_clear(&array_);
+    has_written_ = in_steps_;
     lock_object();
     return error_ ? STOP : NEXT;
 }
@@ -270,9 +317,9 @@ bool page_writer::finish()
     if (uvm_obj_clean_p(uobj_))
         leave_worklist();
     unlock_object();
-    if (!wasclean_ && !async_)
-        while (vp_->v_numoutput != 0)
-            cv_wait(&vp_->v_cv, vp_->v_interlock);
+    /* Within a transaction of the journal, others wait, and that only for these pages. */
+    if (!wasclean_ && !async_ && !(flags_ & PGO_JOURNALHELD))
+        wait_for_writes();
     return flags_ & PGO_RECLAIM && vp_->v_iflag & VI_ONWORKLST;
 }
 
@@ -290,13 +337,12 @@ int page_writer::run()
             unlock_object();
             return 0;
         }
-        bool again;
-        if (int error = begin(&again)) {
+        if (int error = begin()) {
+            if (error == EAGAIN)
+                continue;
             unlock_object();
             return error;
         }
-        if (again)
-            continue;
         wasclean_ = uvm_obj_nowriteback_p(uobj_);
         working_ = nodirty ? flags_ & ~PGO_CLEANIT : flags_;
         const int error = scan();

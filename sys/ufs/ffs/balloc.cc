@@ -83,7 +83,7 @@ static int move_fragments(inode *ip, daddr_t lbn, std::int64_t to, int old_size)
         return 0; /* the old ones are lost until the volume is checked */
     if (mp->mnt_wapbl) {
         if (vp->v_type == VREG)
-            ffs_add_fresh(ip, std::uint64_t(old_size));
+            ffs_add_fresh(ip, ffs_lblktosize(ip->fs(), lbn), old_size);
         ffs_log_update(vp, 0); /* whatever fails after this */
     }
     ffs_release(ip, from, old_size);
@@ -95,15 +95,15 @@ static int move_fragments(inode *ip, daddr_t lbn, std::int64_t to, int old_size)
  * pages are written there: with a journal, before the commit that says so, and without one the
  * disk's own copy is there first.
  */
-static int find_other_place(inode *ip, std::int64_t address, int size, kauth_cred *cred, int flags,
-                            std::int64_t *other)
+static int find_other_place(inode *ip, daddr_t lbn, std::int64_t address, int size,
+                            kauth_cred *cred, int flags, std::int64_t *other)
 {
     const ufsmount *ump = ip->i_ump;
     if (int error = ffs_alloc(ip, address, size, flags, cred, other))
         return error;
     ip->i_din.blocks -= ffs_btodb(size);
     if (ump->um_mountp->mnt_wapbl) {
-        ffs_add_fresh(ip, std::uint64_t(size));
+        ffs_add_fresh(ip, ffs_lblktosize(ump->um_fs, lbn), size);
         return 0;
     }
     const int error = copy_fragments(ump, address, *other, size);
@@ -118,7 +118,7 @@ static int leave_to_snapshots(inode *ip, daddr_t lbn, int size, kauth_cred *cred
     if (!ffs_is_shown(ip->i_ump, address))
         return 0;
     std::int64_t other;
-    if (int error = find_other_place(ip, address, size, cred, flags, &other))
+    if (int error = find_other_place(ip, lbn, address, size, cred, flags, &other))
         return error;
     ip->i_din.db[lbn] = other;
     ip->i_state |= IN_CHANGED;
@@ -131,13 +131,14 @@ static int leave_to_snapshots(inode *ip, daddr_t lbn, int size, kauth_cred *cred
 }
 
 /* The same below an indirect block, which has the pointer. */
-static int leave_to_snapshots_below(inode *ip, buf *parent, int index, kauth_cred *cred, int flags)
+static int leave_to_snapshots_below(inode *ip, daddr_t lbn, buf *parent, int index,
+                                    kauth_cred *cred, int flags)
 {
     const ufsmount *ump = ip->i_ump;
     const int size = ip->fs()->fs_bsize;
     const std::int64_t address = ufs_pointer(ump, parent, index);
     std::int64_t other;
-    int error = find_other_place(ip, address, size, cred, flags, &other);
+    int error = find_other_place(ip, lbn, address, size, cred, flags, &other);
     if (error) {
         brelse(parent, 0);
         return error;
@@ -368,7 +369,7 @@ static int balloc_indirect(inode *ip, daddr_t lbn, kauth_cred *cred, int flags, 
             bdwrite(parent.keep());
         }
     } else if (!bpp && ufs_is_address(fs, address) && ffs_is_shown(ip->i_ump, address)) {
-        return leave_to_snapshots_below(ip, parent.keep(), path.steps[path.level].index, cred,
+        return leave_to_snapshots_below(ip, lbn, parent.keep(), path.steps[path.level].index, cred,
                                         flags);
     }
     parent.release();

@@ -37,8 +37,11 @@ bool ffs_may_use_reserve(kauth_cred *);
 /* Nearly full: a transaction may find no space, though others have just given some up. */
 bool ffs_is_short_of_space(const fs *);
 
-/* The file's new blocks have old data in them, until ffs_write_fresh() has written its own. */
-void ffs_add_fresh(inode *, std::uint64_t bytes);
+/*
+ * A part of a file has new blocks, with old data in them until ffs_write_fresh() has written the
+ * file's own.
+ */
+void ffs_add_fresh(inode *, off_t from, off_t length);
 /* An error: the disk has refused some of it twice. */
 int ffs_write_fresh(ufsmount *);
 /*

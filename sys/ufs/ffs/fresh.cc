@@ -2,43 +2,82 @@
  * Blocks that a file has just got still hold what another one had there, until its own data are
  * written. On a volume with a journal that happens before the commit that gives them to the file:
  * or a crash would show the old data.
+ *
+ * Everybody waits for a commit. So nothing else of the file is written then, which may be a long
+ * one with changes everywhere: the volume lists the parts that are new.
  */
+#include "kern/alloc/kmem.h"
+#include "lib/libkern/minmax.h"
 #include "ufs/ffs/ffs.h"
 #include "vfs/file/pages.h"
-#include <utility>
 
 /* Disks take as long for a short transfer as for the rest of one that is so much longer. */
-static constexpr std::uint64_t EACH = 32 * 1024;
+static constexpr off_t EACH = 32 * 1024;
 
-static void put_on(inode *ip, std::uint64_t bytes) REQUIRES(ip->i_ump->um_fresh_lock)
+/* What lies between two parts that are nearer than this is written with them. */
+static constexpr off_t NEAR = 64 * 1024;
+
+static fresh_part *find_fresh_near(inode *ip, off_t from, off_t to)
+    REQUIRES(ip->i_ump->um_fresh_lock)
+{
+    if (ip->i_fresh_parts > 0)
+        for (fresh_part &part : ip->i_ump->um_fresh)
+            if (part.fp_inode == ip && from <= part.fp_to + NEAR && part.fp_from <= to + NEAR)
+                return &part;
+    return nullptr;
+}
+
+/* Without memory for another part, one that is too long will do. */
+static fresh_part *list_fresh(inode *ip, off_t from) REQUIRES(ip->i_ump->um_fresh_lock)
 {
     ufsmount *ump = ip->i_ump;
-    if (!std::exchange(ip->i_is_fresh, true)) {
-        ump->um_fresh.push_back(ip);
-        bytes += EACH;
-    }
-    ump->um_fresh_bytes += bytes;
-    ip->i_fresh_bytes += bytes;
+    fresh_part *part = &ip->i_first_fresh;
+    if (part->fp_inode && !(part = kmem_new<fresh_part>(KM_NOSLEEP)))
+        return &ip->i_first_fresh;
+    part->fp_inode = ip;
+    part->fp_from = part->fp_to = from;
+    ump->um_fresh.push_back(part);
+    ump->um_fresh_bytes += EACH;
+    ip->i_fresh_parts++;
+    return part;
 }
 
-void ffs_add_fresh(inode *ip, std::uint64_t bytes)
+static void add_fresh(inode *ip, off_t from, off_t to) REQUIRES(ip->i_ump->um_fresh_lock)
+{
+    fresh_part *part = find_fresh_near(ip, from, to);
+    if (!part)
+        part = list_fresh(ip, from);
+    from = min(from, part->fp_from);
+    to = max(to, part->fp_to);
+    ip->i_ump->um_fresh_bytes += (to - from) - (part->fp_to - part->fp_from);
+    part->fp_from = from;
+    part->fp_to = to;
+}
+
+void ffs_add_fresh(inode *ip, off_t from, off_t length)
 {
     mutex_guard guard(ip->i_ump->um_fresh_lock);
-    put_on(ip, bytes);
+    add_fresh(ip, from, from + length);
 }
 
-static void take_off(inode *ip) REQUIRES(ip->i_ump->um_fresh_lock)
+static fresh_part take_off_list(fresh_part *part) REQUIRES(part->fp_inode->i_ump->um_fresh_lock)
 {
-    ip->i_ump->um_fresh_bytes -= std::exchange(ip->i_fresh_bytes, 0);
-    ip->i_ump->um_fresh.remove(ip);
-    ip->i_is_fresh = false;
+    const fresh_part taken = *part;
+    inode *ip = part->fp_inode;
+    ip->i_ump->um_fresh.remove(part);
+    ip->i_ump->um_fresh_bytes -= EACH + part->fp_to - part->fp_from;
+    if (part == &ip->i_first_fresh)
+        part->fp_inode = nullptr;
+    else
+        kmem_delete(part);
+    return taken;
 }
 
 /*
  * The oldest first, until no more than so many bytes are left; 0: nothing, and nobody writes any.
- * A file of which the disk refuses something is still fresh.
+ * What the disk refuses is still fresh.
  */
-static int write_down_to(ufsmount *ump, std::uint64_t most)
+static int write_down_to(ufsmount *ump, off_t most)
 {
     int error = 0;
     mutex_enter(&ump->um_fresh_lock);
@@ -47,16 +86,18 @@ static int write_down_to(ufsmount *ump, std::uint64_t most)
             cv_wait(&ump->um_fresh_done, &ump->um_fresh_lock);
             continue;
         }
-        inode *ip = ump->um_fresh.first();
-        if (!ip || (most > 0 && ump->um_fresh_bytes <= most))
+        fresh_part *first = ump->um_fresh.first();
+        if (!first || (most > 0 && ump->um_fresh_bytes <= most))
             break;
-        take_off(ip);
-        ump->um_fresh_current = ip;
+        const fresh_part part = take_off_list(first);
+        ump->um_fresh_current = part.fp_inode;
         mutex_exit(&ump->um_fresh_lock);
-        error = ffs_write_pages(ITOV(ip), 0, 0, PGO_SYNCIO | PGO_EVERYPAGE);
+        error = ffs_write_pages(ITOV(part.fp_inode), trunc_page(part.fp_from),
+                                round_page(part.fp_to), PGO_SYNCIO);
         mutex_enter(&ump->um_fresh_lock);
         if (error)
-            put_on(ip, 0);
+            add_fresh(part.fp_inode, part.fp_from, part.fp_to);
+        part.fp_inode->i_fresh_parts--;
         ump->um_fresh_current = nullptr;
         cv_broadcast(&ump->um_fresh_done);
     }
@@ -71,7 +112,7 @@ int ffs_write_fresh(ufsmount *ump)
 
 void ffs_limit_fresh(ufsmount *ump)
 {
-    constexpr std::uint64_t most = 512 * 1024;
+    constexpr off_t most = 512 * 1024;
     if (read_unlocked(ump->um_fresh_bytes) > most)
         write_down_to(ump, most);
 }
@@ -79,9 +120,14 @@ void ffs_limit_fresh(ufsmount *ump)
 void ffs_forget_fresh(inode *ip)
 {
     ufsmount *ump = ip->i_ump;
+    if (ip->i_fresh_parts == 0) /* and nobody uses the file any more */
+        return;
     mutex_guard guard(ump->um_fresh_lock);
     while (ump->um_fresh_current == ip)
         cv_wait(&ump->um_fresh_done, &ump->um_fresh_lock);
-    if (ip->i_is_fresh)
-        take_off(ip);
+    for (fresh_part &part : ump->um_fresh)
+        if (part.fp_inode == ip) {
+            take_off_list(&part);
+            ip->i_fresh_parts--;
+        }
 }

@@ -312,6 +312,9 @@ static int write_pages(const begun_write &write, journal_transaction &transactio
             return error;
         error = ubc_uiomove(&vp->v_uobj, uio, count, advice,
                             UBC_WRITE | (is_new ? int{UBC_BUSYPAGES} : 0));
+        /* Somebody may have written all that was fresh before there were any pages here. */
+        if (is_new && vp->v_mount->mnt_wapbl)
+            ffs_add_fresh(VTOI(vp), from, off_t(count));
         if (vp->v_size < to)
             uvm_vnp_setsize(vp, to);
         if (uio->uio_missing > 0 && uio->uio_resid < resid &&
@@ -501,7 +504,7 @@ static int ufs_gop_alloc(vnode *vp, off_t offset, off_t length, int flags, kauth
     }
     /* Also of a request that failed: the file keeps what it got before that. */
     if (vp->v_mount->mnt_wapbl && ip->i_din.blocks != blocks)
-        ffs_add_fresh(ip, (ip->i_din.blocks - blocks) * DEV_BSIZE);
+        ffs_add_fresh(ip, offset - before, end - (offset - before));
     const int failed = ffs_log_update(vp, 0);
     return error ? error : failed;
 }

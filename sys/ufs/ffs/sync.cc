@@ -58,6 +58,9 @@ static bool ffs_sync_selector(void *context, vnode *vp)
 
 static int sync_vnode(vnode *vp, int waitfor, kauth_cred *cred)
 {
+    const int flags = FSYNC_NOLOG | (waitfor == MNT_WAIT ? int{FSYNC_WAIT} : 0);
+    if (waitfor != MNT_LAZY)
+        vflush_ahead(vp, flags); /* what the disk refuses is tried once more */
     if (vn_lock(vp, LK_EXCLUSIVE | (waitfor == MNT_LAZY ? int{LK_NOWAIT} : 0)))
         return 0;
     int error;
@@ -66,8 +69,7 @@ static int sync_vnode(vnode *vp, int waitfor, kauth_cred *cred)
         error =
             transaction.error() ? transaction.error() : ffs_update(vp, nullptr, nullptr, UPD_CLOSE);
     } else {
-        error =
-            VOP_FSYNC(vp, cred, FSYNC_NOLOG | (waitfor == MNT_WAIT ? int{FSYNC_WAIT} : 0), 0, 0);
+        error = VOP_FSYNC(vp, cred, flags, 0, 0);
     }
     VOP_UNLOCK(vp);
     return error;

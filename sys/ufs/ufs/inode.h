@@ -19,6 +19,7 @@
 
 struct directory_index;
 struct discard_state;
+struct inode;
 struct old_superblock_parts;
 struct snap_info;
 struct ufsmount;
@@ -56,6 +57,13 @@ struct ufs_lookup_results {
     std::int32_t ulr_start_hint; /* chunk of the last name that was found, for the next one */
 };
 
+/* A part of a file whose blocks are new, see ufs/ffs/fresh.cc. */
+struct fresh_part {
+    tailq_link<fresh_part> fp_link;
+    inode *fp_inode; /* null: it is not in use */
+    off_t fp_from, fp_to;
+};
+
 struct inode {
     genfs_node i_genfs; /* first: the generic page I/O looks for it there */
     vnode *i_vnode;
@@ -67,17 +75,16 @@ struct inode {
     mode_t i_freed_mode;      /* of a removed file whose inode is not free yet */
     std::uint64_t i_revision; /* grows with every modification */
     ufs_lookup_results i_lookup;
-    directory_index *i_index;  /* null: it has none, and */
-    std::uint32_t i_searched;  /* so many bytes of its entries were read in search of names */
-    tailq_link<inode> i_fresh; /* see ufs/ffs/fresh.cc */
-    bool i_is_fresh;
-    std::uint64_t i_fresh_bytes;
+    directory_index *i_index;      /* null: it has none, and */
+    std::uint32_t i_searched;      /* so many bytes of its entries were read in search of names */
+    fresh_part i_first_fresh;      /* in the volume's list, while the file has any new blocks */
     std::int64_t i_first_data_blk; /* of a file that must be in one piece, as its indirect blocks */
     std::int64_t i_first_indir_blk;
     tailq_link<inode> i_snaplink; /* of a snapshot, see ufs/ffs/snapshot.h; */
     disk_i64 *i_snapblocks;       /* its list of blocks that need no copy, or null */
     int i_ea_opens;               /* changes of attributes that belong together, */
     int i_ea_error;               /* and what the first of them that failed had */
+    int i_fresh_parts;            /* in the volume's list, or just being written */
     ufs2_dinode i_din;            /* last: what is before it begins as zeros */
 
     inline ::fs *fs() const;
@@ -101,12 +108,12 @@ struct ufsmount {
     unsigned um_lost_inodes;              /* could not be written when their vnodes went */
 
     /* With a journal: */
-    int um_most_released;   /* blocks that a single transaction may give up */
-    kmutex um_fresh_lock;   /* files that have got blocks since the last commit, */
-    kcondvar um_fresh_done; /* and the one whose data is just being written */
-    inode *um_fresh_current;
-    std::uint64_t um_fresh_bytes; /* of all their new blocks */
-    tailq<inode, &inode::i_fresh> um_fresh;
+    int um_most_released;    /* blocks that a single transaction may give up */
+    kmutex um_fresh_lock;    /* guards the parts of files that got blocks since the last commit */
+    kcondvar um_fresh_done;  /* one part is written */
+    inode *um_fresh_current; /* the file that it belongs to; null: none is being written */
+    off_t um_fresh_bytes;    /* how long it takes to write them all, in bytes of one transfer */
+    tailq<fresh_part, &fresh_part::fp_link> um_fresh;
 };
 
 inline fs *inode::fs() const

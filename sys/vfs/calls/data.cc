@@ -114,8 +114,7 @@ static int synchronise(int fd, int flags)
     vnode_of_fd vp(fd);
     if (vp.error())
         return vp.error();
-    vnode_lock_guard guard(vp);
-    return VOP_FSYNC(vp, vp.file()->f_cred, flags | FSYNC_WAIT | FSYNC_CACHE, 0, 0);
+    return vn_fsync(vp, vp.file()->f_cred, flags | FSYNC_WAIT | FSYNC_CACHE);
 }
 
 int sys_fsync(lwp *, const sys_fsync_args *uap, register_t *)
@@ -148,8 +147,7 @@ int sys_fsync_range(lwp *, const sys_fsync_range_args *uap, register_t *)
         start = uap->start;
         end = start + uap->length;
     }
-    vnode_lock_guard guard(vp);
-    return VOP_FSYNC(vp, vp.file()->f_cred, flags, start, end);
+    return vn_fsync(vp, vp.file()->f_cred, flags, start, end);
 }
 
 /* Give a part of a file its storage, or take that away. */

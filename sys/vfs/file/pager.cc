@@ -12,7 +12,6 @@
 #include "vfs/name/cwd.h"
 #include "vfs/vnode/syncer.h"
 #include "vfs/vnode/vnode_impl.h"
-#include "vfs/vnode/vnode_lock.h"
 #include <utility>
 
 /* A vnode begins with its object. */
@@ -86,9 +85,8 @@ static void uvn_markdirty(vm_page *pg)
 
 static int uvn_settle(uvm_object *uobj, voff_t start, voff_t end)
 {
-    vnode *vp = vnode_of(uobj);
-    const vnode_lock_guard guard(vp);
-    return VOP_FSYNC(vp, curlwp->l_cred, FSYNC_WAIT | FSYNC_DATAONLY | FSYNC_CACHE, start, end);
+    return vn_fsync(vnode_of(uobj), curlwp->l_cred, FSYNC_WAIT | FSYNC_DATAONLY | FSYNC_CACHE,
+                    start, end);
 }
 
 constinit const uvm_pagerops uvm_vnodeops = {

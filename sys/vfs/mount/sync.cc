@@ -8,6 +8,7 @@
 #include "lib/libkern/minmax.h"
 #include "vfs/calls/syscalls.h"
 #include "vfs/mount/walk.h"
+#include "vfs/vnode/syncer.h"
 
 static void sync_those(lwp *l, bool local)
 {
@@ -28,6 +29,7 @@ static void sync_those(lwp *l, bool local)
 /* A silent server keeps nothing from the disks. */
 void do_sys_sync(lwp *l)
 {
+    vn_syncer_flush_ahead();
     sync_those(l, true);
     sync_those(l, false);
 }

@@ -1,5 +1,6 @@
 #include "vfs/vnode/syncer.h"
 
+#include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
@@ -165,7 +166,8 @@ static bool sync_vnode(vnode *vp) REQUIRES(syncer_data_lock)
     if (vcache_tryvget(vp) != 0)
         return false;
     mutex_exit(&syncer_data_lock);
-    const bool locked = vn_lock(vp, LK_EXCLUSIVE | LK_NOWAIT) == 0;
+    const bool locked =
+        vflush_ahead(vp, FSYNC_LAZY) != EBUSY && vn_lock(vp, LK_EXCLUSIVE | LK_NOWAIT) == 0;
     if (locked) {
         VOP_FSYNC(vp, curlwp->l_cred, FSYNC_LAZY, 0, 0);
         vput(vp);
@@ -188,6 +190,38 @@ static void turn_wheel(syncer *s)
         const bool synced = sync_vnode(vip);
         if (slot.vnodes.first() == vip)
             add_to_worklist(vip, synced ? syncdelay : lockdelay);
+    }
+}
+
+/* Uses up the reference. True: the file system was suspended meanwhile, so there may be more. */
+static bool flush_ahead_of_sync(vnode *vp)
+{
+    mount *mp = vp->v_mount;
+    vfs_ref(mp);
+    bool is_left = vflush_ahead(vp, FSYNC_LAZY) == EBUSY;
+    vrele(vp);
+    if (is_left && (is_left = vfs_busy(mp) == 0))
+        vfs_unbusy(mp);
+    vfs_rele(mp);
+    return is_left;
+}
+
+void vn_syncer_flush_ahead()
+{
+    mutex_guard guard(syncer_data_lock);
+    for (syncer_slot &slot : disks.slots) {
+        int left = 0;
+        for ([[maybe_unused]] const vnode_impl &vip : slot.vnodes)
+            left++;
+        for (vnode_impl *vip; left > 0 && (vip = slot.vnodes.first()); left--) {
+            slot.vnodes.remove(vip);
+            slot.vnodes.push_back(vip);
+            if (vcache_tryvget(vip) != 0)
+                continue;
+            mutex_exit(&syncer_data_lock);
+            left += flush_ahead_of_sync(vip);
+            mutex_enter(&syncer_data_lock);
+        }
     }
 }
 

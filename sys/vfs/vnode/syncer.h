@@ -22,6 +22,9 @@ extern std::int64_t filedelay;
 extern std::int64_t dirdelay;
 extern std::int64_t metadelay; /* blocks of a mounted device, and file systems with a journal */
 
+/* Most of what has changed in the disks' files, while no file system is kept busy for that. */
+void vn_syncer_flush_ahead();
+
 void vn_syncer_add_to_worklist(vnode *vp, int delay) REQUIRES(vp->v_interlock);
 void vn_syncer_remove_from_worklist(vnode *vp) REQUIRES(vp->v_interlock);
 void vfs_syncer_add_to_worklist(mount *mp) REQUIRES(mp->mnt_updating);

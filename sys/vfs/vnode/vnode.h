@@ -272,6 +272,10 @@ int vtruncbuf(vnode *, daddr_t from, bool catch_signals, int timeout);
 int vflush_and_forget(vnode *);
 /* All blocks, and the pages of a part of the file or of all of it. FSYNC_WAIT, FSYNC_LAZY. */
 int vflushbuf(vnode *, int flags, off_t from = 0, off_t to = 0);
+/* Before a file is locked to have it written: most of its pages, since others may want it, too. */
+int vflush_ahead(vnode *, int flags, off_t from = 0, off_t to = 0);
+/* VOP_FSYNC() for those who have not locked the file, and waits. */
+int vn_fsync(vnode *, kauth_cred *, int flags, off_t from = 0, off_t to = 0);
 void bgetvp(vnode *vp, buf *) REQUIRES(bufcache_lock, vp->v_interlock); /* it has the buffer */
 void brelvp(buf *bp) REQUIRES(bufcache_lock, bp->b_objlock);
 void reassignbuf(buf *bp, vnode *) REQUIRES(bufcache_lock, bp->b_objlock);

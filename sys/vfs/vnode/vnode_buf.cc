@@ -6,12 +6,13 @@
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
 #include "kern/sync/mutex.h"
-#include "uvm/object/object.h"
+#include "uvm/page/page.h"
 #include "vfs/journal/journal.h"
 #include "vfs/vnode/print.h"
 #include "vfs/vnode/spec.h"
 #include "vfs/vnode/syncer.h"
 #include "vfs/vnode/vnode_impl.h"
+#include "vfs/vnode/vnode_lock.h"
 #include <utility>
 
 static void take_off_list(buf *bp) REQUIRES(bufcache_lock)
@@ -230,15 +231,21 @@ static bool has_refused_blocks(vnode *vp)
     return false;
 }
 
+static int flush_pages(vnode *vp, int flags, off_t from, off_t to)
+{
+    return put_pages(vp, trunc_page(from), to < vp->v_size ? round_page(to) : 0,
+                     PGO_CLEANIT | (to == 0 ? PGO_EVERYPAGE : 0) |
+                         (flags & FSYNC_WAIT ? PGO_SYNCIO : 0) |
+                         (flags & FSYNC_LAZY ? PGO_LAZY : 0));
+}
+
 /* Buffers that a journal has are its own to write: then this is only about pages. */
 int vflushbuf(vnode *vp, int flags, off_t from, off_t to)
 {
     const bool wait = flags & FSYNC_WAIT, journalled = journalled_mount(vp);
     if (has_nothing_cached(vp))
         return 0;
-    int error = put_pages(vp, trunc_page(from), to < vp->v_size ? round_page(to) : 0,
-                          PGO_CLEANIT | (to == 0 ? PGO_EVERYPAGE : 0) | (wait ? PGO_SYNCIO : 0) |
-                              (flags & FSYNC_LAZY ? PGO_LAZY : 0));
+    int error = flush_pages(vp, flags, from, to);
     for (;;) {
         const int write_error = journalled ? 0 : write_dirty(vp, wait);
         if (!wait)
@@ -252,4 +259,47 @@ int vflushbuf(vnode *vp, int flags, off_t from, off_t to)
         vprint("vflushbuf: dirty", vp);
         kpause("flushbuf", false, 1, nullptr); /* somebody else is busy with them, and needs time */
     }
+}
+
+/* More than somebody who wants to look at the file can wait for. */
+static bool has_many_changed_pages(vnode *vp, off_t from, off_t to)
+{
+    constexpr int few = 32;
+    if (vp->v_type != VREG || is_on_server(vp) || vp->v_uobj.uo_npages <= few)
+        return false;
+    rw_read_guard guard(*vp->v_uobj.vmobjlock);
+    uvm_page_array pages;
+    uvm_page_array_init(&pages, &vp->v_uobj, UVM_PAGE_ARRAY_FILL_DIRTY);
+    int count = 0;
+    for (off_t at = trunc_page(from); count <= few; count++) {
+        const vm_page *pg = uvm_page_array_fill_and_peek(&pages, at, 0);
+        if (!pg || (to != 0 && pg->offset >= to))
+            break;
+        at = pg->offset + PAGE_SIZE;
+        uvm_page_array_advance(&pages);
+    }
+    uvm_page_array_fini(&pages);
+    return count > few;
+}
+
+/* One transfer at a time: whoever else needs the disk does not stand in a line for it. */
+int vflush_ahead(vnode *vp, int flags, off_t from, off_t to)
+{
+    return has_many_changed_pages(vp, from, to) ? flush_pages(vp, flags | FSYNC_WAIT, from, to) : 0;
+}
+
+int vn_fsync(vnode *vp, kauth_cred *cred, int flags, off_t from, off_t to)
+{
+    int error;
+    for (int tries = 10;; tries--) {
+        error = vflush_ahead(vp, flags, from, to);
+        vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+        /* Others have changed it meanwhile; they may never end. */
+        if (error || tries == 0 || !has_many_changed_pages(vp, from, to))
+            break;
+        VOP_UNLOCK(vp);
+    }
+    const int failed = VOP_FSYNC(vp, cred, flags, from, to);
+    VOP_UNLOCK(vp);
+    return error ? error : failed;
 }

@@ -35,7 +35,27 @@ static int replace_files()
     return 0;
 }
 
+/* The tail of a file moves, since it has a neighbour; then somebody else gets the old place. */
+static int move_tail()
+{
+    static char data[1024];
+    int files[3];
+    const char *names[] = {"tail", "neighbour", "heir"};
+    memset(data, 'x', sizeof(data));
+    for (int i = 0; i < 3; i++) {
+        files[i] = open(names[i], O_CREAT | O_RDWR, 0644);
+        CHECK(i == 2 || write(files[i], data, sizeof(data)) == int(sizeof(data)));
+        CHECK(fsync(files[i]) == 0);
+    }
+    CHECK(write(files[0], data, sizeof(data)) == int(sizeof(data)));
+    memset(data, 'y', sizeof(data));
+    CHECK(write(files[2], data, sizeof(data)) == int(sizeof(data)) && fsync(files[2]) == 0);
+    for (int i = 0; i < 3; i++)
+        CHECK(close(files[i]) == 0 && unlink(names[i]) == 0);
+    return 0;
+}
+
 int main()
 {
-    return run_on_disk(replace_files, 0, "/mnt", false);
+    return run_on_disk([] { return replace_files() + move_tail(); }, 0, "/mnt", false);
 }

@@ -277,6 +277,71 @@ static void try_updates()
     CHECK(close(fd) == 0);
 }
 
+static int open_raw_disk()
+{
+    mknod("/dev/rsd0a", S_IFCHR | 0600, 8 << 8);
+    return open("/dev/rsd0a", O_RDWR);
+}
+
+static int count_old_sectors()
+{
+    constexpr unsigned sector = 512;
+    char old[sector];
+    memset(old, 'o', sector);
+    const int disk = open_raw_disk();
+    int count = 0, found = 0;
+    while ((count = int(read(disk, data, sizeof(data)))) > 0)
+        for (int at = 0; at < count; at += sector)
+            found += memcmp(data + at, old, sector) == 0;
+    CHECK(close(disk) == 0);
+    return found;
+}
+
+/*
+ * There is one block left, and a page may need two. With a journal, what the file has got has lost
+ * its old data by the time of the next commit, or a power cut would bring them back.
+ */
+static void try_last_block()
+{
+    struct stat info;
+    memset(data, 'o', sizeof(data));
+    give_back(fill_completely());
+    const int spare = open("spare", O_RDWR | O_CREAT, 0644);
+    const int sparse = open("sparse", O_RDWR | O_CREAT, 0644);
+    CHECK(fstat(spare, &info) == 0 && ftruncate(sparse, 1000000) == 0);
+    for (int size = int(info.st_blksize); size > 0; size -= 4096)
+        CHECK(write(spare, data, 4096) == 4096);
+    CHECK(fsync(spare) == 0 && fsync(sparse) == 0);
+    memset(data, 'z', sizeof(data));
+    const int pieces = fill_completely();
+    CHECK(ftruncate(spare, 0) == 0 && fsync(spare) == 0);
+    const int before = count_old_sectors();
+    pwrite(sparse, "x", 1, 819200);
+    CHECK(fchmod(spare, 0600) == 0 && fsync(spare) == 0);
+    CHECK(count_old_sectors() < before);
+    give_back(pieces);
+    CHECK(close(spare) == 0 && unlink("spare") == 0);
+    CHECK(close(sparse) == 0 && unlink("sparse") == 0);
+}
+
+/* As if the log were that of a smaller volume: now no transaction fits in. */
+static void shorten_log()
+{
+    constexpr int magic = 1372, sectors_of_log = 880;
+    const int disk = open_raw_disk();
+    int found = 0;
+    for (const off_t superblock : {65536, 8192}) {
+        CHECK(pread(disk, data, 2048, superblock) == 2048);
+        if (memcmp(data + magic, "\x19\x54\x01\x19", 4) != 0 &&
+            memcmp(data + magic, "\0\x01\x19\x54", 4) != 0)
+            continue;
+        memcpy(data + sectors_of_log, "\0\0\0\0\0\0\0\x80", 8);
+        CHECK(pwrite(disk, data, 2048, superblock) == 2048);
+        found++;
+    }
+    CHECK(found == 1 && close(disk) == 0);
+}
+
 /* Who waits for a lock when the volume goes hears of that. */
 static pid_t wait_for_lock(int fd)
 {
@@ -295,6 +360,7 @@ static int volume_limits()
     try_write_at_hole();
     try_old_data();
     try_updates();
+    try_last_block();
 
     /* Files that are open, one of them removed, when the volume goes. */
     const int fd = open("open", O_RDWR | O_CREAT, 0644),
@@ -316,8 +382,9 @@ static int volume_limits()
     CHECK(read(gone, data, 100) <= 0);
     CHECK(close(fd) == 0);
     CHECK(close(gone) == 0);
+    shorten_log();
     ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
-    CHECK(mount("ffs", "/mnt", 0, &args, sizeof(args)) == 0);
+    CHECK(mount("ffs", "/mnt", MNT_LOG, &args, sizeof(args)) == 0);
     CHECK(chdir("/mnt") == 0);
     CHECK(unlink("open") == 0);
     return 0;

@@ -1,17 +1,20 @@
 /*
- * Some write long files, others make and remove many, with a journal: nobody else waits long for
- * them.
+ * Some write long files, others make and remove many, databases change pages here and there and
+ * have them written: with a journal, nobody else waits long for them.
  */
 #include "children.h"
 #include "measure.h"
 #include "on_disk.h"
+#include "settings.h"
 #include <fcntl.h>
-#include <initializer_list>
+#include <pty.h>
 #include <stdio.h>
 #include <sys/mman.h>
 
-static constexpr int LONGEST = 300, ROUNDS = 120;
+static constexpr int LONGEST = 300, PAGE = 8192;
 static char data[65536];
+
+/* --- Those who keep the disk busy. --- */
 
 static void write_long_file()
 {
@@ -25,12 +28,12 @@ static void write_long_file()
 
 static void write_by_way_of_memory()
 {
-    constexpr int size = 20 << 20, page = 8192;
+    constexpr int size = 20 << 20;
     for (;;) {
         const int fd = open("long", O_CREAT | O_RDWR | O_TRUNC, 0644);
         CHECK(ftruncate(fd, size) == 0);
         void *pages = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
-        for (int at = 0; at < size; at += page)
+        for (int at = 0; at < size; at += PAGE)
             static_cast<char *>(pages)[at] = 1;
         CHECK(munmap(pages, size) == 0 && close(fd) == 0 && unlink("long") == 0);
     }
@@ -46,28 +49,178 @@ static void make_many_files()
     }
 }
 
-static void work_beside(void (*others)())
+static constexpr int DATABASE = 16 << 20;
+
+static void make_database()
 {
-    const pid_t busy = in_child(others);
-    int longest = 0;
-    for (int i = 0; i < ROUNDS; i++) {
-        const int start = milliseconds();
-        const int fd = open("new", O_CREAT | O_RDWR, 0644);
-        CHECK(write(fd, data, 4000) == 4000 && close(fd) == 0 && unlink("new") == 0);
-        const int took = milliseconds() - start;
-        longest = took > longest ? took : longest;
-        sleep_a_moment(10);
+    const int fd = open("database", O_CREAT | O_RDWR, 0644);
+    for (int at = 0; at < DATABASE; at += int{sizeof(data)})
+        CHECK(write(fd, data, sizeof(data)) == sizeof(data));
+    CHECK(fsync(fd) == 0 && close(fd) == 0);
+}
+
+/* Every other page, and there is a new one at the end. */
+static int change_database()
+{
+    const int fd = open("database", O_RDWR);
+    for (int at = 0; at < DATABASE; at += 2 * PAGE)
+        CHECK(pwrite(fd, &at, sizeof(at), at) == sizeof(at));
+    CHECK(lseek(fd, 0, SEEK_END) >= DATABASE && write(fd, data, PAGE) == PAGE);
+    return fd;
+}
+
+static void sync_file()
+{
+    const int fd = change_database();
+    CHECK(fsync(fd) == 0);
+}
+
+static void sync_memory()
+{
+    const int fd = change_database();
+    void *pages = mmap(nullptr, DATABASE, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
+    CHECK(msync(pages, DATABASE, MS_SYNC) == 0);
+}
+
+static void sync_all()
+{
+    const int fd = change_database();
+    sync();
+    CHECK(fsync(fd) == 0);
+}
+
+static void leave_to_system()
+{
+    change_database();
+    sleep_a_moment(6000);
+}
+
+/* --- Those who expect an answer at once. --- */
+
+static void make_file()
+{
+    const int fd = open("new", O_CREAT | O_RDWR, 0644);
+    CHECK(write(fd, data, 4000) == 4000 && close(fd) == 0 && unlink("new") == 0);
+}
+
+static void append()
+{
+    const int fd = open("log", O_CREAT | O_WRONLY | O_APPEND, 0644);
+    CHECK(write(fd, data, 100) == 100 && close(fd) == 0);
+}
+
+static void save()
+{
+    const int fd = open("text.new", O_CREAT | O_RDWR, 0644);
+    CHECK(write(fd, data, 4000) == 4000 && fsync(fd) == 0 && close(fd) == 0);
+    CHECK(rename("text.new", "text") == 0);
+}
+
+static void look()
+{
+    struct stat info;
+    stat("database", &info);
+}
+
+static void read_from_disk()
+{
+    const int fd = open("text", O_RDONLY);
+    void *page = mmap(nullptr, PAGE, PROT_READ, MAP_SHARED, fd, 0);
+    if (page != MAP_FAILED) {
+        msync(page, PAGE, MS_ASYNC | MS_INVALIDATE); /* now memory has none of it */
+        munmap(page, PAGE);
     }
-    if (longest > LONGEST)
-        print("somebody has waited for ", longest, " ms");
-    CHECK(longest <= LONGEST);
-    CHECK(kill(busy, SIGKILL) == 0 && waitpid(busy, nullptr, 0) == busy);
+    read(fd, data, PAGE);
+    close(fd);
+}
+
+/* The volume is suspended for that. */
+static void hang_up()
+{
+    int master = -1, slave = -1;
+    struct stat info;
+    CHECK(openpty(&master, &slave, nullptr, nullptr, nullptr) == 0 && fstat(slave, &info) == 0);
+    unlink("terminal");
+    CHECK(mknod("terminal", S_IFCHR | 0666, info.st_rdev) == 0);
+    const int fd = open("terminal", O_RDWR | O_NOCTTY);
+    CHECK(revoke("terminal") == 0);
+    CHECK(close(fd) == 0 && close(slave) == 0 && close(master) == 0);
+}
+
+static constexpr struct {
+    const char *what;
+    void (*deed)();
+} errands[] = {
+    {"makes a file", make_file}, {"appends", append},   {"saves", save}, {"looks", look},
+    {"reads", read_from_disk},   {"hangs up", hang_up},
+};
+static constexpr int ERRANDS = sizeof(errands) / sizeof(errands[0]);
+
+/* Of each errand, since when somebody waits for it, 0 for nobody, and how long one has taken. */
+struct waits {
+    int began[ERRANDS], longest[ERRANDS];
+};
+static waits *shared;
+
+static void end_errand(int which)
+{
+    const int took = shared->began[which] ? milliseconds() - shared->began[which] : 0;
+    shared->longest[which] = took > shared->longest[which] ? took : shared->longest[which];
+    shared->began[which] = 0;
+}
+
+/* Until the others have ended, or for so long. */
+static void work_beside(const char *what, void (*others)(), int limit)
+{
+    *shared = {};
+    pid_t children[ERRANDS];
+    const pid_t busy = in_child(others);
+    for (int i = 0; i < ERRANDS; i++)
+        children[i] = in_child([i] {
+            for (;; sleep_a_moment(10)) {
+                shared->began[i] = milliseconds();
+                errands[i].deed();
+                end_errand(i);
+            }
+        });
+    if (limit) {
+        sleep_a_moment(limit);
+        kill(busy, SIGKILL);
+    }
+    int status = -1;
+    CHECK(waitpid(busy, &status, 0) == busy && (limit || status == 0));
+    for (int i = 0; i < ERRANDS; i++) {
+        end_errand(i);
+        CHECK(kill(children[i], SIGKILL) == 0 && waitpid(children[i], nullptr, 0) == children[i]);
+        if (shared->longest[i] > LONGEST)
+            print(what, ": who ", errands[i].what, " has waited for ", shared->longest[i], " ms");
+        CHECK(shared->longest[i] <= LONGEST);
+    }
+}
+
+/* How old a change becomes before the system writes it. */
+static void set_delay(std::int64_t seconds)
+{
+    int path[CTL_MAXNAME];
+    sysctlnode node;
+    const int length = find_setting("vfs.sync.filedelay", path, &node);
+    CHECK(sysctl(path, length, nullptr, nullptr, &seconds, sizeof(seconds)) == 0);
 }
 
 static int work()
 {
-    for (auto others : {write_long_file, write_by_way_of_memory, make_many_files})
-        work_beside(others);
+    shared = static_cast<waits *>(
+        mmap(nullptr, PAGE, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANON, -1, 0));
+    work_beside("a long file", write_long_file, 2000);
+    work_beside("a long file in memory", write_by_way_of_memory, 2000);
+    work_beside("many files", make_many_files, 2000);
+    make_database();
+    work_beside("fsync", sync_file, 0);
+    work_beside("msync", sync_memory, 0);
+    work_beside("sync", sync_all, 0);
+    set_delay(1);
+    work_beside("the system", leave_to_system, 0);
+    set_delay(30);
     return 0;
 }
 
