@@ -1,11 +1,15 @@
 /* Threads of a program, made of nothing but system calls. */
 #pragma once
 
+#include "abi/clone.h"
 #include "abi/futex.h"
 #include "abi/lwp.h"
 #include "abi/syscall.h"
 #include "abi/ucontext.h"
+#include "check.h"
+#include <signal.h>
 #include <time.h>
+#include <unistd.h>
 
 /* Any call by its number. The result, or the negative error number. */
 extern "C" int thread_call(int number, ...);
@@ -80,11 +84,23 @@ inline int futex(int *word, int op, int value = 0, const timespec *limit = nullp
     return thread_call(SYS___futex, word, op, value, limit, word2, value2, value3);
 }
 
-/* Let the others run until it is so; for states that nobody announces. */
-template <class Condition>
-bool becomes_true(Condition condition)
+/* A child that has not copies of the descriptors, but the descriptors. */
+template <class Deed>
+pid_t beside_us(Deed deed)
 {
-    for (int i = 0; i < 3000; i++) {
+    const pid_t pid = thread_call(SYS___clone, int{CLONE_FILES} | SIGCHLD, nullptr);
+    if (pid == 0) {
+        deed();
+        _exit(failed_checks != 0);
+    }
+    return pid;
+}
+
+/* Let the others run until it is so, or too long; for states that nobody announces. */
+template <class Condition>
+bool becomes_true(Condition condition, int rounds = 3000)
+{
+    for (int i = 0; i < rounds; i++) {
         if (condition())
             return true;
         sleep_milliseconds(10);

@@ -2,6 +2,7 @@
 #include "io/event/queue.h"
 #include "kern/process/identity/uidinfo.h"
 #include "kern/test/ktest.h"
+#include "kern/test/processes.h"
 #include "kern/test/pseudo_terminal.h"
 #include "kern/test/threads.h"
 #include "kern/time/clock/ticks.h"
@@ -334,6 +335,41 @@ KTEST(a_slow_reader_does_not_hold_up_a_close)
     threads.join();
     KCHECK_EQ(result, EWOULDBLOCK);
     KCHECK(reads <= 5);
+}
+
+static constinit tty *closing = nullptr;
+static constinit volatile int flushed = -1;
+
+static void stop_in_close()
+{
+    pseudo_terminal pty;
+    char text[4];
+
+    closing = pty.terminal();
+    flushed = -1;
+    KCHECK_EQ(pty.print("text"), 4);
+    const pid_t pid = start_process([](void *) {
+        flushed = ttywflush(closing);
+        end_process(0);
+    });
+    KCHECK(wait_until([] {
+        mutex_spin_guard guard(tty_lock);
+        return cv_has_waiters(&closing->t_outcv);
+    }));
+    send_signal(pid, SIGSTOP);
+    kpause("test", false, 5, nullptr);
+    KCHECK_EQ(flushed, -1);
+    KCHECK_EQ(pty.transfer(pty.master, UIO_READ, text, sizeof(text), 0), sizeof(text));
+    KCHECK(wait_until([] { return flushed != -1; }));
+    KCHECK_EQ(flushed, 0);
+    send_signal(pid, SIGCONT);
+    KCHECK_EQ(wait_for(P_PID, pid).status, 0);
+}
+
+/* Nobody closes it once more, and what was written would be lost. */
+KTEST(a_process_stops_when_its_terminal_is_closed)
+{
+    run_process(stop_in_close);
 }
 
 /* A line that somebody stops after it has sent for long may go on, like one that begins. */

@@ -7,6 +7,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/process/proc.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/timecounter.h"
 #include "kern/time/timer/timeout.h"
@@ -182,7 +183,8 @@ static int wait_for_next(aioproc *aio, unsigned done_before, timespec *limit, ti
         const int ticks = limit ? gettimeleft(limit, start) : 0;
         if (limit && ticks == 0)
             return EAGAIN;
-        if (int error = cv_timedwait_sig(&aio->done_cv, &aio->aio_mtx, ticks))
+        if (int error =
+                stop_here(cv_timedwait_sig(&aio->done_cv, &aio->aio_mtx, ticks), &aio->aio_mtx))
             return error;
     }
     return 0;
@@ -255,7 +257,7 @@ static int wait_for_list(aioproc *aio, const lio_req *lio)
     const mutex_guard guard(aio->aio_mtx);
 
     while (lio->refcnt > 1)
-        if (cv_wait_sig(&aio->done_cv, &aio->aio_mtx))
+        if (stop_here(cv_wait_sig(&aio->done_cv, &aio->aio_mtx), &aio->aio_mtx))
             return EINTR;
     return lio->failed ? EIO : 0;
 }

@@ -7,6 +7,7 @@
 #include "kern/cpu/info.h"
 #include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/signal/syscalls.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/timespec.h"
@@ -225,7 +226,7 @@ static after_look wait_for_events(lwp *l, const question &q, unsigned collisions
         l->l_kpriority = true;
         lwp_lock_with(curlwp, sc->sc_lock);
         sleepq_enqueue(&sc->sc_sleepq, sc, q.call, &select_syncobj, true);
-        *error = sleepq_block(ticks, true, &select_syncobj);
+        *error = stop_here(sleepq_block(ticks, true, &select_syncobj));
         if (*error)
             return after_look::done;
         /* It was woken in time, though the time may be up before it runs. */

@@ -11,17 +11,12 @@
 class file_sleepers
 {
 public:
-    /*
-     * Ticks of 0: for ever. EWOULDBLOCK, EINTR; ERESTART, for which a signal may have another
-     * number given.
-     */
-    int sleep(kcondvar *cv, kmutex *lock, int ticks = 0, int interrupted = ERESTART) REQUIRES(*lock)
+    /* Ticks of 0: for ever. EWOULDBLOCK, EINTR, ERESTART. */
+    int sleep(kcondvar *cv, kmutex *lock, int ticks = 0) REQUIRES(*lock)
     {
         sleepers_++;
         int error = cv_timedwait_sig(cv, lock, ticks);
-        if (error == ERESTART)
-            error = interrupted;
-        else if (error == 0 && sent_off_)
+        if (error == 0 && sent_off_)
             error = ERESTART;
         if (--sleepers_ == 0)
             sent_off_ = false;

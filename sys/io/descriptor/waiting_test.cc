@@ -5,8 +5,7 @@
 #include "abi/clock.h"
 #include "abi/fcntl.h"
 #include "io/descriptor/syscalls.h"
-#include "io/event/queue.h"
-#include "io/event/syscalls.h"
+#include "io/event/scan.h"
 #include "io/pipe/pipe.h"
 #include "kern/test/ktest.h"
 #include "kern/test/open_files.h"
@@ -57,13 +56,14 @@ static int call_write(int fd)
     return write_number(fd, 1);
 }
 
-static int call_kevent(int fd)
+static int scan_events(int fd)
 {
     static constexpr kevent_ops ops = {.keo_put_events = [](void *, const struct kevent *,
                                                             user_ptr<struct kevent>, std::size_t,
                                                             int) { return 0; }};
-    register_t count;
-    return kevent1(&count, fd, nullptr, 0, nullptr, 1, nullptr, &ops);
+    event_sink sink = {.ops = &ops, .room = 1};
+    const fd_guard fp(fd);
+    return kqueue_scan(static_cast<kqueue *>(fp->f_data), &sink, nullptr, nullptr);
 }
 
 static int pipe_end(int which, int *other)
@@ -140,7 +140,7 @@ static constexpr struct {
          KCHECK_EQ(kqueue1(curlwp, 0, &fd), 0);
          return fd;
      },
-     call_kevent, [](int fd, int) { add_event(fd); }},
+     scan_events, [](int fd, int) { add_event(fd); }},
 };
 
 KTEST(closing_a_descriptor_sends_waiters_away)

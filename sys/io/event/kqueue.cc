@@ -10,6 +10,7 @@
 #include "kern/process/proc.h"
 #include "kern/signal/in_sleep.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/timer/timeout.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include <utility>
@@ -216,24 +217,30 @@ int kevent1(register_t *result, int fd, user_ptr<const struct kevent> changes, s
             const kevent_ops *ops)
 {
     event_sink sink = {.ops = ops, .list = events, .room = nevents};
-    const fd_guard fp(fd);
-    timespec limit;
-    bool stop = false;
+    timespec limit, start;
+    bool waits = false; /* all that comes before is done, and not done again */
 
-    if (!fp || fp->f_type != DTYPE_KQUEUE)
-        return EBADF;
-    if (timeout)
-        if (int error = ops->keo_fetch_timeout(timeout, &limit, sizeof(limit)))
-            return error;
-    *result = 0;
-    if (nchanges > 0)
-        if (int error = make_changes(queue_of(fp), changes, nchanges, &sink, &stop))
-            return error;
-    if (!stop && sink.used == 0)
-        if (int error = kqueue_scan(queue_of(fp), &sink, timeout ? &limit : nullptr))
-            return error;
+    const int error = try_between_stops([&] {
+        const fd_guard fp(fd);
+        bool stop = false;
+
+        if (!fp || fp->f_type != DTYPE_KQUEUE)
+            return EBADF;
+        if (timeout && !waits)
+            if (int error = ops->keo_fetch_timeout(timeout, &limit, sizeof(limit)))
+                return error;
+        if (nchanges > 0 && !waits)
+            if (int error = make_changes(queue_of(fp), changes, nchanges, &sink, &stop))
+                return error;
+        if (stop || sink.used > 0 || sink.room == 0)
+            return 0;
+        if (timeout && !waits && inittimeleft(&limit, &start) == -1)
+            return EINVAL;
+        waits = true;
+        return kqueue_scan(queue_of(fp), &sink, timeout ? &limit : nullptr, &start);
+    });
     *result = sink.used;
-    return 0;
+    return error == ERESTART ? EINTR : error;
 }
 
 int kevent_fetch_changes(void *, user_ptr<const struct kevent> list, struct kevent *to,

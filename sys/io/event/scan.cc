@@ -19,8 +19,6 @@ static int wait_for_events(kqueue *kq, timespec *limit, timespec *start) REQUIRE
         int error = cv_timedwait_sig(&kq->kq_cv, &kq->kq_lock, ticks);
         if (error == 0 && (kq->kq_count & (KQ_COUNT | KQ_RESTART)) == KQ_RESTART)
             error = ERESTART;
-        else if (error == ERESTART)
-            error = EINTR; /* a signal */
         if (--kq->kq_waiters == 0)
             kq->kq_count &= ~KQ_RESTART;
         if (error)
@@ -209,14 +207,8 @@ int event_scan::run(timespec *limit, timespec *start)
     return error == EWOULDBLOCK ? 0 : error;
 }
 
-int kqueue_scan(kqueue *kq, event_sink *sink, timespec *limit)
+int kqueue_scan(kqueue *kq, event_sink *sink, timespec *limit, timespec *start)
 {
-    timespec start;
-
-    if (sink->room == 0)
-        return 0;
-    if (limit && inittimeleft(limit, &start) == -1)
-        return EINVAL;
     event_scan scan(kq, sink);
-    return scan.run(limit, &start);
+    return scan.run(limit, start);
 }

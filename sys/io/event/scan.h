@@ -24,5 +24,8 @@ struct event_sink {
     }
 };
 
-/* Put what there is, and wait for the first event if there is none; null: for ever. */
-int kqueue_scan(kqueue *, event_sink *, timespec *limit);
+/*
+ * Put what there is, and wait for the first event if there is none. There is room. The limit, which
+ * may be null, is for gettimeleft().
+ */
+int kqueue_scan(kqueue *, event_sink *, timespec *limit, timespec *start);

@@ -7,6 +7,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/process/proc.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/timecounter.h"
@@ -79,9 +80,9 @@ static mq_msg *remove_message(mqueue *mq) REQUIRES(mq->mq_mtx)
     return msg;
 }
 
-/* Until the queue changes. `interrupted`: what a signal gives. */
-static int mqueue_wait(mqueue *mq, const file *fp, kcondvar *change, const timespec *deadline,
-                       int interrupted) REQUIRES(mq->mq_mtx)
+/* Until the queue changes. */
+static int mqueue_wait(mqueue *mq, const file *fp, kcondvar *change, const timespec *deadline)
+    REQUIRES(mq->mq_mtx)
 {
     int ticks = 0;
 
@@ -92,7 +93,7 @@ static int mqueue_wait(mqueue *mq, const file *fp, kcondvar *change, const times
         if (int error = ts2timo(CLOCK_REALTIME, TIMER_ABSTIME, &limit, &ticks, nullptr))
             return error;
     }
-    const int error = mq->mq_sleepers.sleep(change, &mq->mq_mtx, ticks, interrupted);
+    const int error = mq->mq_sleepers.sleep(change, &mq->mq_mtx, ticks);
     if (error == ERESTART)
         cv_signal(change); /* the thread may not come back, and have been woken for a message */
     return error == EWOULDBLOCK ? ETIMEDOUT : error;
@@ -139,7 +140,7 @@ static int put_message(mqueue *mq, const file *fp, mq_msg *msg, const timespec *
 
     getnanotime(&mq->mq_mtime);
     while (attributes.mq_curmsgs >= attributes.mq_maxmsg)
-        if (int error = mqueue_wait(mq, fp, &mq->mq_recv_cv, deadline, ERESTART))
+        if (int error = mqueue_wait(mq, fp, &mq->mq_recv_cv, deadline))
             return error;
     insert_message(mq, msg);
     if (attributes.mq_curmsgs++ == 0 && mq->mq_receivers == 0)
@@ -181,7 +182,7 @@ static int take_message(mqueue *mq, const file *fp, const timespec *deadline, mq
     getnanotime(&mq->mq_atime);
     while (mq->mq_attrib.mq_curmsgs == 0) {
         mq->mq_receivers++;
-        const int error = mqueue_wait(mq, fp, &mq->mq_send_cv, deadline, EINTR);
+        const int error = mqueue_wait(mq, fp, &mq->mq_send_cv, deadline);
         mq->mq_receivers--;
         if (error)
             return error;
@@ -196,19 +197,21 @@ static int take_message(mqueue *mq, const file *fp, const timespec *deadline, mq
 int mq_recv1(mqd_t fd, user_ptr<char> buffer, std::size_t size, user_ptr<unsigned> priority,
              const timespec *deadline, register_t *length)
 {
-    const fd_guard fp(fd);
-    mqueue *mq = mqueue_of(fp, FREAD);
     mq_msg *msg;
-
-    if (!mq)
-        return EBADF;
-    if (size < unsigned(mq->mq_attrib.mq_msgsize))
-        return EMSGSIZE;
-    if (int error = take_message(mq, fp, deadline, &msg))
-        return error;
+    int error = try_between_stops([&] {
+        const fd_guard fp(fd);
+        mqueue *mq = mqueue_of(fp, FREAD);
+        if (!mq)
+            return EBADF;
+        if (size < unsigned(mq->mq_attrib.mq_msgsize))
+            return EMSGSIZE;
+        return take_message(mq, fp, deadline, &msg);
+    });
+    if (error)
+        return error == ERESTART ? EINTR : error;
 
     *length = msg->msg_len;
-    int error = copyout(msg->msg_text, buffer, msg->msg_len);
+    error = copyout(msg->msg_text, buffer, msg->msg_len);
     if (!error && priority)
         error = copyout(msg->msg_prio, priority);
     mqueue_free_message(msg);

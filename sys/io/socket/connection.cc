@@ -138,7 +138,12 @@ static int linger_on(socket *so) REQUIRES(lock_of(so))
             return EINTR;
         if (longest && getticks() - start >= longest)
             return EWOULDBLOCK;
-        const int error = sowait(so, true, hz);
+        int error = sowait(so, true, hz);
+        if (error == ERESTART) { /* the descriptor is closed already */
+            solockrelease(so);
+            error = stop_here(error);
+            solockacquire(so);
+        }
         if (error && error != EWOULDBLOCK)
             return error;
     }

@@ -6,6 +6,7 @@
 #include "io/tty/impl.h"
 #include "kern/print/kprintf.h"
 #include "kern/print/message.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/time/clock/ticks.h"
 
 /* Returns whether there was room. What is discarded has room. */
@@ -138,7 +139,7 @@ static bool is_draining(const tty *tp) REQUIRES(tty_lock)
     return (tp->t_outq.c_count > 0 || (tp->t_state & TS_BUSY)) && ttyconnected(tp);
 }
 
-int ttywait_timo(tty *tp, int ticks)
+static int drain(tty *tp, int ticks, bool interruptible)
 {
     unsigned start = getticks();
     bool has_sent = false;
@@ -155,13 +156,18 @@ int ttywait_timo(tty *tp, int ticks)
         has_sent = sends;
         const int left = ticks == 0 ? 0 : ticks - int(getticks() - start);
         const bool late = ticks != 0 && left <= 0;
-        const int error = late ? EWOULDBLOCK : ttysleep(tp, &tp->t_outcv, true, left);
+        const int error = late ? EWOULDBLOCK : ttysleep(tp, &tp->t_outcv, interruptible, left);
         if (error == EWOULDBLOCK)
             ttyflush(tp, FWRITE);
         if (error != 0)
             return error;
     }
     return 0;
+}
+
+int ttywait_timo(tty *tp, int ticks)
+{
+    return drain(tp, ticks, true);
 }
 
 int ttywait(tty *tp)
@@ -171,8 +177,11 @@ int ttywait(tty *tp)
 
 int ttywflush(tty *tp)
 {
-    const int error = ttywait_timo(tp, 5 * hz);
+    int error = drain(tp, 5 * hz, true);
 
+    /* Nobody can begin a close anew, so a stop has to wait: the output would be lost. */
+    if (error == ERESTART && only_has_to_stop())
+        error = drain(tp, 5 * hz, false);
     if (error == 0 || error == EWOULDBLOCK) {
         mutex_spin_guard guard(tty_lock);
         ttyflush(tp, FREAD);

@@ -246,7 +246,6 @@ static int describe_new_program(lwp *l, const exec_request &request, execve_data
 void execve_unlock(lwp *l)
 {
     rw_exit(&exec_lock);
-    l->l_in_hand--;
     rw_exit(&proc_of(l)->p_reflock);
 }
 
@@ -257,7 +256,6 @@ int execve_loadvm(lwp *l, const exec_request &request, execve_data *data)
 
     if (int error = enter_process(p))
         return error;
-    l->l_in_hand++;
     rw_enter(&exec_lock, RW_READER);
     const int error = describe_new_program(l, request, data);
     if (error)

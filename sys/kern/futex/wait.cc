@@ -1,6 +1,7 @@
 /* Waiting for a word to change. */
 #include "abi/errno.h"
 #include "kern/futex/futex_impl.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/time/clock/timespec.h"
 #include "kern/time/timer/nanosleep.h"
 #include "kern/time/timer/timeout.h"
@@ -88,16 +89,11 @@ static bool enter_queue(futex *f, futex_wait *fw, futex_word word, int value)
     return true;
 }
 
-int futex_func_wait(futex_word word, bool shared, int value, int bitset, const futex_limit &limit)
+/* Who is stopped leaves the queue: wake-ups are for those who can run. */
+static int wait_in_queue(futex_word word, bool shared, int value, int bitset,
+                         const futex_limit &deadline)
 {
     futex_ref f;
-    timespec deadline;
-    bool endless;
-
-    if (!futex_word_is(word, value))
-        return EAGAIN;
-    if (int error = find_deadline(limit, &deadline, &endless))
-        return error;
     {
         futex_key key;
         if (int error = key.find(word, shared))
@@ -112,13 +108,27 @@ int futex_func_wait(futex_word word, bool shared, int value, int bitset, const f
     int error = EAGAIN;
     if (enter_queue(f.get(), &fw, word, value)) {
         f.keep();
-        error = sleep_until_woken(&fw, limit.clock, endless ? nullptr : &deadline);
+        error = sleep_until_woken(&fw, deadline.clock, deadline.time);
         if (error)
             leave_queue(&fw);
     }
     cv_destroy(&fw.fw_cv);
     mutex_destroy(&fw.fw_lock);
+    return error;
+}
 
+int futex_func_wait(futex_word word, bool shared, int value, int bitset, const futex_limit &limit)
+{
+    timespec deadline;
+    bool endless;
+
+    if (!futex_word_is(word, value))
+        return EAGAIN;
+    if (int error = find_deadline(limit, &deadline, &endless))
+        return error;
+    const futex_limit until = {limit.clock, true, endless ? nullptr : &deadline};
+    const int error =
+        try_between_stops([&] { return wait_in_queue(word, shared, value, bitset, until); });
     /* Run again, the call would wait its full time once more. */
     return error == ERESTART && limit.time && !limit.absolute ? EINTR : error;
 }

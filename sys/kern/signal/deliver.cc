@@ -97,7 +97,7 @@ enum class verdict { act, drop, stopped };
         sigget(from, nullptr, sig, nullptr);
         p->p_xsig = sig;
         p->p_sflag &= ~PS_CONTINUED;
-        sigswitch(p, PS_NOCLDSTOP, sig);
+        sigswitch(p);
         return verdict::stopped;
     }
     return prop & SIGP_IGNORE ? verdict::drop : verdict::act;
@@ -126,7 +126,7 @@ static bool is_for_debugger(const proc *p, sigpend *from, int sig) REQUIRES(p->p
     show_debugger(p, from, sig);
     sigget(from, nullptr, sig, nullptr);
     p->p_xsig = sig;
-    sigswitch(p, 0, sig);
+    sigswitch(p);
 }
 
 static void stop_looking(lwp *l) REQUIRES(l->l_proc->p_lock)
@@ -153,6 +153,8 @@ int issignal(lwp *l)
             stop_looking(l);
             return 0;
         case fate::stop:
+            sigswitch(p);
+            continue;
         case fate::suspended:
             stand_still(l);
             continue;
@@ -305,7 +307,7 @@ void trapsignal(lwp *l, ksiginfo *ksi)
     for (fate next; (next = next_fate(l)) <= fate::stop;) {
         mutex_exit(&proc_lock);
         if (next == fate::stop)
-            stand_still(l);
+            sigswitch(p);
         mutex_exit(p->p_lock);
         if (is_last(next))
             return; /* on the way to user mode the thread does not get there */
@@ -318,7 +320,7 @@ void trapsignal(lwp *l, ksiginfo *ksi)
         p->p_sigctx.ps_lwp = ksi->ksi_lid;
         p->p_sigctx.ps_info = ksi->ksi_info;
         mutex_exit(&proc_lock);
-        sigswitch(p, 0, sig);
+        sigswitch(p);
         mutex_exit(p->p_lock);
         trace_own_signal(l, ksi);
         return;

@@ -16,13 +16,13 @@ static bool show_event(proc *p, const ksiginfo &ksi) RELEASES(p->p_lock)
     lwp *l = curlwp;
 
     while (next_fate(l) == fate::stop)
-        stand_still(l);
+        sigswitch(p);
     const bool shown = !is_last(next_fate(l)) && (p->p_slflag & PSL_TRACED);
     if (shown) {
         p->p_xsig = SIGTRAP;
         p->p_sigctx.ps_lwp = ksi.ksi_lid;
         p->p_sigctx.ps_info = ksi.ksi_info;
-        sigswitch(p, 0, SIGTRAP);
+        sigswitch(p);
     }
     mutex_exit(p->p_lock);
     return shown;

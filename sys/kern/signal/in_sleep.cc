@@ -3,7 +3,6 @@
 #include "kern/signal/fate.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
-#include "kern/thread/in_hand.h"
 #include "kern/thread/life.h"
 
 /* Whether a system call that this signal interrupts is run again. */
@@ -12,20 +11,10 @@ static int interruption(const proc *p, int sig)
     return action_of(p, sig).sd_sigact.sa_flags & SA_RESTART ? ERESTART : EINTR;
 }
 
-/*
- * A look without `p_lock`: the thread is locked, so what comes later finds it asleep. Stops do,
- * too, if it can be stopped there.
- */
+/* A look without `p_lock`: the thread is locked, so what comes later finds it asleep. */
 bool must_not_sleep(const lwp *l) UNCHECKED_LOCKS
 {
-    switch (next_fate(l)) {
-    case fate::go_on:
-        return false;
-    case fate::stop:
-        return has_something_in_hand(l) || sigispending(const_cast<lwp *>(l), 0);
-    default:
-        return true;
-    }
+    return next_fate(l) != fate::go_on;
 }
 
 static bool has_handler(const proc *p, int sig)
@@ -33,27 +22,46 @@ static bool has_handler(const proc *p, int sig)
     return sigismember(&p->p_sigctx.ps_sigcatch, sig);
 }
 
+/* Which signal ends a sleep; 0: none, though there may be something to stop for. */
+static int find_signal(lwp *l) REQUIRES(l->l_proc->p_lock)
+{
+    const int sig = sigispending(l, 0);
+    return (sigprop[sig] & SIGP_STOP) && !has_handler(l->l_proc, sig) ? 0 : sig;
+}
+
 int signal_in_sleep(lwp *l)
 {
-    const proc *p = l->l_proc;
-
-    KASSERT(mutex_owned(p->p_lock));
+    KASSERT(mutex_owned(l->l_proc->p_lock));
     const fate next = next_fate(l);
     if (next == fate::go_on)
         return 0;
     if (is_last(next))
         return EINTR;
+    const int sig = find_signal(l);
+    return sig == 0 ? ERESTART : interruption(l->l_proc, sig);
+}
 
-    int sig = sigispending(l, 0);
-    if (sig == 0 || ((sigprop[sig] & SIGP_STOP) && !has_handler(p, sig))) {
-        /* The sleep can go on afterwards; but what is in hand has to be let go of first. */
-        if (has_something_in_hand(l))
-            return ERESTART;
-        sig = issignal(l);
-        if (is_last(next_fate(l)))
-            return EINTR;
-    }
-    return sig == 0 ? 0 : interruption(p, sig);
+bool only_has_to_stop()
+{
+    lwp *l = curlwp;
+    const mutex_guard guard(*l->l_proc->p_lock);
+    return !is_last(next_fate(l)) && find_signal(l) == 0;
+}
+
+int stop_or_take_signal(kmutex *mtx) UNCHECKED_LOCKS
+{
+    lwp *l = curlwp;
+    const proc *p = l->l_proc;
+
+    if (mtx)
+        mutex_exit(mtx);
+    mutex_enter(p->p_lock);
+    const int sig = issignal(l);
+    const int error = is_last(next_fate(l)) ? EINTR : sig == 0 ? 0 : interruption(p, sig);
+    mutex_exit(p->p_lock);
+    if (mtx)
+        mutex_enter(mtx);
+    return error;
 }
 
 bool is_killed(lwp *l)
@@ -111,10 +119,10 @@ bool cv_wait_unless_killed(kcondvar *cv, kmutex *mtx)
     lwp *l = curlwp;
 
     if (sigispending(l, 0) == 0)
-        return cv_wait_sig(cv, mtx) == 0 || !is_killed(l);
+        return stop_here(cv_wait_sig(cv, mtx), mtx) == 0 || !is_killed(l);
     if (is_killed(l))
         return false;
     /* A signal that stays pending would end each sleep at once. */
     deaf_thread guard;
-    return cv_wait_sig(cv, mtx) == 0 || !is_killed(l);
+    return stop_here(cv_wait_sig(cv, mtx), mtx) == 0 || !is_killed(l);
 }

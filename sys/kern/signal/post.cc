@@ -25,9 +25,8 @@ void signotify(lwp *l)
     lwp_set_userret(l, LW_PENDSIG);
 }
 
-/* By the thread's state; it is locked and will be unlocked. `taken`: it has to act on it. */
-static bool wake_for_signal(lwp *l, std::uint32_t prop, bool taken) RELEASES(l)
-    REQUIRES(l->l_proc->p_lock)
+/* By the thread's state; it is locked and will be unlocked. */
+static bool wake_for_signal(lwp *l, std::uint32_t prop) RELEASES(l) REQUIRES(l->l_proc->p_lock)
 {
     switch (l->l_stat) {
     case LSRUN:
@@ -48,16 +47,7 @@ static bool wake_for_signal(lwp *l, std::uint32_t prop, bool taken) RELEASES(l)
     case LSSTOP:
         if (prop & SIGP_STOP)
             break;
-        /* The thread sleeps on, unless there is a handler to run. */
-        if ((prop & SIGP_CONT) && l->l_wchan && !(taken && (l->l_flag & LW_SINTR))) {
-            l->l_stat = LSSLEEP;
-            l->l_proc->p_nrlwps++;
-            lwp_unlock(l);
-            return true;
-        }
-        if (l->l_wchan && (l->l_flag & LW_SINTR) == 0)
-            break;
-        setrunnable(l);
+        setrunnable(l); /* unlocks it */
         return true;
     }
     lwp_unlock(l);
@@ -89,7 +79,7 @@ bool sigpost(lwp *l, bool by_default, std::uint32_t prop, int sig)
     if ((prop & SIGP_KILL) && by_default && l->l_class == SCHED_OTHER &&
         l->l_priority < PRI_USER_BEST)
         l->l_syncobj->sobj_changepri(l, PRI_USER_BEST);
-    return wake_for_signal(l, prop, !by_default && !blocked);
+    return wake_for_signal(l, prop);
 }
 
 /* Hand it to a thread that waits for just this; it never becomes pending. */

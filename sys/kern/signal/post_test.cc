@@ -8,6 +8,7 @@
 #include "kern/process/identity/pgrp.h"
 #include "kern/process/life/pidtable.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/signal/pending.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
@@ -113,7 +114,10 @@ static void deaf(void *)
         while (!gate_open)
             cv_wait(&gate, &gate_lock);
     }
-    sleep_result = kpause("deaf", true, 0, nullptr);
+    int result;
+    while ((result = stop_here(kpause("deaf", true, 0, nullptr))) == 0)
+        continue;
+    sleep_result = result;
     block(SIG_BLOCK, {SIGCONT}); /* no handler can run here */
     idle(nullptr);
 }

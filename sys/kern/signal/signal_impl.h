@@ -87,5 +87,5 @@ void trace_own_signal(lwp *, const ksiginfo *);
  * Stop the current thread, and with the first one its process before. They return when the process
  * goes on, and are without its lock until then.
  */
-void sigswitch(proc *p, unsigned ppmask, int sig) REQUIRES(p->p_lock);
+void sigswitch(proc *p) REQUIRES(p->p_lock);
 void proc_stop_callout(void *);

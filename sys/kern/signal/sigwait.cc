@@ -2,6 +2,7 @@
 #include "abi/errno.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/signal/syscalls.h"
 #include "kern/thread/lwp.h"
@@ -38,7 +39,7 @@ int sigsuspend1(lwp *l, const sigset_t *set)
 {
     if (set)
         sigsuspendsetup(l, set);
-    while (kpause("pause", true, 0, nullptr) == 0)
+    while (stop_here(kpause("pause", true, 0, nullptr)) == 0)
         continue;
     sigsuspendteardown(l); /* another thread may have taken what has woken us */
     return EINTR;
@@ -54,7 +55,7 @@ int sys___sigsuspend14(lwp *l, const sys___sigsuspend14_args *uap, register_t *)
     return sigsuspend1(l, uap->set ? &set : nullptr);
 }
 
-/* Take one that is there already, or wait until a sender finds us. */
+/* Take one that is there already, or wait until a sender finds us. Ticks of -1: do not wait. */
 static int wait_for_signal(lwp *l, ksiginfo *ksi, int ticks)
 {
     proc *p = l->l_proc;
@@ -93,24 +94,23 @@ int sigtimedwait1(lwp *l, const sys_____sigtimedwait50_args *uap, register_t *re
     const user_ptr<timespec> user_timeout = uap->timeout;
     timespec limit, start;
     ksiginfo ksi = {};
-    int ticks = 0;
 
     if (user_timeout) {
         if (int error = fetch_timeout(user_timeout, &limit, sizeof(limit)))
             return error;
-        const bool zero = limit.tv_sec == 0 && limit.tv_nsec == 0;
         if (int error = itimespecfix(&limit))
             return error;
-        ticks = zero ? -1 : tstohz(&limit);
-        if (ticks == 0)
-            ticks = 1;
         getnanouptime(&start);
     }
     if (int error = fetch_set(uap->set, &l->l_sigwaitset, sizeof(l->l_sigwaitset)))
         return error;
     sigminusset(&sigcantmask, &l->l_sigwaitset);
 
-    int error = wait_for_signal(l, &ksi, ticks);
+    /* What came while the process was stopped is there after that. */
+    int error = try_between_stops([&] {
+        const int ticks = user_timeout ? gettimeleft(&limit, &start) : 0;
+        return wait_for_signal(l, &ksi, user_timeout && ticks == 0 ? -1 : ticks);
+    });
     if (user_timeout && (error == ERESTART || error == ECANCELED)) {
         if (int late = shorten_wait(&limit, &start))
             return late;

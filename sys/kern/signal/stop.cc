@@ -1,8 +1,8 @@
 /*
- * Stopping a process. PS_STOPPING is set while its threads come to a halt: those asleep where a
- * signal could wake them are stopped as they are, unless they have something in hand that others
- * need; the others when they next look for signals or fall asleep so. When none runs any more the
- * process is stopped and its parent is told.
+ * Stopping a process. PS_STOPPING is set while its threads come to a halt, each on its way to user
+ * mode, where it has nothing in hand that others wait for. So those asleep where a signal could
+ * wake them are woken to leave, see in_sleep.h; the others leave when they next look for signals or
+ * would fall asleep so. When none runs any more the process is stopped and its parent is told.
  */
 #include "kern/auth/kauth.h"
 #include "kern/process/life/exit.h"
@@ -11,7 +11,6 @@
 #include "kern/signal/fate.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
-#include "kern/thread/in_hand.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/timer/callout.h"
@@ -46,35 +45,18 @@ void child_psignal(proc *p, unsigned mask)
     mutex_enter(p->p_lock);
 }
 
-/* No thread runs any more, but perhaps the current one. */
-static void proc_stop_done(proc *p, unsigned ppmask) REQUIRES(proc_lock, p->p_lock)
+/* No thread runs any more, but perhaps the current one. A debugger hears of it in any case. */
+static void proc_stop_done(proc *p) REQUIRES(proc_lock, p->p_lock)
 {
     p->p_sflag &= ~PS_STOPPING;
     p->p_stat = SSTOP;
     p->p_waited = 0;
     p->p_pptr->p_nstopchild++;
-    child_psignal(p, ppmask);
+    child_psignal(p, stops_for_debugger(p) ? 0u : unsigned{PS_NOCLDSTOP});
     cv_broadcast(&p->p_pptr->p_waitcv);
 }
 
-static void proc_stop_lwps(proc *p) REQUIRES(p->p_lock)
-{
-    for (lwp &l : p->p_lwps) {
-        lwp_lock(&l);
-        if (l.l_stat == LSSLEEP && (l.l_flag & LW_SINTR)) {
-            if (has_something_in_hand(&l)) {
-                signotify(&l);
-                setrunnable(&l); /* unlocks it */
-                continue;
-            }
-            l.l_stat = LSSTOP;
-            p->p_nrlwps--;
-        }
-        lwp_unlock(&l);
-    }
-}
-
-/* Finish the stops whose threads were asleep where nothing could reach them. */
+/* Finish the stops whose last thread has ended, or was suspended, instead of stopping. */
 void proc_stop_callout(void *)
 {
     bool again, more = false;
@@ -88,10 +70,9 @@ void proc_stop_callout(void *)
             mutex_guard guard(*p.p_lock);
             if ((p.p_sflag & PS_STOPPING) == 0)
                 continue;
-            proc_stop_lwps(&p);
             if (p.p_nrlwps == 0) {
                 /* The child's lock is given up for the parent's: the list may have changed. */
-                proc_stop_done(&p, PS_NOCLDSTOP);
+                proc_stop_done(&p);
                 again = true;
                 break;
             }
@@ -137,34 +118,41 @@ void stop_if_nobody_runs(proc *p)
     callout_schedule(&proc_stop_ch, 1);
 }
 
-static void begin_stop(proc *p, int sig) REQUIRES(p->p_lock)
+static void begin_stop(proc *p) REQUIRES(p->p_lock)
 {
     p->p_sflag |= PS_STOPPING;
     membar_producer();
-    proc_stop_lwps(p);
-    /* The current thread runs: it will finish the stop, or another one after it. */
-    for (lwp &l : p->p_lwps)
-        sigpost(&l, true, SIGP_STOP, sig);
+    /* Whatever signals they block. */
+    for (lwp &l : p->p_lwps) {
+        if (!lwp_alive(&l))
+            continue;
+        lwp_lock(&l);
+        signotify(&l);
+        if (l.l_stat == LSSLEEP && (l.l_flag & LW_SINTR))
+            setrunnable(&l); /* unlocks it */
+        else
+            lwp_unlock(&l);
+    }
     callout_schedule(&proc_stop_ch, 1);
 }
 
-void sigswitch(proc *p, unsigned ppmask, int sig)
+void sigswitch(proc *p)
 {
     KASSERT(mutex_owned(p->p_lock));
     KASSERT(curlwp->l_stat == LSONPROC);
     KASSERT(p->p_nrlwps > 0);
 
-    if (p->p_stat == SACTIVE && (p->p_sflag & PS_STOPPING) == 0) {
+    if (!is_stopping(p)) {
         if (p->p_nrlwps == 1 && p->p_nlwps == 1)
             p->p_sflag |= PS_STOPPING;
         else
-            begin_stop(p, sig);
+            begin_stop(p);
     }
-    if (p->p_sflag & PS_STOPPING) {
+    if (p->p_nrlwps == 1 && (p->p_sflag & PS_STOPPING)) {
         enter_proc_lock(p);
         /* A signal may have continued the process meanwhile. */
         if (p->p_nrlwps == 1 && (p->p_sflag & PS_STOPPING))
-            proc_stop_done(p, ppmask);
+            proc_stop_done(p);
         mutex_exit(&proc_lock);
     }
     if (next_fate(curlwp) == fate::stop)

@@ -10,10 +10,10 @@
 #include "kern/sched/runq.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/test/wait_watch.h"
-#include "kern/thread/in_hand.h"
 #include "kern/time/clock/ticks.h"
 #include "kern/time/timer/callout.h"
 #include "machine/interrupts_off.h"
+#include "vfs/mount/fstrans.h"
 #include <utility>
 
 static constexpr int PERIOD = 2;   /* ticks from look to look */
@@ -57,11 +57,11 @@ static void print_calls(const lwp *l)
     db_stack_trace_print(reinterpret_cast<std::uint32_t>(l), true, 0, "a", printf);
 }
 
-/* Somebody must have it: one of those who are in the middle of something. */
+/* Somebody must have it: one of those who are in a file system. */
 static void print_suspects(const lwp *waiter) UNCHECKED_LOCKS
 {
     for (const lwp &l : alllwp)
-        if (&l != waiter && has_something_in_hand(&l))
+        if (&l != waiter && fstrans_has_inside(&l))
             print_calls(&l);
 }
 

@@ -48,7 +48,7 @@ void lwp_continue(lwp *l) REQUIRES(l->l_proc->p_lock) RELEASES(l);
 void lwp_migrate(lwp *l, cpu_info *) RELEASES(l);
 void lwp_unstop(lwp *l) REQUIRES(l->l_proc->p_lock, proc_lock) EXCLUDES(l);
 
-/* Its process goes on. The thread sleeps on, unless there is something that it was not told of. */
+/* Its process goes on. There may be something that the thread was not told of. */
 void lwp_end_stop(lwp *l) RELEASES(l) REQUIRES(l->l_proc->p_lock);
 
 lwp *lwp_find(proc *p, lwpid_t) REQUIRES(p->p_lock);

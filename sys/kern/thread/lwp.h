@@ -152,7 +152,6 @@ struct lwp_fresh {
     bool l_vforkwaiting;
     lwpctl *l_lwpctl;
     const struct sysent *l_sysent; /* the system call it is in, or null */
-    unsigned l_in_hand;            /* things that others wait for: see kern/thread/in_hand.h */
     lcpage *l_lcpage;
     specificdata_reference l_specdataref;
 

@@ -8,6 +8,7 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/process/life/pidtable.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/sync/pserialize.h"
 #include "kern/sync/sleepq.h"
 #include "kern/thread/lwp.h"
@@ -24,6 +25,7 @@ constinit const syncobj lwp_park_syncobj = {
     .sobj_owner = syncobj_noowner,
 };
 
+/* ERESTART: the process was stopped, and the thread may park again. */
 static int park_for(int ticks)
 {
     lwp_lock(curlwp);
@@ -34,15 +36,14 @@ static int park_for(int ticks)
     }
     curlwp->l_kpriority = true;
     sleepq_enqueue(nullptr, curlwp, "parked", &lwp_park_syncobj, true);
-    int error = sleepq_block(ticks, true, &lwp_park_syncobj);
-    return error == EWOULDBLOCK ? ETIMEDOUT : error == ERESTART ? EINTR : error;
+    const int error = sleepq_block(ticks, true, &lwp_park_syncobj);
+    if (error == ERESTART)
+        return stop_here(error) == 0 ? ERESTART : EINTR;
+    return error == EWOULDBLOCK ? ETIMEDOUT : error;
 }
 
-int lwp_park(clockid_t clock, int flags, timespec *limit)
+[[gnu::noinline]] static int park_until(clockid_t clock, int flags, timespec *limit)
 {
-    if (!limit)
-        return park_for(0);
-
     const bool relative = (flags & TIMER_ABSTIME) == 0;
     timespec left, start;
     int error, ticks;
@@ -55,15 +56,22 @@ int lwp_park(clockid_t clock, int flags, timespec *limit)
         if (error)
             return error;
         error = park_for(ticks);
-    } while (error == ETIMEDOUT && time_of_day.clock_was_set());
-    if (!relative)
-        return error;
-    if (error == ETIMEDOUT)
-        left = {};
-    else
-        clock_timeleft(clock, &left, &start);
-    *limit = left;
+        if (relative) {
+            if (error != ETIMEDOUT)
+                clock_timeleft(clock, &left, &start);
+            *limit = error == ETIMEDOUT || left.tv_sec < 0 ? timespec{} : left;
+        }
+    } while (error == ERESTART || (error == ETIMEDOUT && time_of_day.clock_was_set()));
     return error;
+}
+
+int lwp_park(clockid_t clock, int flags, timespec *limit)
+{
+    if (limit)
+        return park_until(clock, flags, limit);
+    for (;;)
+        if (const int error = park_for(0); error != ERESTART)
+            return error;
 }
 
 /* proc_find_lwp_unlocked() locks the thread that it finds. */

@@ -68,17 +68,9 @@ void lwp_continue(lwp *l)
 
 void lwp_end_stop(lwp *l)
 {
-    const bool has_to_look = next_fate(l) != fate::go_on;
-
-    if (has_to_look)
+    if (next_fate(l) != fate::go_on)
         signotify(l);
-    if (!l->l_wchan || (has_to_look && (l->l_flag & LW_SINTR))) {
-        setrunnable(l); /* unlocks it */
-        return;
-    }
-    l->l_stat = LSSLEEP;
-    l->l_proc->p_nrlwps++;
-    lwp_unlock(l);
+    setrunnable(l); /* unlocks it */
 }
 
 void lwp_unstop(lwp *l)

@@ -214,7 +214,6 @@ int spec_io_enter(vnode *vp, specnode **snp, dev_t *dev)
             break;
         count = found;
     }
-    curlwp->l_in_hand++; /* the last close waits for this thread */
     *snp = sn;
     *dev = sn->sn_rdevno;
     return 0;
@@ -225,7 +224,6 @@ void spec_io_exit([[maybe_unused]] vnode *vp, specnode *sn)
     specdev *sd = sn->sn_dev;
     KASSERT(vp->v_specnode == sn);
     KASSERT(sd->sd_iocnt > 0);
-    curlwp->l_in_hand--;
     for (unsigned count = sd->sd_iocnt; count > 1;) {
         const unsigned found = atomic_cas_uint(&sd->sd_iocnt, count, count - 1);
         if (found == count)

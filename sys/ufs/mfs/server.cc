@@ -97,7 +97,6 @@ int mfs_start(mount *mp, int)
 {
     auto *node = static_cast<mfs_node *>(VFSTOUFS(mp)->um_devvp->v_data);
     mark_server(curproc(), true);
-    curlwp->l_in_hand++; /* the volume's users wait for this thread */
     {
         mutex_guard guard(mfs_lock);
         node->mfs_refs++;
@@ -105,7 +104,6 @@ int mfs_start(mount *mp, int)
         cv_broadcast(&node->mfs_wakeup);
         serve_mfs(node, mp);
     }
-    curlwp->l_in_hand--;
     mark_server(curproc(), false);
     mfs_release(node);
     return 0;

@@ -11,7 +11,6 @@
 #include "kern/cpu/xcall.h"
 #include "kern/sync/condvar.h"
 #include "kern/sync/wait_watch.h"
-#include "kern/thread/in_hand.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/container/hash_table.h"
 #include "uvm/pager/buf.h"
@@ -128,16 +127,6 @@ void fstrans_unmount(mount *mp)
     fstrans_unmounts = fstrans_unmounts + 1;
     release_info(fmi);
 }
-
-/* Others may wait for it to leave. */
-static bool is_in_transaction(const lwp *l)
-{
-    for (auto *fli = static_cast<const fstrans_lwp_info *>(l->l_fstrans); fli; fli = fli->fli_succ)
-        if (fli->fli_trans_cnt > 0)
-            return true;
-    return false;
-}
-constinit thread_question *const is_in_file_system = is_in_transaction;
 
 static fstrans_lwp_info *first_record()
 {
@@ -385,6 +374,14 @@ bool fstrans_is_owner(mount *mp)
     return fli && fli->fli_mountinfo->fmi_owner == curlwp;
 }
 
+bool fstrans_has_inside(const lwp *l)
+{
+    for (auto *fli = static_cast<const fstrans_lwp_info *>(l->l_fstrans); fli; fli = fli->fli_succ)
+        if (fli->fli_trans_cnt > 0)
+            return true;
+    return false;
+}
+
 bool fstrans_held(mount *mp)
 {
     KASSERT(mp != dead_rootmount);
@@ -481,12 +478,10 @@ static int suspend(mount *mp, suspend_by how) TRY_ACQUIRES(false, vfs_suspend_lo
         mutex_exit(&vfs_suspend_lock);
         return ENOENT;
     }
-    curlwp->l_in_hand++;
     suspension_hears_signals = how != suspend_by::waiting_surely;
     suspension_has_limit = !(bottom->mnt_flag & MNT_LOCAL) && bottom->mnt_forced == 0;
     suspension_began = getticks();
     if (int error = bottom->mnt_op->vfs_suspendctl(bottom, SUSPEND_SUSPEND)) {
-        curlwp->l_in_hand--;
         mutex_exit(&vfs_suspend_lock);
         return error == EWOULDBLOCK ? EBUSY : error;
     }
@@ -516,7 +511,6 @@ void vfs_resume(mount *mp)
     fstrans_lwp_info *fli = get_record(mp, false);
     KASSERT(fli);
     fli->fli_mount->mnt_op->vfs_suspendctl(fli->fli_mount, SUSPEND_RESUME);
-    curlwp->l_in_hand--;
     vnode_impl *postponed = vrevoke_postponed();
     mutex_exit(&vfs_suspend_lock);
     vrevoke_all(postponed);

@@ -31,6 +31,7 @@ int fstrans_start_lazy_nowait(mount *); /* EBUSY */
 void fstrans_done(mount *);
 bool fstrans_held(mount *);
 bool fstrans_is_owner(mount *);
+bool fstrans_has_inside(const lwp *); /* in whatever mount; it may have left meanwhile */
 int fstrans_setstate(mount *, fstrans_state);
 fstrans_state fstrans_getstate(mount *);
 

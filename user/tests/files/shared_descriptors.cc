@@ -1,5 +1,4 @@
 /* Threads and processes that use the same descriptors, while one of them closes or takes away. */
-#include "abi/clone.h"
 #include "children.h"
 #include "measure.h"
 #include "settings.h"
@@ -23,18 +22,6 @@ static int lock_first_byte(int fd, int command, short type = F_WRLCK)
     lock.l_type = type;
     lock.l_len = 1;
     return fcntl(fd, command, &lock) == 0 ? lock.l_type : -errno;
-}
-
-/* A child that has not copies of the descriptors, but the descriptors. */
-template <class Deed>
-static pid_t beside_us(Deed deed)
-{
-    const pid_t pid = thread_call(SYS___clone, int{CLONE_FILES} | SIGCHLD, nullptr);
-    if (pid == 0) {
-        deed();
-        _exit(failed_checks != 0);
-    }
-    return pid;
 }
 
 /* The locks of a process end with it, though nobody closes what it had open. */

@@ -2,7 +2,6 @@
  * Message queues and semaphores: this system's limits and rights, and what happens to those who
  * wait when descriptors are closed.
  */
-#include "abi/clone.h"
 #include "as_user.h"
 #include "children.h"
 #include "settings.h"
@@ -16,10 +15,6 @@
 #include <sys/module.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
-
-extern "C" {
-pid_t __clone(int flags, void *stack);
-}
 
 static const char *const name = "/details.test";
 static char text[16384];
@@ -182,10 +177,7 @@ static void registered_one_is_gone()
     const sigevent event = {.sigev_notify = SIGEV_SIGNAL, .sigev_signo = SIGUSR1};
 
     for (bool ask_again : {false, true}) {
-        const pid_t child = __clone(int{CLONE_FILES} | int{SIGCHLD}, nullptr);
-        if (child == 0)
-            _exit(mq_notify(queue, &event) != 0);
-        expect_success(child);
+        expect_success(beside_us([&] { CHECK(mq_notify(queue, &event) == 0); }));
         if (ask_again)
             CHECK(mq_notify(queue, &event) == 0 && mq_notify(queue, nullptr) == 0);
         CHECK(send_bytes(queue, 1) == 0 && receive_bytes(queue, 1004) == 1);

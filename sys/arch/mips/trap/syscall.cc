@@ -8,6 +8,7 @@
 #include "arch/mips/trap/userret.h"
 #include "kern/process/life/emul.h"
 #include "kern/process/proc.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/syscall/sysent.h"
 #include "machine/copy.h"
 #include "machine/thread.h"
@@ -66,18 +67,36 @@ int any_syscall(lwp *l, std::uint32_t, std::uint32_t cause, vaddr_t pc)
     return entry->sy_call(l, arguments, results);
 }
 
-void syscall_error(lwp *l, int error, vaddr_t pc)
+static inline void tell_error(lwp *l, int error)
 {
     trapframe *tf = l->l_md.md_utf;
+    const int *numbers = l->l_proc->p_emul->e_errno;
 
-    if (error == ERESTART) {
-        tf->tf_regs[TF_V0] = tf->tf_regs[TF_ZERO];
-        tf->tf_regs[TF_PC] = pc;
-    } else if (error != EJUSTRETURN) {
-        const int *numbers = l->l_proc->p_emul->e_errno;
-        tf->tf_regs[TF_V0] = numbers ? numbers[error] : error;
-        tf->tf_regs[TF_A3] = 1;
-    }
+    tf->tf_regs[TF_V0] = numbers ? numbers[error] : error;
+    tf->tf_regs[TF_A3] = 1;
+}
+
+/* Unless the process is stopped first, and then a signal comes for which no call begins anew. */
+[[gnu::noinline]] static void begin_anew(lwp *l, vaddr_t pc)
+{
+    trapframe *tf = l->l_md.md_utf;
+    const std::uint32_t next = tf->tf_regs[TF_PC];
+
+    tf->tf_regs[TF_V0] = tf->tf_regs[TF_ZERO];
+    tf->tf_regs[TF_PC] = pc;
+    /* While the thread stands still, a debugger may have it go on somewhere else. */
+    if (stop_here(ERESTART) != EINTR || tf->tf_regs[TF_PC] != pc)
+        return;
+    tf->tf_regs[TF_PC] = next;
+    tell_error(l, EINTR);
+}
+
+void syscall_error(lwp *l, int error, vaddr_t pc)
+{
+    if (error == ERESTART)
+        begin_anew(l, pc);
+    else if (error != EJUSTRETURN)
+        tell_error(l, error);
 }
 
 void syscall_intern(proc *p)

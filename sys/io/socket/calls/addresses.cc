@@ -4,6 +4,7 @@
 #include "io/socket/calls/syscalls.h"
 #include "io/socket/domain.h"
 #include "io/socket/transfer.h"
+#include "kern/signal/in_sleep.h"
 #include "lib/libkern/minmax.h"
 #include "machine/copy.h"
 
@@ -134,14 +135,15 @@ static int await_connection(socket *so, unsigned restarts) REQUIRES(lock_of(so))
         if (restarts != so->so_restarts)
             return EINTR;
         if (int error = sowait(so, true, 0))
-            return error == ERESTART ? EINTR : error;
+            return error;
     }
     const int error = std::exchange(so->so_lasterror, 0);
     so->so_state &= ~SS_CONNECTING;
     return error;
 }
 
-int do_sys_connect(int fd, const sockaddr *address)
+/* `*begun`: the socket that was told to connect before the process was stopped, or null. */
+static int connect_and_wait(int fd, const sockaddr *address, const socket **begun)
 {
     held_socket held;
 
@@ -151,6 +153,8 @@ int do_sys_connect(int fd, const sockaddr *address)
     std::optional<spl_guard> network_waits;
     socket_guard guard(so);
     const unsigned restarts = so->so_restarts;
+    if (*begun)
+        return so == *begun ? await_connection(so, restarts) : EBADF;
     if (so->so_state & SS_CONNECTING)
         return EALREADY;
     hold_network_back(so, &network_waits);
@@ -160,7 +164,16 @@ int do_sys_connect(int fd, const sockaddr *address)
     }
     if ((so->so_state & (SS_NONBLOCK | SS_CONNECTING)) == (SS_NONBLOCK | SS_CONNECTING))
         return EINPROGRESS;
+    *begun = so;
     return await_connection(so, restarts);
+}
+
+int do_sys_connect(int fd, const sockaddr *address)
+{
+    const socket *begun = nullptr;
+    const int error = try_between_stops([&] { return connect_and_wait(fd, address, &begun); });
+
+    return error == ERESTART ? EINTR : error;
 }
 
 int sys_connect(lwp *, const sys_connect_args *args, register_t *)

@@ -2,6 +2,7 @@
 #include "abi/clock.h"
 #include "abi/errno.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/timespec.h"
 #include "kern/time/timer/itimer.h"
@@ -68,7 +69,7 @@ int nanosleep1(lwp *, clockid_t clock, int flags, timespec *wanted, timespec *re
     for (;;) {
         if (ticks <= 0)
             ticks = 1;
-        error = kpause("nanoslp", true, ticks, nullptr);
+        error = stop_here(kpause("nanoslp", true, ticks, nullptr));
         if (error == EWOULDBLOCK)
             error = 0;
         if (error && !rest)
