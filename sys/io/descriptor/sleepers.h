@@ -6,6 +6,7 @@
 #pragma once
 
 #include "abi/errno.h"
+#include "abi/types.h"
 #include "kern/sync/condvar.h"
 
 class file_sleepers
