@@ -106,6 +106,7 @@ struct ufsmount {
     snap_info *um_snapinfo;               /* null: the superblock lists no snapshots */
     timeval um_last_complaint;            /* that there is no space */
     unsigned um_lost_inodes;              /* could not be written when their vnodes went */
+    unsigned um_moves;                    /* of directories; with the lock for renames */
 
     /* With a journal: */
     int um_most_released;    /* blocks that a single transaction may give up */
