@@ -14,8 +14,8 @@
 /* An instruction. Jumps count from the next one. */
 struct bpf_insn {
     std::uint16_t code;
-    std::uint8_t jt; /* skip so many if the comparison holds, */
-    std::uint8_t jf; /* and if it does not */
+    std::uint8_t jt; /* instructions to skip if the comparison holds */
+    std::uint8_t jf; /* instructions to skip if it does not */
     std::uint32_t k;
 };
 static_assert(sizeof(bpf_insn) == 8);
@@ -82,8 +82,8 @@ struct bpf_program {
 struct bpf_hdr {
     std::uint32_t bh_tstamp_sec;
     std::uint32_t bh_tstamp_usec;
-    std::uint32_t bh_caplen;  /* bytes that are here */
-    std::uint32_t bh_datalen; /* and that the packet had */
+    std::uint32_t bh_caplen;  /* bytes of the packet that are here */
+    std::uint32_t bh_datalen; /* bytes that the packet had */
     std::uint16_t bh_hdrlen;  /* from here to the packet */
 };
 inline constexpr unsigned BPF_HDR_SIZE = 18; /* without what the compiler adds */

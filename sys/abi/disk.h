@@ -87,7 +87,7 @@ static_assert(sizeof(dkwedge_info) == 208);
 struct dkwedge_listbuf {
     std::uint32_t buf;     /* where an array of dkwedge_info goes */
     std::uint32_t bufsize; /* in bytes */
-    std::uint32_t nwedges; /* that the disk has; */
-    std::uint32_t ncopied; /* these found room */
+    std::uint32_t nwedges; /* of the disk */
+    std::uint32_t ncopied; /* of these, as many as there was room for */
 };
 static_assert(sizeof(dkwedge_listbuf) == 16);

@@ -60,9 +60,9 @@ struct nfs_statistics {
     std::uint32_t names_missed;
     std::uint32_t directory_ends_known;
     std::uint32_t directory_ends_missed;
-    std::uint32_t reads;          /* by programs, */
-    std::uint32_t read_transfers; /* those that went to the server, */
-    std::uint32_t read_uncached;  /* and those that went past the cache */
+    std::uint32_t reads;          /* by programs */
+    std::uint32_t read_transfers; /* reads that went to the server */
+    std::uint32_t read_uncached;  /* reads that went past the cache */
     std::uint32_t writes;
     std::uint32_t write_transfers;
     std::uint32_t write_uncached;

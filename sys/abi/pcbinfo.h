@@ -6,7 +6,7 @@
 /* Addresses in the kernel are hashed for who may not see them. */
 struct pcbinfo {
     std::uint64_t pi_pcb;  /* the protocol's part of the socket */
-    std::uint64_t pi_ppcb; /* and what a protocol above it has */
+    std::uint64_t pi_ppcb; /* what a protocol above that one has */
     std::uint64_t pi_socket;
     std::int32_t pi_family;
     std::int32_t pi_type;

@@ -25,7 +25,7 @@ struct uvmexp {
     int filepages;
     int execpages;
     int freemin;     /* the page daemon starts below this */
-    int free_target; /* and stops here */
+    int free_target; /* the page daemon stops here */
     int wired_max;
     int nswapdev;
     int swpages;

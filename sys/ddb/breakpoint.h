@@ -12,7 +12,7 @@ struct db_bkpt {
     vm_map *map;           /* null, too, means the kernel's */
     std::uint32_t address; /* 0: not in use */
     int init_count;        /* stop at each so many passages */
-    int count;             /* those that are left */
+    int count;             /* passages until it stops next */
     int flags;
     std::uint32_t bkpt_inst; /* what stands there without it */
     db_bkpt *link;

@@ -8,8 +8,8 @@ struct modinfo;
 
 /* A directory of a server, in the kernel's memory. */
 struct nfs_remote {
-    char path[90]; /* where it is mounted, */
-    char host[90]; /* and HOST:PATH, both for people */
+    char path[90]; /* where it is mounted, for people */
+    char host[90]; /* HOST:PATH, for people */
     std::uint8_t handle[NFS_MAX_HANDLE];
     int handle_size;
     mbuf *address; /* of the server. The mount takes it */

@@ -51,9 +51,9 @@ struct disk {
     const char *dk_name;
     prop_dictionary *dk_info; /* "disk-info" */
     disk_geom dk_geom;
-    std::uint32_t dk_bopenmask; /* partitions that are open as block devices, */
-    std::uint32_t dk_copenmask; /* as character devices, */
-    std::uint32_t dk_openmask;  /* or as either */
+    std::uint32_t dk_bopenmask; /* partitions that are open as block devices */
+    std::uint32_t dk_copenmask; /* partitions that are open as character devices */
+    std::uint32_t dk_openmask;  /* partitions that are open as either */
     int dk_blkshift;            /* see disk_blocks() */
     int dk_byteshift;
     io_stats *dk_stats;

@@ -137,7 +137,7 @@ struct com_softc {
     std::uint8_t sc_msr_dcd;
     com_type sc_type;
     int sc_poll_ticks;             /* 0: it has an interrupt */
-    int (*sc_enable)(com_softc *); /* or null, as the next: power */
+    int (*sc_enable)(com_softc *); /* turns the power on; or null */
     void (*sc_disable)(com_softc *);
     bool sc_enabled;
     pps_state sc_pps_state; /* under timecounter_lock */

@@ -26,7 +26,7 @@ struct io_stats {
     timeval io_attachtime;
     timeval io_timestamp; /* when a transfer ended last */
     timeval io_busystamp; /* when `io_busy` changed last */
-    timeval io_waitstamp; /* the same of `io_wait` */
+    timeval io_waitstamp; /* when `io_wait` changed last */
     timeval io_busysum;   /* each moment as often as there were transfers */
     timeval io_waitsum;
     timeval io_busytime; /* each moment once */

@@ -24,7 +24,7 @@ struct incoming {
     bool atomic;
     bool messages; /* control messages came */
     bool begun;    /* something of the record has been read */
-    bool ended;    /* and nothing of it is left */
+    bool ended;    /* nothing of the record is left */
     std::optional<spl_guard> network_waits;
 };
 } // namespace

@@ -16,7 +16,7 @@ struct outgoing {
     socket *so;
     const send_request &request;
     std::size_t resid; /* bytes that have not been handed to the protocol */
-    std::size_t clen;  /* and of the control messages */
+    std::size_t clen;  /* bytes of the control messages */
     mbuf *top;         /* the next ones to go */
     mbuf *control;
     unsigned restarts;

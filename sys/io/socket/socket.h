@@ -130,7 +130,7 @@ void soinit1();
 void solockretry(socket *, kmutex *held) REQUIRES(held);
 /* For pr_attach: have `softnet_lock`, if none was given. */
 void sosetlock(socket *so) ASSERTS_HELD(lock_of(so));
-/* Give it another lock, with both held. The caller counts the references. */
+/* Give it another lock. The caller counts the references. */
 void solockreset(socket *so, kmutex *) REQUIRES(lock_of(so));
 }
 

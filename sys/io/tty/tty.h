@@ -195,7 +195,7 @@ int ttymodem(tty *, int carrier); /* 0: drop DTR */
 int nullmodem(tty *, int carrier);
 int ttpoll(tty *, int events, lwp *);
 
-/* For drivers and in the terminals' own code; with tty_lock held. */
+/* For drivers and in the terminals' own code. */
 int ttyinput_wlock(int c, tty *) REQUIRES(tty_lock);
 int ttyoutput(int c, tty *) REQUIRES(tty_lock); /* -1, or the character, which had no room */
 void ttyflush(tty *, int direction) REQUIRES(tty_lock);

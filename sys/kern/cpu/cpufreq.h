@@ -27,7 +27,7 @@ struct cpufreq {
     std::uint32_t cf_reserved[8];
     bool cf_mp;
     bool cf_init;    /* a driver is registered */
-    void *cf_cookie; /* its argument */
+    void *cf_cookie; /* the driver's argument */
     /* Called on the CPU whose frequency, a std::uint32_t, is to be told or set. */
     xcfunc_t cf_get_freq;
     xcfunc_t cf_set_freq;

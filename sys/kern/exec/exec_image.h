@@ -65,7 +65,7 @@ struct exec_image {
     vaddr_t ep_daddr;
     vsize_t ep_dsize;
     vaddr_t ep_maxsaddr; /* the lowest that the stack can reach */
-    vaddr_t ep_minsaddr; /* its top */
+    vaddr_t ep_minsaddr; /* the stack's top */
     vsize_t ep_ssize;    /* what it may use; then the size of what it starts with */
     vaddr_t ep_entry;
     vaddr_t ep_entryoffset; /* how far a program that runs anywhere was moved */
@@ -98,7 +98,7 @@ struct execve_data {
     ps_strings ed_arginfo;  /* first only how many there are */
     char *ed_argp;          /* the strings, arguments first, each with its NUL */
     uidinfo *ed_user;       /* in whose name they have their room */
-    std::size_t ed_strings; /* their length */
+    std::size_t ed_strings; /* length of the arguments */
     pathbuf *ed_pathbuf;
 };
 

@@ -48,7 +48,7 @@ enum proc_state : std::uint8_t {
     SDEAD = 6, /* nearly a zombie */
 };
 
-/* `p_flag`, under `p_lock` or before the process is visible. */
+/* `p_flag` */
 enum : unsigned {
     PK_ADVLOCK = 0x1, /* may hold locks on parts of files, or other claims on open ones */
     PK_SYSTEM = 0x2,
@@ -62,7 +62,7 @@ enum : unsigned {
     PK_MARKER = 0x80000000, /* a place in a list, never a process */
 };
 
-/* `p_sflag`, under `p_lock`. */
+/* `p_sflag` */
 enum : unsigned {
     PS_NOCLDSTOP = 0x8,
     PS_WCORE = 0x1000, /* dumping core */
@@ -75,7 +75,7 @@ enum : unsigned {
     PS_STOPPING = 0x80000000,
 };
 
-/* `p_slflag`, under `p_lock`. */
+/* `p_slflag` */
 enum : unsigned {
     PSL_TRACEFORK = 0x1,
     PSL_TRACEVFORK = 0x2,
@@ -90,7 +90,7 @@ enum : unsigned {
     PSL_SYSCALLEMU = 0x8000000, /* the debugger answers the call the process is in */
 };
 
-/* `p_lflag`, under `proc_lock`. */
+/* `p_lflag` */
 enum : unsigned {
     PL_CONTROLT = 0x2,
     PL_PPWAIT = 0x10, /* the parent waits in vfork */
@@ -248,7 +248,6 @@ extern int maxproc;
 void procinit();
 void proc0_init();
 
-/* With proc_lock held; the release drops it. */
 void proc_sesshold(session *) REQUIRES(proc_lock);
 void proc_sessrele(session *) RELEASES(proc_lock);
 
@@ -268,7 +267,7 @@ int get_expose_address(proc *); /* may the caller see kernel addresses in it? */
 /* 1 when the second process, of which the thread is one, is the more interesting to a user. */
 int proc_compare(const proc *, const lwp *, const proc *, const lwp *);
 
-/* The thread that tells best what the process is doing; with p_lock held. */
+/* The thread that tells best what the process is doing. */
 lwp *proc_active_lwp(proc *p) REQUIRES(p->p_lock);
 
 /*

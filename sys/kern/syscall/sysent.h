@@ -21,7 +21,7 @@ using sy_call_t = int(lwp *, const void *arguments, register_t *results);
 
 struct sysent {
     std::uint16_t sy_narg;    /* words of arguments, padding included */
-    std::uint16_t sy_argsize; /* the same in bytes */
+    std::uint16_t sy_argsize; /* bytes of arguments, padding included */
     std::uint32_t sy_flags;
     sy_call_t *sy_call;
     std::uint32_t sy_entry; /* probes; 0 */

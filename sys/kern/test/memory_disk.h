@@ -13,15 +13,15 @@ struct memory_disk {
 
     int refusals;       /* so many transfers are answered with EAGAIN */
     daddr_t bad_sector; /* cannot be read or written; -1: none */
-    int writes_left;    /* until one fails; -1: all will do */
-    bool power_fails;   /* then, and that one and all after it are lost */
-    bool holds;         /* transfers wait for let_go(), */
-    bool holds_async;   /* or only those that nobody waits for */
+    int writes_left;    /* writes until one fails; -1: none does */
+    bool power_fails;   /* the write that fails, and all after it, are lost */
+    bool holds;         /* transfers wait for let_go() */
+    bool holds_async;   /* transfers that nobody waits for do */
     tailq<buf, &buf::b_actq> held;
     int most_held;
 
     int opened, closed; /* by the first and the last who has it open */
-    int flushed;        /* its cache, which it does not have */
+    int flushed;        /* how often somebody wanted a cache flushed */
     int started;
     daddr_t order[64]; /* where the first transfers began */
 

@@ -67,8 +67,8 @@ struct test_disk {
     static constexpr std::uint32_t SIZE = 512 * 1024;
     enum handle : std::uint32_t { ROOT = 1, FILE = 2 };
 
-    char *memory = kmem_zalloc_array<char>(SIZE); /* the file, as the server shows it, */
-    char *disk = kmem_zalloc_array<char>(SIZE);   /* and what is left when it restarts */
+    char *memory = kmem_zalloc_array<char>(SIZE); /* the file, as the server shows it */
+    char *disk = kmem_zalloc_array<char>(SIZE);   /* what is left of it when the server restarts */
     std::uint32_t length = 0, length_on_disk = 0;
     unsigned starts = 1;
     std::uint32_t changes = 1;

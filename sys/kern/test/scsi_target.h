@@ -32,7 +32,7 @@ struct scsi_target {
     int fault_after;
     int fault_times;
     bool holds; /* commands are not answered */
-    bool gone;  /* or all fail */
+    bool gone;  /* all commands fail */
     scsipi_xfer *held;
     scsi_outcome last; /* for REQUEST SENSE */
 

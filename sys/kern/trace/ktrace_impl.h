@@ -48,7 +48,7 @@ struct ktrace_file {
     lwp *ktd_writer;
     ktrace_queue ktd_queue;
     callout ktd_wakch;    /* wakes the writer, after a while; in the end, out of its last write */
-    kcondvar ktd_sync_cv; /* those who wait for the writer */
+    kcondvar ktd_sync_cv; /* for those who wait for the writer */
     kcondvar ktd_cv;      /* the writer waits for work */
 };
 

@@ -30,8 +30,8 @@ namespace
 struct fifoinfo {
     pipe *fi_reading;
     pipe *fi_writing;
-    kcondvar fi_rcv; /* readers that open wait for a writer here, */
-    kcondvar fi_wcv; /* and writers for a reader */
+    kcondvar fi_rcv; /* readers that open wait for a writer here */
+    kcondvar fi_wcv; /* writers that open wait for a reader here */
     int fi_readers;
     int fi_writers;
     int fi_users;

@@ -27,7 +27,7 @@ struct bpf_context {
     bpf_copfunc *const *copfuncs;
     std::uint32_t nfuncs;
     std::uint32_t extwords;  /* words of memory that the caller has; 0: BPF_MEMWORDS */
-    std::uint32_t preinited; /* those among them that have a value from the start */
+    std::uint32_t preinited; /* words of it that have a value from the start */
 };
 
 inline constexpr unsigned BPF_MAX_EXTWORDS = 30;

@@ -48,7 +48,7 @@ struct carp_softc : ethercom {
     int sc_sendad_errors GUARDED_BY(softnet_lock);
     int sc_sendad_success GUARDED_BY(softnet_lock);
     callout sc_adv_tmo; /* the master's next message */
-    callout sc_md_tmo;  /* then the master has been silent for too long */
+    callout sc_md_tmo;  /* when the master has been silent for too long */
 
     /* From here on: who may speak for the virtual host. Derived from its key and addresses. */
     int sc_naddrs GUARDED_BY(softnet_lock);

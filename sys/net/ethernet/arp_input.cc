@@ -24,9 +24,9 @@ struct arp_input {
     mbuf *m;
     arp_header *ah;
     in_addr isaddr; /* the sender's address */
-    in_addr itaddr; /* and that of the target */
+    in_addr itaddr; /* the target's address */
     in_ifaddr *own; /* this host's address that the message is about, or null */
-    in_addr myaddr; /* the same, or else any on the link */
+    in_addr myaddr; /* that address, or else any of this host on the link */
 
     std::uint8_t *sender_hardware() const { return ah->sender_hardware(); }
 };

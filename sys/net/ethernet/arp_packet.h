@@ -25,7 +25,7 @@ struct arp_header {
     be16 ar_hrd;
     be16 ar_pro;
     std::uint8_t ar_hln; /* length of hardware addresses */
-    std::uint8_t ar_pln; /* and of protocol addresses */
+    std::uint8_t ar_pln; /* length of protocol addresses */
     be16 ar_op;
 
     std::uint8_t *sender_hardware() { return at(0); }

@@ -38,7 +38,7 @@ struct ethercom : ifnet {
     list<ether_multi, &ether_multi::enm_list> ec_multiaddrs GUARDED_BY(ec_lock);
     int ec_multicnt WRITES_GUARDED_BY(ec_lock);
     int ec_capabilities;                               /* ETHERCAP_ that the driver offers */
-    int ec_capenable WRITES_GUARDED_BY(if_ioctl_lock); /* and those in use */
+    int ec_capenable WRITES_GUARDED_BY(if_ioctl_lock); /* ETHERCAP_ in use */
     int ec_nvlans WRITES_GUARDED_BY(ec_lock);
     tailq<vlanid_entry, &vlanid_entry::vid_list> ec_vids GUARDED_BY(ec_lock);
     ifmedia *ec_mii;                  /* the media of the PHYs that the driver found, or null */

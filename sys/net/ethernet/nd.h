@@ -50,8 +50,8 @@ enum nd_timer_kind : int {
 struct nd_domain {
     int nd_family;
     int nd_delay;           /* seconds in ND_DELAY */
-    int nd_mmaxtries;       /* questions to everybody, */
-    int nd_umaxtries;       /* and to the neighbour */
+    int nd_mmaxtries;       /* questions to everybody */
+    int nd_umaxtries;       /* questions to the neighbour */
     int nd_retransmultiple; /* by which the pause grows after each */
     int nd_maxretrans;      /* up to so many milliseconds */
     int nd_maxnudhint;      /* hints of protocols that are believed between two answers */

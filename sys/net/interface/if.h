@@ -93,7 +93,7 @@ struct ifnet {
     int if_dlt;                           /* what captured packets begin with */
     pfil_head *if_pfilhead;
     std::uint64_t if_capabilities;                               /* IFCAP_ that the driver offers */
-    std::uint64_t if_capenable WRITES_GUARDED_BY(if_ioctl_lock); /* and those in use */
+    std::uint64_t if_capenable WRITES_GUARDED_BY(if_ioctl_lock); /* IFCAP_ in use */
     unsigned if_carp WRITES_GUARDED_BY(softnet_lock); /* virtual hosts on this interface */
     std::uint32_t if_csum_flags_tx;                   /* M_CSUM_ that the hardware does */
     std::uint32_t if_csum_flags_rx;

@@ -6,7 +6,7 @@
 /* What an address is made of. The name and the address on the wire may be null. */
 struct link_address {
     std::uint16_t index; /* of the interface */
-    std::uint8_t type;   /* and its type */
+    std::uint8_t type;   /* IFT_ of the interface */
     const char *name;
     std::uint8_t name_length;
     const void *address;

@@ -25,7 +25,7 @@ struct rawcb {
     list_link<rawcb> rcb_list;
     socket *rcb_socket;
     const sockaddr *rcb_faddr; /* hears only from there; null: from everywhere */
-    const sockaddr *rcb_laddr; /* and only what goes there */
+    const sockaddr *rcb_laddr; /* hears only what goes there; null: everything */
     sockproto rcb_proto;
     int (*rcb_filter)(mbuf *, const sockproto *, rawcb *); /* 0: deliver. Or null */
     std::size_t rcb_size;                                  /* of the whole block */

@@ -105,7 +105,7 @@ struct tcp_headers {
  */
 struct tcpcb {
     tailq<tcpipqent, &tcpipqent::seg_link> segq;      /* by sequence number */
-    tailq<tcpipqent, &tcpipqent::seg_timelink> timeq; /* the same, latest change first */
+    tailq<tcpipqent, &tcpipqent::seg_timelink> timeq; /* by time, latest change first */
     int t_segqlen;                                    /* entries */
     int t_segqpackets;                                /* segments in them */
 
@@ -117,9 +117,9 @@ struct tcpcb {
     int t_rexmt_cur;            /* how long until the next one */
     int t_dupack_count;
     int t_partial_acks; /* in fast recovery; -1 outside */
-    int t_peer_mss;     /* the largest segment that the peer wants, */
-    int t_our_mss;      /* that it may send, */
-    int t_seg_size;     /* and the data in each that is sent */
+    int t_peer_mss;     /* the largest segment that the peer wants */
+    int t_our_mss;      /* the largest segment that it may send */
+    int t_seg_size;     /* data in each segment that is sent */
     bool t_force;       /* send now, whatever the window says */
     bool t_large_piece; /* an ordinary segment or more is the last of what a program sends */
     std::uint32_t t_flags;
@@ -130,8 +130,8 @@ struct tcpcb {
     tcp_seq snd_nxt;
     tcp_seq snd_max;
     tcp_seq snd_up;  /* the end of urgent data */
-    tcp_seq snd_wl1; /* the segment that told the send window: its number, */
-    tcp_seq snd_wl2; /* and what it acknowledged */
+    tcp_seq snd_wl1; /* number of the segment that told the send window */
+    tcp_seq snd_wl2; /* what that segment acknowledged */
     tcp_seq iss;
     tcp_seq snd_recover; /* the end of a recovery from losses */
     tcp_seq snd_high;    /* what had been sent when the retransmission timer last ran out */
@@ -219,7 +219,7 @@ struct tcpcb {
     std::uint32_t t_progress; /* when something got through */
 
     std::uint32_t t_bare_answered; /* when a segment that was not expected last got an answer */
-    std::uint32_t t_challenged;    /* the same, of those that may be a stranger's */
+    std::uint32_t t_challenged;    /* when one that may be a stranger's last got an answer */
     std::uint32_t t_rcvoopack;
     std::uint32_t t_sndrexmitpack;
     std::uint32_t t_sndzerowin;

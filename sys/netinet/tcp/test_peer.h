@@ -116,8 +116,8 @@ class tcp_peer
 public:
     tcp_link link;
     socket *so = nullptr;
-    tcp_seq next{1000000};   /* the peer's next number, */
-    tcp_seq expected{0};     /* and the host's */
+    tcp_seq next{1000000};   /* the peer's next number */
+    tcp_seq expected{0};     /* the host's next number */
     std::uint16_t port = 77; /* the peer's */
     std::uint16_t host_port = 0;
 

@@ -26,8 +26,8 @@ enum : int {
 };
 
 struct nfs_dcentry {
-    std::uint64_t dc_owncookie; /* of this position, */
-    std::uint64_t dc_blkcookie; /* and of the start of its block */
+    std::uint64_t dc_owncookie; /* of this position */
+    std::uint64_t dc_blkcookie; /* of the start of its block */
     list_link<nfs_dcentry> dc_hash;
     tailq_link<nfs_dcentry> dc_age;
     std::uint32_t dc_xlatecookie;

@@ -258,7 +258,7 @@ static_assert(offsetof(cg, cg_time) == 136);
 struct ocg {
     std::uint8_t cg_as_above[84];
     disk_i32 cg_btot[32]; /* free blocks of each cylinder */
-    disk_i16 cg_b[32][8]; /* and of each of its rotational positions */
+    disk_i16 cg_b[32][8]; /* free blocks of each rotational position of a cylinder */
     std::uint8_t cg_iused[256];
     disk_i32 cg_magic;
     std::uint8_t cg_free[8]; /* and on */

@@ -33,7 +33,7 @@ struct mfs_node {
     kcondvar mfs_wakeup;                  /* whenever one of those below has changed */
     int mfs_refs GUARDED_BY(mfs_lock);    /* the vnode, the server, an attempt to unmount */
     bool mfs_served GUARDED_BY(mfs_lock); /* the server has begun */
-    bool mfs_stop GUARDED_BY(mfs_lock);   /* and may leave */
+    bool mfs_stop GUARDED_BY(mfs_lock);   /* the server may leave */
     int mfs_pending GUARDED_BY(mfs_lock); /* requests in the queue and in hand */
     bufq *mfs_buflist GUARDED_BY(mfs_lock);
     mfs_attempt mfs_unmounting GUARDED_BY(mfs_lock);

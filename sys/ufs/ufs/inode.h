@@ -75,16 +75,16 @@ struct inode {
     mode_t i_freed_mode;      /* of a removed file whose inode is not free yet */
     std::uint64_t i_revision; /* grows with every modification */
     ufs_lookup_results i_lookup;
-    directory_index *i_index;      /* null: it has none, and */
-    std::uint32_t i_searched;      /* so many bytes of its entries were read in search of names */
+    directory_index *i_index;      /* null: it has none */
+    std::uint32_t i_searched;      /* bytes of entries read in search of names without an index */
     fresh_part i_first_fresh;      /* in the volume's list, while the file has any new blocks */
     std::int64_t i_first_data_blk; /* of a file that must be in one piece, as its indirect blocks */
     std::int64_t i_first_indir_blk;
-    tailq_link<inode> i_snaplink; /* of a snapshot, see ufs/ffs/snapshot.h; */
-    disk_i64 *i_snapblocks;       /* its list of blocks that need no copy, or null */
-    int i_ea_opens;               /* changes of attributes that belong together, */
-    int i_ea_error;               /* and what the first of them that failed had */
-    int i_fresh_parts;            /* in the volume's list, or just being written */
+    tailq_link<inode> i_snaplink; /* of a snapshot, see ufs/ffs/snapshot.h */
+    disk_i64 *i_snapblocks;       /* of a snapshot: blocks that need no copy, or null */
+    int i_ea_opens;               /* changes of attributes that belong together */
+    int i_ea_error;               /* the error of the first of these that failed */
+    int i_fresh_parts;            /* parts in the volume's list, or just being written */
     ufs2_dinode i_din;            /* last: what is before it begins as zeros */
 
     inline ::fs *fs() const;

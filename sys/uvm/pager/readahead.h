@@ -10,7 +10,7 @@ extern "C" {
 void uvm_ra_init();
 uvm_ractx *uvm_ra_allocctx(); /* null: no memory */
 void uvm_ra_freectx(uvm_ractx *);
-/* A part is being read: begin to read what will be wanted next. With the object locked. */
+/* A part is being read: begin to read what will be wanted next. */
 void uvm_ra_request(uvm_ractx *, int advice, uvm_object *uobj, voff_t, std::size_t)
     REQUIRES(uobj->vmobjlock);
 

@@ -39,8 +39,8 @@ struct wapbl_dealloc {
 struct wapbl_entry {
     tailq_link<wapbl_entry> we_link;
     wapbl *we_wapbl;
-    int we_bufcount; /* such blocks, */
-    int we_outdated; /* and how many of them have changed: the next commit makes that true */
+    int we_bufcount; /* such blocks */
+    int we_outdated; /* such blocks that have changed: the next commit makes that true */
     std::size_t we_reclaimable_bytes; /* what it takes of the log */
 };
 
@@ -81,9 +81,9 @@ struct wapbl {
     unsigned wl_commits;    /* until now */
     bool wl_is_committing;  /* another one has begun */
 
-    std::size_t wl_bufbytes_max; /* memory of locked blocks: */
-    std::size_t wl_bufbytes;     /* of those that have changed, */
-    std::size_t wl_bcount;       /* and what of that goes to the log */
+    std::size_t wl_bufbytes_max; /* most bytes that locked blocks may take */
+    std::size_t wl_bufbytes;     /* bytes of blocks that have changed */
+    std::size_t wl_bcount;       /* bytes of these that go to the log */
     int wl_bufcount;
     tailq<buf, &buf::b_journal_link> wl_bufs;
     std::size_t wl_loggedbytes; /* the others are as the log has them */

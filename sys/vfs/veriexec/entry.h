@@ -22,8 +22,8 @@ extern fileassoc *veriexec_hook;
 /* Of a mount that has entries. */
 struct veriexec_table_entry {
     std::uint64_t vte_count GUARDED_BY(veriexec_op_lock); /* entries that hang on files */
-    unsigned users GUARDED_BY(veriexec_op_lock);          /* those, and others that still live */
-    bool abandoned GUARDED_BY(veriexec_op_lock);          /* by the mount */
+    unsigned users GUARDED_BY(veriexec_op_lock); /* entries that still live, hung on files or not */
+    bool abandoned GUARDED_BY(veriexec_op_lock); /* by the mount */
     unsigned resets GUARDED_BY(veriexec_op_lock);
     sysctllog *nodes;
 };

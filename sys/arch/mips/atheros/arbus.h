@@ -14,7 +14,7 @@ struct device;
 struct arbus_attach_args {
     const char *aa_name;
     const bus_space_tag *aa_bst;    /* for registers of the processor's byte order */
-    const bus_space_tag *aa_bst_le; /* and of the other one */
+    const bus_space_tag *aa_bst_le; /* for registers of the other byte order */
     bus_dma_tag *aa_dmat;
     bus_addr_t aa_addr;
     bus_size_t aa_size;

@@ -46,9 +46,9 @@ struct ehci_xfer : usbd_xfer {
     ehci_soft_qtd **ex_sqtds; /* those for data */
     std::size_t ex_nsqtd;
     ehci_soft_qtd *ex_first;    /* of those in use; of a control transfer, the setup stage's */
-    ehci_soft_qtd *ex_last;     /* and the status stage's */
-    ehci_soft_itd *ex_itdstart; /* isochronous: all of them, */
-    ehci_soft_itd *ex_itdend;   /* and the last one in use */
+    ehci_soft_qtd *ex_last;     /* the last one; of a control transfer, the status stage's */
+    ehci_soft_itd *ex_itdstart; /* isochronous: the first one */
+    ehci_soft_itd *ex_itdend;   /* isochronous: the last one in use */
     bool ex_isdone;             /* the controller has nothing to do with it */
 };
 

@@ -18,8 +18,8 @@ namespace
 {
 
 struct rhythm {
-    unsigned packets; /* of a descriptor, */
-    unsigned step;    /* and the microframes from one to the next */
+    unsigned packets; /* of a descriptor */
+    unsigned step;    /* microframes from one packet to the next */
     unsigned frames;  /* from one descriptor to the next */
 };
 

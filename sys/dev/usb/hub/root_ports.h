@@ -25,7 +25,7 @@ usbd_status usb_roothub_open(usbd_pipe *);
 int usb_roothub_request(usbd_bus *, const usb_root_ports *, unsigned ports,
                         const usb_device_request *, void *data, int length);
 
-/* With the bus's lock: tell the hub's driver, if it waits, which of the ports have changed. */
+/* Tell the hub's driver, if it waits, which of the ports have changed. */
 void usb_roothub_changed(usbd_bus *, unsigned ports, bool (*has_changed)(usbd_bus *, unsigned port))
     REQUIRES(usb_lock);
 }

@@ -39,8 +39,8 @@ struct ohci_pipe : usbd_pipe {
     ohci_soft_ed *head; /* behind which `sed` hangs */
     usb_dma reqdma;     /* the setup packet */
     bool begin_anew;    /* the next transfer begins with DATA0 */
-    unsigned nslots;    /* frames of 32 in which an interrupt endpoint is asked, */
-    unsigned pos;       /* and the node of the tree that it hangs on */
+    unsigned nslots;    /* frames of 32 in which an interrupt endpoint is asked */
+    unsigned pos;       /* the node of the tree that an interrupt endpoint hangs on */
     /* Isochronous: the frame behind the last transfer's, and how many the controller has. */
     std::uint16_t next_frame;
     unsigned inuse;

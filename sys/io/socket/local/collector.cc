@@ -30,7 +30,7 @@ struct suspect {
     rb_node node;
     file *fp;          /* with a reference of the collector's */
     unsigned messages; /* that refer to it */
-    unsigned found;    /* of these, in the queues of suspects */
+    unsigned found;    /* messages that refer to it in the queues of suspects */
     bool within_reach;
     suspect *next; /* whose queue is to be searched */
 };

@@ -51,7 +51,7 @@ void proc_leavepgrp(proc *) RELEASES(proc_lock);
 void pg_delete(pid_t) RELEASES(proc_lock); /* if it has no members */
 }
 
-/* Keep the counts right, with proc_lock held: a process begins, ends, or gets another parent. */
+/* Keep the counts right: a process begins, ends, or gets another parent. */
 void pg_member_begins(proc *) REQUIRES(proc_lock);
 void pg_member_ends(proc *) REQUIRES(proc_lock);
 void pg_member_reparented(proc *p, const proc *old_parent) REQUIRES(proc_lock);

@@ -28,17 +28,17 @@ void proc_reparent(proc *child, proc *parent) REQUIRES(proc_lock);
 void proc_changeparent(proc *child, proc *debugger) REQUIRES(child->p_lock, proc_lock);
 }
 
-/* With proc_lock held: process 1 is to collect it, and its parent never knows of it. */
+/* Process 1 is to collect it, and its parent never knows of it. */
 void proc_disown(proc *child) REQUIRES(proc_lock);
 
 /*
- * With proc_lock held: the process has ended, and its parent is told. One that does not want to
+ * The process has ended, and its parent is told. One that does not want to
  * hear of its children leaves them to process 1, and a debugger to the parent that it took them
  * from. Whoever is the parent afterwards may be waiting, and is to be woken.
  */
 void tell_who_collects(proc *p) REQUIRES(proc_lock);
 
-/* Send a thread to its end, wherever it is; with p_lock held. */
+/* Send a thread to its end, wherever it is. */
 void tell_to_exit(lwp *l) REQUIRES(l->l_proc->p_lock);
 
 /*
@@ -47,7 +47,7 @@ void tell_to_exit(lwp *l) REQUIRES(l->l_proc->p_lock);
  */
 bool exit_other_lwps(lwp *);
 
-/* With proc_lock held: the parent of a vfork child goes on, and its memory is its own again. */
+/* The parent of a vfork child goes on, and its memory is its own again. */
 void wake_vfork_parent(lwp *l) REQUIRES(proc_lock);
 
 /* Stop the current process, which somebody wants to look at. */

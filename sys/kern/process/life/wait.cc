@@ -102,7 +102,7 @@ struct found_child {
     proc *child;
     int code;   /* what it tells */
     bool exist; /* there are such children, if only silent ones */
-    bool dying; /* and one will be a zombie in a moment */
+    bool dying; /* one of them will be a zombie in a moment */
 };
 
 static found_child look_at_child(proc *parent, proc *child, const wait_request &r)

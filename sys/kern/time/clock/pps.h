@@ -12,7 +12,7 @@ struct timehands;
 
 struct pps_state {
     const timehands *capth; /* what time was read from */
-    unsigned capgen;        /* and its generation; 0: it changed while it was read */
+    unsigned capgen;        /* the generation of those; 0: they changed meanwhile */
     std::uint64_t capcount;
     pps_params_t ppsparam;
     pps_info_t ppsinfo;

@@ -31,7 +31,7 @@ enum : unsigned {
 struct callout_cpu {
     kmutex cc_lock;   /* of all callouts that it owns; the clock interrupt takes it */
     sleepq cc_sleepq; /* threads that wait for a running handler */
-    unsigned cc_nwait GUARDED_BY(cc_lock); /* of these */
+    unsigned cc_nwait GUARDED_BY(cc_lock); /* threads that wait for a running handler */
     unsigned cc_ticks GUARDED_BY(cc_lock);
     lwp *cc_lwp GUARDED_BY(cc_lock);        /* runs handlers at the moment, or null */
     callout *cc_active GUARDED_BY(cc_lock); /* whose handler runs; may be freed already */

@@ -8,7 +8,6 @@ struct lwp;
 struct proc;
 
 extern "C" {
-/* With the process's p_stmutex held. */
 void startprofclock(proc *p) REQUIRES(p->p_stmutex);
 void stopprofclock(proc *p) REQUIRES(p->p_stmutex);
 

@@ -57,6 +57,6 @@ int dosetitimer(int which, const itimerval *);
 int dogetitimer(int which, itimerval *);
 }
 
-/* A timer of the current process that its program can name, or null; with the lock held. */
+/* A timer of the current process that its program can name, or null. */
 ptimer *ptimer_find(timer_t) REQUIRES(itimer_mutex);
 void ptimer_free(ptimers *, int entry) RELEASES(itimer_mutex);

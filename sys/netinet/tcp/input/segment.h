@@ -14,7 +14,7 @@ struct vestige_rec;
 struct tcp_opt_info {
     bool ts_present;
     tcp_seq ts_val;       /* the sender's clock */
-    std::uint32_t ts_ecr; /* and what it last saw of the receiver's; 0: nothing */
+    std::uint32_t ts_ecr; /* the receiver's clock, as the sender saw it last; 0: never */
     int maxseg;           /* 0: not told */
     int wscale;           /* -1: not told */
     bool sack_permitted;
