@@ -4,6 +4,7 @@
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "kern/test/usage.h"
+#include "kern/test/wait_watch.h"
 #include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
 
@@ -88,6 +89,7 @@ private:
 
 KTEST(a_silent_device_leaves_the_bus_to_others)
 {
+    set_longest_wait(0);
     usbd_device *disk = find_device(false);
     KREQUIRE(disk);
     {
