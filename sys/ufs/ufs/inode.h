@@ -114,6 +114,7 @@ struct ufsmount {
     timeval um_last_complaint;            /* that there is no space */
     unsigned um_lost_inodes;              /* could not be written when their vnodes went */
     tailq<unread_inode, &unread_inode::ui_link> um_unread; /* nobody gets them; under `um_lock` */
+    unsigned um_moves; /* of directories; with the lock for renames */
 
     /* With a journal: */
     int um_most_released;    /* blocks that a single transaction may give up */
