@@ -6,6 +6,7 @@
 #include "io/descriptor/segments.h"
 #include "io/descriptor/syscalls.h"
 #include "kern/process/proc.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
 #include "kern/trace/ktrace.h"
@@ -25,6 +26,11 @@ static constexpr std::size_t LONGEST = 0x7fffffff; /* the result has a sign */
     return error;
 }
 
+bool writes_on_after_stop(int error, bool moved)
+{
+    return error == ERESTART && moved && curlwp->l_fd->fd_refcnt == 1 && stop_here(error) == 0;
+}
+
 /* How many bytes were moved goes to the result, after a failure too. */
 static inline int file_transfer(file *fp, uio *uio, off_t *offset, int flags, register_t *result)
 {
@@ -32,7 +38,11 @@ static inline int file_transfer(file *fp, uio *uio, off_t *offset, int flags, re
     const uio_rw direction = uio->uio_rw;
     const auto operation = direction == UIO_READ ? fp->f_ops->fo_read : fp->f_ops->fo_write;
 
-    int error = operation(fp, offset, uio, fp->f_cred, flags);
+    int error;
+    do
+        error = operation(fp, offset, uio, fp->f_cred, flags);
+    while (error != 0 && direction == UIO_WRITE && flags & FOF_UPDATE_OFFSET &&
+           writes_on_after_stop(error, uio->uio_resid != count));
     const std::size_t moved = count - uio->uio_resid;
     if (error != 0)
         error = file_transfer_error(fp, error, direction, moved != 0);
@@ -79,7 +89,11 @@ static inline int transfer_buffer(file *fp, const Arguments *args, off_t *offset
         .uio_vmspace = curproc()->p_vmspace,
     };
     const auto operation = direction == UIO_READ ? fp->f_ops->fo_read : fp->f_ops->fo_write;
-    int error = operation(fp, offset, &uio, fp->f_cred, own ? int{FOF_UPDATE_OFFSET} : 0);
+    int error;
+    do
+        error = operation(fp, offset, &uio, fp->f_cred, own ? int{FOF_UPDATE_OFFSET} : 0);
+    while (error != 0 && direction == UIO_WRITE && own &&
+           writes_on_after_stop(error, uio.uio_resid != args->nbyte));
     *moved = args->nbyte - uio.uio_resid;
     if (error != 0)
         error = file_transfer_error(fp, error, direction, *moved != 0);

@@ -11,6 +11,7 @@
 #include <fcntl.h>
 #include <mqueue.h>
 #include <poll.h>
+#include <string.h>
 #include <sys/event.h>
 #include <sys/mman.h>
 #include <sys/socket.h>
@@ -321,6 +322,18 @@ static constexpr struct {
      [](pid_t) { CHECK(mq_send(fds[1], "x", 1, 0) == 0); }},
     {"connect", have_server, [] { CHECK(at_name(connect, fds[1]) == 0); }, nullptr,
      [](pid_t) { CHECK(accept(fds[0], nullptr, nullptr) >= 0); }},
+    {"accept with other signals blocked",
+     [] {
+         have_server();
+         keep_signal_back();
+     },
+     [] {
+         const sigset_t none = {};
+         sigset_t blocked;
+         CHECK(paccept(fds[0], nullptr, nullptr, &none, 0) >= 0);
+         CHECK(sigprocmask(SIG_BLOCK, nullptr, &blocked) == 0 && sigismember(&blocked, SIGTERM));
+     },
+     nullptr, [](pid_t) { CHECK(at_name(connect, fds[1]) == 0); }},
     {"close, which lingers", have_unread_connection, [] { CHECK(close(fds[0]) == 0); }, nullptr,
      [](pid_t) {
          while (read(fds[1], bytes, sizeof(bytes)) > 0)
@@ -358,6 +371,38 @@ static void go_on_after_stops()
     }
 }
 
+/* More than there is room for, by programs that have their descriptors to themselves. */
+static void write_all_in_spite_of_stops()
+{
+    static constexpr ssize_t (*calls[])() = {
+        [] { return write(fds[1], bytes, sizeof(bytes)); },
+        [] {
+            iovec pieces[] = {{bytes, 100000}, {bytes + 100000, sizeof(bytes) - 100000}};
+            return ssize_t(thread_call(SYS_writev, fds[1], pieces, 2));
+        },
+        [] { return send(fds[1], bytes, sizeof(bytes), 0); },
+    };
+
+    for (const auto call : calls) {
+        static char received[sizeof(bytes)];
+        std::size_t count = 0;
+        CHECK(socketpair(AF_LOCAL, SOCK_STREAM, 0, fds) == 0);
+        for (std::size_t i = 0; i < sizeof(bytes); i++)
+            bytes[i] = i * 7 >> 4;
+        const pid_t pid = in_child([call] { CHECK(call() == sizeof(bytes)); });
+        close(fds[1]);
+        for (int i = 0; i < 2; i++) {
+            stop(pid);
+            CHECK(kill(pid, SIGCONT) == 0);
+        }
+        while (const ssize_t more = read(fds[0], received + count, sizeof(received) - count))
+            count += more;
+        CHECK(count == sizeof(bytes) && memcmp(received, bytes, sizeof(bytes)) == 0);
+        close(fds[0]);
+        expect_success(pid);
+    }
+}
+
 /* One thread takes all signals for the others, and the terminal's stop is not for it. */
 static void stop_thread_for_signals()
 {
@@ -384,6 +429,7 @@ int main()
         mmap(nullptr, 8192, PROT_READ | PROT_WRITE, MAP_ANON | MAP_SHARED, -1, 0));
     get_past_stopped_programs();
     go_on_after_stops();
+    write_all_in_spite_of_stops();
     stop_thread_for_signals();
     return failures + failed_checks != 0;
 }
