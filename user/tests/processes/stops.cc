@@ -11,6 +11,7 @@
 #include <fcntl.h>
 #include <mqueue.h>
 #include <poll.h>
+#include <pty.h>
 #include <string.h>
 #include <sys/event.h>
 #include <sys/mman.h>
@@ -371,29 +372,50 @@ static void go_on_after_stops()
     }
 }
 
+static void have_sockets()
+{
+    CHECK(socketpair(AF_LOCAL, SOCK_STREAM, 0, fds) == 0);
+}
+
+static void have_terminal()
+{
+    termios modes;
+    CHECK(openpty(&fds[0], &fds[1], nullptr, nullptr, nullptr) == 0);
+    CHECK(tcgetattr(fds[1], &modes) == 0);
+    modes.c_oflag = 0;
+    CHECK(tcsetattr(fds[1], TCSANOW, &modes) == 0);
+}
+
+static ssize_t write_all()
+{
+    return write(fds[1], bytes, sizeof(bytes));
+}
+
 /* More than there is room for, by programs that have their descriptors to themselves. */
 static void write_all_in_spite_of_stops()
 {
-    static constexpr ssize_t (*calls[])() = {
-        [] { return write(fds[1], bytes, sizeof(bytes)); },
-        [] {
-            iovec pieces[] = {{bytes, 100000}, {bytes + 100000, sizeof(bytes) - 100000}};
-            return ssize_t(thread_call(SYS_writev, fds[1], pieces, 2));
-        },
-        [] { return send(fds[1], bytes, sizeof(bytes), 0); },
+    static constexpr struct {
+        void (*prepare)();
+        ssize_t (*call)();
+    } calls[] = {
+        {have_pipe, write_all},
+        {have_terminal, write_all},
+        {have_sockets, write_all},
+        {have_sockets, [] { return send(fds[1], bytes, sizeof(bytes), 0); }},
     };
 
-    for (const auto call : calls) {
+    for (std::size_t i = 0; i < sizeof(bytes); i++)
+        bytes[i] = i * 7 >> 4;
+    for (const auto &c : calls) {
         static char received[sizeof(bytes)];
         std::size_t count = 0;
-        CHECK(socketpair(AF_LOCAL, SOCK_STREAM, 0, fds) == 0);
-        for (std::size_t i = 0; i < sizeof(bytes); i++)
-            bytes[i] = i * 7 >> 4;
-        const pid_t pid = in_child([call] { CHECK(call() == sizeof(bytes)); });
+        c.prepare();
+        const pid_t pid = in_child([&c] { CHECK(c.call() == sizeof(bytes)); });
         close(fds[1]);
-        for (int i = 0; i < 2; i++) {
+        for (int i = 0; i < 3; i++) {
             stop(pid);
             CHECK(kill(pid, SIGCONT) == 0);
+            count += read(fds[0], received + count, 1000);
         }
         while (const ssize_t more = read(fds[0], received + count, sizeof(received) - count))
             count += more;
