@@ -319,6 +319,12 @@ static void wait_patiently(const char *wmesg)
         wait_for_memory(wmesg, &patient_waiters, &patient_waiters);
 }
 
+void uvm_let_others_first(const char *wmesg)
+{
+    if (uvm_availmem(false) < uvmexp.freemin && uvm_holds_much(curlwp))
+        wait_patiently(wmesg);
+}
+
 static void wait_in_line(const char *wmesg)
 {
     {
