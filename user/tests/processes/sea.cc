@@ -298,7 +298,7 @@ static void end_all()
             kill(-1, SIGKILL);
         }));
     const int start = now();
-    while (processes_left() > 0 && now() - start < 1000)
+    while (processes_left() > 0 && now() - start < 10000) /* the image with checks is slow */
         sleep_a_moment(10);
     CHECK(processes_left(true) == 0);
 }
