@@ -339,6 +339,20 @@ KTEST(pages_do_not_wait_for_a_server_that_is_gone)
     }
 }
 
+/* Whoever mounts, the socket is the system's, which has room for pages when no others have any. */
+KTEST(who_mounts_has_no_part_in_the_socket)
+{
+    static constinit const test_server *asked = nullptr;
+    test_disk disk;
+    test_server server(SOCK_DGRAM, test_disk::serve, &disk);
+
+    asked = &server;
+    run_process([] {
+        const mounted_file file(*asked);
+        KCHECK_EQ(VFSTONFS(file.mp)->nm_sock->so_creatorpid, 0);
+    });
+}
+
 KTEST(each_block_is_sent_once)
 {
     constexpr std::uint32_t length = 400000;
