@@ -108,6 +108,9 @@ void amap_copy(vm_map *map, vm_map_entry *entry, int flags, vaddr_t start, vaddr
     vm_amap *source = entry->aref.ar_amap;
 
     KASSERT(map != kernel_map);
+    /* A fork may need one for each entry of a program that has thousands. */
+    if (flags & AMAPCOPY_WHOLE)
+        uvm_let_others_first("amapcopy");
     if (!source) {
         first_amap(map, entry, flags, start, end);
         return;

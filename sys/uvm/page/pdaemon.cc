@@ -176,7 +176,7 @@ static bool pools_are_empty()
 }
 
 /* Who begins to wait just now is seen the next time. */
-static void let_waiters_try(bool needsfree)
+static void let_waiters_try(bool more_came)
 {
     static constinit int fruitless = 0;
 
@@ -184,8 +184,11 @@ static void let_waiters_try(bool needsfree)
         fruitless = 0;
         nobody_can_end = false;
         note_progress();
-        /* Who waits though there is memory needs certain pages, which others have to give back. */
-        if (!needsfree && somebody_waits())
+        /*
+         * Who waits though there is memory needs something of others: certain pages, or what they
+         * are just adding to a pool. If all he did were to try again, they would never run.
+         */
+        if (!more_came && somebody_waits())
             kpause("pgdaemon", false, 1, nullptr);
     } else if (uvm_find_greediest(); uvmexp.paging > 0 && uvm_reclaimable() && !nothing_moves()) {
         return; /* uvm_pageout_done() does it */
@@ -225,12 +228,13 @@ void uvm_pageout(void *)
         }
         uvmpdpol_tune();
 
+        const int freed = uvmexp.freed;
         const bool needsfree = uvm_availmem(false) + uvmexp.paging < uvmexp.free_target;
         if (needsfree || uvmpdpol_needsscan_p())
             uvmpd_scan();
         if (needsfree || uvm_km_va_starved_p())
             uvmpd_drain_pools(false);
-        let_waiters_try(needsfree);
+        let_waiters_try(needsfree && uvmexp.freed != freed);
     }
 }
 
@@ -313,6 +317,12 @@ static void wait_patiently(const char *wmesg)
 {
     if (!is_killed(curlwp))
         wait_for_memory(wmesg, &patient_waiters, &patient_waiters);
+}
+
+void uvm_let_others_first(const char *wmesg)
+{
+    if (uvm_availmem(false) < uvmexp.freemin && uvm_holds_much(curlwp))
+        wait_patiently(wmesg);
 }
 
 static void wait_in_line(const char *wmesg)

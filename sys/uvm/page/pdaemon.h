@@ -21,6 +21,11 @@ bool uvm_reclaimable();  /* false: waiting is hopeless */
 int uvm_await_page(const char *wmesg);
 /* The same for one of a file. Who asks for that has what others wait for, and is not kept long. */
 int uvm_await_file_page(const char *wmesg);
+/*
+ * Before kernel memory of which a program may ask for much at once. While memory is short, a thread
+ * whose user holds much waits for its turn. It has nothing that other users wait for.
+ */
+void uvm_let_others_first(const char *wmesg);
 
 /* Pages that were on their way to backing store. */
 void uvm_pageout_start(int npages); /* they will be free when they have been written */

@@ -8,6 +8,8 @@
 #include "kern/test/pages.h"
 #include "kern/test/threads.h"
 #include "kern/test/user_memory.h"
+#include "kern/time/clock/ticks.h"
+#include "uvm/page/pdaemon.h"
 
 static constexpr int PROGRAMS = 6;
 static constexpr int FILE_PAGES = 300;
@@ -121,6 +123,26 @@ KTEST(a_lone_program_gets_its_own_pages_back)
     for (int page = 0; page < PAGES; page++)
         KCHECK_EQ(user_load(vm, va + ptoa(page)), std::uint8_t(page + 2));
     uvmspace_free(vm);
+}
+
+/* It is not memory that is missing, and whoever has it runs only if the others sleep. */
+KTEST(who_waits_though_there_is_memory_lets_others_run)
+{
+    static constinit volatile bool given;
+    test_threads threads;
+
+    given = false;
+    settled_free_pages();
+    page_hog hog(uvmexp.resv_kernel + 5);
+    threads.start(
+        [](void *) {
+            given = true;
+            kthread_exit(0);
+        },
+        nullptr, PRI_USER);
+    for (const unsigned start = getticks(); !given && getticks() - start < unsigned(hz);)
+        uvm_wait("test");
+    KCHECK(given);
 }
 
 KTEST(memory_that_is_short_goes_round)
