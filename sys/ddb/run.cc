@@ -121,6 +121,12 @@ static bool returns_to(std::uint32_t pc, const db_return_place &place)
     return jumps && branch_taken(pc) == place.pc && stack_behind_branch(pc) == place.sp;
 }
 
+/* Who changes threads comes back by another one's call. */
+static bool is_at(const db_return_place &place)
+{
+    return std::uint32_t(ddb_regs[TF_PC]) == place.pc && std::uint32_t(ddb_regs[TF_SP]) == place.sp;
+}
+
 static bool thread_has_ended()
 {
     if (db_runner->l_stat != LSZOMB)
@@ -135,7 +141,7 @@ static bool function_ends(std::uint32_t pc)
 
     if (curlwp != db_runner && db_comes_back_to(db_runner) != 0)
         return thread_has_ended();
-    if (returns_to(pc, db_end_of_run))
+    if (returns_to(pc, db_end_of_run) || is_at(db_end_of_run))
         return true;
     db_call_depth -= inst_return(word);
     if (db_sstep_print && (inst_call(word) || inst_return(word))) {
@@ -260,8 +266,8 @@ bool db_restart_at_pc(bool from_watchpoint, bool *is_breakpoint)
         if (!db_step_interrupts()) {
             if (db_set_single_step())
                 break;
-            if (db_run_mode == RUN_RETURN) {
-                db_printf("the thread leaves the kernel\n");
+            if (db_run_mode != RUN_COUNT && db_run_mode != RUN_INVISIBLE) {
+                db_printf("from here on, a program runs\n");
                 return !stop();
             }
             db_run_mode = RUN_CONTINUE;

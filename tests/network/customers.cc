@@ -33,6 +33,23 @@ void test_network::customers(std::istream &words, far_end::answer reply)
         std::move(reply));
 }
 
+void test_network::served(unsigned port)
+{
+    if (port != customer_ || !next_.pending())
+        return;
+    task_.good++;
+    time_.after(0, next_);
+}
+
+/* On and on, and nobody listens. */
+void test_network::talk(unsigned number, tcp_segment segment)
+{
+    static const std::string words(1000, 'x');
+    for (int i = 0; i < 25; i++, segment.seq += words.size())
+        send_datagram(number,
+                      make_tcp(wire_address(number, 2), wire_address(number, 1), segment, words));
+}
+
 /* None of them remembers anything: the segment says what the answer must be. */
 bool test_network::is_for_customer(unsigned number, const packet &datagram)
 {
@@ -57,10 +74,9 @@ bool test_network::is_for_customer(unsigned number, const packet &datagram)
         says = order_;
     } else if (got->length > 1) {
         answer.ack += got->length;
-        if (got->to_port == customer_ && next_.pending()) {
-            task_.good++;
-            time_.after(0, next_);
-        }
+        served(got->to_port);
+        if (order_ == "talk\n")
+            talk(number, answer);
     } else if (got->length == 0) {
         return true;
     }

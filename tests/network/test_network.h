@@ -26,7 +26,8 @@
  * nonsense WIRE COUNT: random and mutated packets; answered when the board has taken them all
  *
  * customers PORT COUNT WORD: so many connect to the board, one after the other, say the word, and
- * take nothing of the answer but its beginning; how many got that
+ * take nothing of the answer but its beginning; how many got that. Who says "talk" goes on to do
+ * so.
  *
  * leave: from now on, whatever the board says to one of them resets his connection
  *
@@ -41,6 +42,7 @@
 #include "far_end.h"
 #include "lossy_wire.h"
 #include "machine/capture_file.h"
+#include "packets.h"
 
 #include <optional>
 #include <sstream>
@@ -85,6 +87,8 @@ private:
     void ask_for_groups(std::istream &, far_end::answer);
     void nonsense(std::istream &, far_end::answer);
     void customers(std::istream &, far_end::answer);
+    void served(unsigned port); /* if that is the last one who came */
+    void talk(unsigned wire, tcp_segment);
     bool is_for_customer(unsigned wire, const packet &); /* who has answered then */
     bool run_program(const std::string &what, std::istream &, const far_end::answer &);
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "check.h"
+#include "settings.h"
 #include <errno.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
@@ -16,6 +17,8 @@ inline int run_on_disk(int (*test)(), int flags = 0, const char *where = "/mnt",
     CHECK(first || errno == EEXIST);
     if (!first && may_have_journal && !(flags & MNT_RDONLY))
         flags |= MNT_LOG;
+    if (!(flags & MNT_LOG))
+        set_longest_wait(5000); /* names wait for the disk, and who is last, for several of them */
     ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
     if (mount("ffs", where, flags, &args, sizeof(args)) != 0) {
         print("no volume: ", errno);

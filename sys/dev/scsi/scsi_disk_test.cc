@@ -158,8 +158,23 @@ KTEST(what_is_written_is_flushed)
 
     /* A dump that fails keeps nobody from the last flush. */
     t->fail(medium_error, WRITE_10);
-    const dk_softc &disk = sd->sc_dksc;
-    KCHECK_EQ(disk.sc_dkdev.dk_driver->d_dumpblocks(disk.sc_dev, data, 0, 1), EIO);
+    const auto dump = [&](int blocks) {
+        const dk_softc &disk = sd->sc_dksc;
+        return disk.sc_dkdev.dk_driver->d_dumpblocks(disk.sc_dev, data, 0, blocks);
+    };
+    KCHECK_EQ(dump(1), EIO);
+    check_idle(t, sd);
+
+    /* Its own one waits for no place: the system may have panicked within a command. */
+    sd->sc_periph->periph_active = sd->sc_periph->periph_openings;
+    const int flushes_before = flushes;
+    KCHECK_EQ(dump(0), 0);
+    KCHECK_EQ(flushes, flushes_before + 1);
+    t->fail({.error = XS_SENSE, .key = SKEY_ILLEGAL_REQUEST}, SYNCHRONIZE_CACHE);
+    KCHECK_EQ(dump(0), 0); /* a disk that has no cache */
+    t->fail(medium_error, SYNCHRONIZE_CACHE);
+    KCHECK_EQ(dump(0), EIO);
+    sd->sc_periph->periph_active = 0;
     check_idle(t, sd);
 
     /* Something is written while the flush runs. */

@@ -6,25 +6,63 @@
 #include "io/event/queue.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
+#include "kern/process/identity/uidinfo.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
 #include "kern/time/clock/timespec.h"
 #include "kern/time/timer/callout.h"
 #include "kern/time/timer/timeout.h"
+#include "lib/libkern/list.h"
 #include "machine/atomic.h"
 #include <climits>
 
 static constexpr std::int64_t TIMER_ONCE = -1;
 static constexpr int EXPIRED = -1; /* in place of ticks: it is late already */
-static constexpr unsigned MAX_TIMERS = 4096, TIMERS_OF_SUPERUSER = 256;
+static constexpr unsigned MAX_TIMERS = 4096;
 
 static constinit volatile unsigned kq_ncallouts = 0;
 
 struct event_timer {
     callout et_callout;
-    unsigned et_due; /* in which tick */
+    unsigned et_due;    /* in which tick */
+    uidinfo *et_user;   /* whose it is */
+    timespec et_moment; /* the time of day that it waits for, among `moments`; or 0 */
+    list_link<event_timer> et_link;
 };
+
+/* A leaf. Timers join and leave with their queue's lock held. */
+static constinit kmutex moments_lock = {};
+static constinit list<event_timer, &event_timer::et_link> moments GUARDED_BY(moments_lock);
+
+void event_timers_init()
+{
+    mutex_init(&moments_lock, MUTEX_DEFAULT, IPL_SCHED);
+}
+
+/* They all look whether it is time now. */
+void event_timers_clock_is_set()
+{
+    const mutex_spin_guard guard(moments_lock);
+    for (event_timer &timer : moments)
+        callout_schedule(&timer.et_callout, 1);
+}
+
+static void wait_for_moment(event_timer *timer, const timespec &moment)
+{
+    const mutex_spin_guard guard(moments_lock);
+    timer->et_moment = moment;
+    moments.push_front(timer);
+}
+
+static void forget_moment(event_timer *timer)
+{
+    if (timer->et_moment.tv_sec == 0)
+        return;
+    const mutex_spin_guard guard(moments_lock);
+    timer->et_moment = {};
+    moments.remove(timer);
+}
 
 static event_timer *timer_of(const knote *kn)
 {
@@ -45,8 +83,8 @@ static timespec in_unit(std::int64_t count, std::uint32_t unit)
     return {seconds, rest * (NS_PER_SECOND / n)};
 }
 
-/* When a timer runs out first, and with which period from then on. */
-static int filt_timercompute(struct kevent *kev, int *ticks)
+/* When a timer runs out first, and with which period from then on; or at which time of day. */
+static int filt_timercompute(struct kevent *kev, int *ticks, timespec *moment)
 {
     if (kev->fflags & ~(NOTE_TIMER_UNITMASK | NOTE_ABSTIME))
         return EINVAL;
@@ -54,6 +92,7 @@ static int filt_timercompute(struct kevent *kev, int *ticks)
     kev->flags |= EV_CLEAR;
     timespec when = in_unit(kev->data, kev->fflags & NOTE_TIMER_UNITMASK);
 
+    *moment = {};
     if (kev->fflags & NOTE_ABSTIME) {
         timespec now;
         nanotime(&now);
@@ -62,6 +101,7 @@ static int filt_timercompute(struct kevent *kev, int *ticks)
             *ticks = EXPIRED;
             return 0;
         }
+        *moment = when;
         when = when - now;
     } else if (kev->data <= 0) {
         return EINVAL;
@@ -92,12 +132,27 @@ static void start_next_period(knote *kn)
         callout_schedule_unheeded(&timer->et_callout, int(timer->et_due - now));
 }
 
+/* The clock may have been set. */
+static bool comes_too_early(event_timer *timer)
+{
+    timespec now;
+    nanotime(&now);
+    if (timer->et_moment <= now)
+        return false;
+    const timespec left = timer->et_moment - now;
+    callout_schedule(&timer->et_callout, tstohz(&left));
+    return true;
+}
+
 /* In the clock's soft interrupt. */
 static void filt_timerexpire(void *note)
 {
     auto kn = static_cast<knote *>(note);
     const mutex_spin_guard guard(kn->kn_kq->kq_lock);
 
+    if (comes_too_early(timer_of(kn)))
+        return;
+    forget_moment(timer_of(kn));
     if (kn->kn_sdata == TIMER_ONCE)
         kn->kn_kevent.data++;
     else
@@ -105,7 +160,8 @@ static void filt_timerexpire(void *note)
     note_activate(kn);
 }
 
-static void start_timer(knote *kn, const struct kevent *computed, int ticks) REQUIRES(lock_of(kn))
+static void start_timer(knote *kn, const struct kevent *computed, int ticks, const timespec &moment)
+    REQUIRES(lock_of(kn))
 {
     kn->kn_sdata = computed->data;
     kn->kn_kevent.flags = computed->flags;
@@ -115,6 +171,36 @@ static void start_timer(knote *kn, const struct kevent *computed, int ticks) REQ
     }
     timer_of(kn)->et_due = getticks() + ticks;
     callout_reset(&timer_of(kn)->et_callout, ticks, filt_timerexpire, kn);
+    if (moment.tv_sec != 0)
+        wait_for_moment(timer_of(kn), moment);
+}
+
+/* Null: there is no place, or no memory. */
+static event_timer *make_timer()
+{
+    const kauth_cred *cred = curlwp->l_cred;
+    uidinfo *user = uid_take_place(cred, &uidinfo::ui_timercnt, MAX_TIMERS);
+    event_timer *timer = nullptr;
+
+    if (!user)
+        return nullptr;
+    if (atomic_inc_uint_nv(&kq_ncallouts) > places_for(cred, MAX_TIMERS) ||
+        !(timer = kmem_new<event_timer>(KM_NOSLEEP))) {
+        atomic_dec_uint(&kq_ncallouts);
+        uid_give_place(user, &uidinfo::ui_timercnt);
+        return nullptr;
+    }
+    timer->et_user = user;
+    callout_init(&timer->et_callout, CALLOUT_MPSAFE);
+    return timer;
+}
+
+static void free_timer(event_timer *timer)
+{
+    callout_destroy(&timer->et_callout);
+    uid_give_place(timer->et_user, &uidinfo::ui_timercnt);
+    kmem_delete(timer);
+    atomic_dec_uint(&kq_ncallouts);
 }
 
 static int filt_timerattach(knote *kn)
@@ -124,21 +210,17 @@ static int filt_timerattach(knote *kn)
         .fflags = kn->kn_sfflags,
         .data = kn->kn_sdata,
     };
+    timespec moment;
     int ticks;
 
-    if (int error = filt_timercompute(&kev, &ticks))
+    if (int error = filt_timercompute(&kev, &ticks, &moment))
         return error;
-    event_timer *timer = nullptr;
-    const bool superuser = kauth_cred_geteuid(curlwp->l_cred) == 0;
-    const unsigned most = superuser ? MAX_TIMERS : MAX_TIMERS - TIMERS_OF_SUPERUSER;
-    if (atomic_inc_uint_nv(&kq_ncallouts) >= most || !(timer = kmem_new<event_timer>(KM_NOSLEEP))) {
-        atomic_dec_uint(&kq_ncallouts);
+    event_timer *timer = make_timer();
+    if (!timer)
         return ENOMEM;
-    }
-    callout_init(&timer->et_callout, CALLOUT_MPSAFE);
     const mutex_spin_guard guard(kn->kn_kq->kq_lock);
     kn->kn_hook = timer;
-    start_timer(kn, &kev, ticks);
+    start_timer(kn, &kev, ticks, moment);
     return 0;
 }
 
@@ -149,11 +231,10 @@ static void filt_timerdetach(knote *kn)
 
     mutex_spin_enter(lock);
     kn->kn_sdata = TIMER_ONCE; /* one that runs just now does not start it again */
+    forget_moment(timer);
     callout_halt(&timer->et_callout, lock);
     mutex_spin_exit(lock);
-    callout_destroy(&timer->et_callout);
-    kmem_delete(timer);
-    atomic_dec_uint(&kq_ncallouts);
+    free_timer(timer);
 }
 
 static int filt_timer(knote *kn, long)
@@ -166,19 +247,21 @@ static int filt_timer(knote *kn, long)
 static int restart_timer(knote *kn, const struct kevent *change) REQUIRES(lock_of(kn))
 {
     struct kevent kev = *change;
+    timespec moment;
     int ticks;
 
     if (!(kev.flags & EV_ADD))
         return 0;
-    if (int error = filt_timercompute(&kev, &ticks))
+    if (int error = filt_timercompute(&kev, &ticks, &moment))
         return error;
     kn->kn_sdata = TIMER_ONCE;
+    forget_moment(timer_of(kn));
     callout_halt(&timer_of(kn)->et_callout, &kn->kn_kq->kq_lock);
     note_dequeue(kn);
     kn->kn_status &= ~KN_ACTIVE;
     kn->kn_kevent.data = 0;
     kn->kn_sfflags = kev.fflags;
-    start_timer(kn, &kev, ticks);
+    start_timer(kn, &kev, ticks, moment);
     return 0;
 }
 

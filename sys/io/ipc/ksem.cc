@@ -18,6 +18,7 @@
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/timecounter.h"
+#include "kern/time/timer/nanosleep.h"
 #include "kern/time/timer/timeout.h"
 #include "lib/container/hash_table.h"
 #include "lib/libkern/minmax.h"
@@ -178,18 +179,15 @@ static ksem *ksem_lookup(const char *name) REQUIRES(ksem_lock)
     return nullptr;
 }
 
-/* No user but the superuser can take all the names. */
-static bool ksem_has_place(const ksem *fresh) REQUIRES(ksem_lock)
+/* Names are shared like all places that one user could fill. */
+static bool ksem_has_place(const kauth_cred *cred) REQUIRES(ksem_lock)
 {
+    const uid_t uid = kauth_cred_geteuid(cred);
     int own = 0;
 
-    if (nsems >= ksem_max)
-        return false;
-    if (fresh->ks_uid == 0)
-        return true;
     for (const ksem &ks : ksem_head)
-        own += ks.ks_uid == fresh->ks_uid;
-    return own < ksem_max - ksem_max / 4;
+        own += ks.ks_uid == uid;
+    return nsems < int(places_for(cred, ksem_max)) && own < int(places_for_one(cred, ksem_max));
 }
 
 /* The semaphore of that name, with a reference; the new one if there is none. */
@@ -210,7 +208,7 @@ static int ksem_find(lwp *l, const char *name, int flags, ksem *fresh, ksem **re
     }
     if (!fresh)
         return ENOENT;
-    if (!ksem_has_place(fresh))
+    if (!ksem_has_place(l->l_cred))
         return ENFILE;
     ksem_head.push_front(fresh);
     nsems++;
@@ -482,6 +480,7 @@ static int do_ksem_wait(std::uint32_t id, bool try_only, const timespec *deadlin
 
     if (!ks)
         return EINVAL;
+    const time_of_day_limit time_of_day(deadline);
     const mutex_guard guard(ks->ks_lock);
     while (ks->ks_value == 0) {
         int ticks = 0;
@@ -494,8 +493,9 @@ static int do_ksem_wait(std::uint32_t id, bool try_only, const timespec *deadlin
             if (int error = ts2timo(CLOCK_REALTIME, TIMER_ABSTIME, &limit, &ticks, nullptr))
                 return error;
         }
-        if (int error = ks->ks_sleepers.sleep(&ks->ks_cv, &ks->ks_lock, ticks))
-            return error == EWOULDBLOCK ? ETIMEDOUT : error;
+        const int error = ks->ks_sleepers.sleep(&ks->ks_cv, &ks->ks_lock, ticks);
+        if (error && error != EWOULDBLOCK) /* the clock tells whether it is time */
+            return error;
     }
     ks->ks_value--;
     return 0;

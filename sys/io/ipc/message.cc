@@ -11,6 +11,7 @@
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/timecounter.h"
+#include "kern/time/timer/nanosleep.h"
 #include "kern/time/timer/timeout.h"
 #include "machine/copy.h"
 #include <bit>
@@ -80,7 +81,7 @@ static mq_msg *remove_message(mqueue *mq) REQUIRES(mq->mq_mtx)
     return msg;
 }
 
-/* Until the queue changes. */
+/* Until the queue changes, or somebody sets the clock. */
 static int mqueue_wait(mqueue *mq, const file *fp, kcondvar *change, const timespec *deadline)
     REQUIRES(mq->mq_mtx)
 {
@@ -96,7 +97,7 @@ static int mqueue_wait(mqueue *mq, const file *fp, kcondvar *change, const times
     const int error = mq->mq_sleepers.sleep(change, &mq->mq_mtx, ticks);
     if (error == ERESTART)
         cv_signal(change); /* the thread may not come back, and have been woken for a message */
-    return error == EWOULDBLOCK ? ETIMEDOUT : error;
+    return error == EWOULDBLOCK ? 0 : error; /* the clock tells whether it is time */
 }
 
 /* Whom a message is to be told to, and how. */
@@ -135,6 +136,7 @@ struct mqueue_notice {
 static int put_message(mqueue *mq, const file *fp, mq_msg *msg, const timespec *deadline,
                        mqueue_notice *notice)
 {
+    const time_of_day_limit time_of_day(deadline);
     const mutex_guard guard(mq->mq_mtx);
     mq_attr &attributes = mq->mq_attrib;
 
@@ -177,6 +179,7 @@ int mq_send1(mqd_t fd, user_ptr<const char> text, std::size_t length, unsigned p
 
 static int take_message(mqueue *mq, const file *fp, const timespec *deadline, mq_msg **msg)
 {
+    const time_of_day_limit time_of_day(deadline);
     const mutex_guard guard(mq->mq_mtx);
 
     getnanotime(&mq->mq_atime);

@@ -44,31 +44,28 @@ static std::uint64_t limit_for(const socket *so)
 /*
  * All buffers together may have an eighth of the memory, and somewhat more for the superuser's
  * sake. The nearer they are to that, the less may be in each, but so much always that data flows.
- * What has come already would have to come again, so there may be twice as much before it is
- * refused.
  */
-static long share_of(const sockbuf *sb, bool came)
+static long share_of(const sockbuf *sb, unsigned long least)
 {
-    constexpr unsigned long LEAST = 2 * MCLBYTES;
-    const unsigned long eighth = physmem * PAGE_SIZE / 8;
-    const unsigned long all = (sb->sb_so->so_uinfo->ui_uid == 0 ? eighth / 2 * 3 : eighth)
-                              << unsigned(came);
+    const unsigned long sixteenth = physmem * PAGE_SIZE / 16;
+    const unsigned long all = sixteenth * (sb->sb_so->so_uinfo->ui_uid == 0 ? 3 : 2);
     const unsigned long used = m_memory();
 
-    return long(max(used < all ? (all - used) / 16 : 0, LEAST));
+    return long(max(used < all ? (all - used) / 16 : 0, least));
 }
 
-long sbroom_of_little(const sockbuf *sb)
+long sbroom_of_share(const sockbuf *sb)
 {
     const sockbuf *holder = sb->sb_peer ? sb->sb_peer : sb;
-    const long share = max(share_of(sb, false), long(sb->sb_lowwater));
+    const long share = max(share_of(sb, 2 * MCLBYTES), long(sb->sb_lowwater));
 
     return clamp(share - long(holder->sb_cc), 0l, sbfreespace(sb));
 }
 
-bool sbaccepts_of_little(const sockbuf *sb)
+/* What has come is not refused lightly: it would have to come again. */
+bool sbhas_share(const sockbuf *sb, unsigned long elsewhere)
 {
-    return long(sb->sb_storage) < share_of(sb, true);
+    return long(sb->sb_storage + elsewhere) >= share_of(sb, 8 * MCLBYTES);
 }
 
 int sbreserve(sockbuf *sb, unsigned long size, socket *so)

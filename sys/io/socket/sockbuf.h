@@ -151,18 +151,21 @@ inline long sbfreespace(const sockbuf *sb) REQUIRES(lock_of(sb))
 
 /* While packets have much memory, each buffer gets its share of what is left: see `limits.cc`. */
 extern "C" {
-long sbroom_of_little(const sockbuf *sb) REQUIRES(lock_of(sb));
-bool sbaccepts_of_little(const sockbuf *sb) REQUIRES(lock_of(sb));
+long sbroom_of_share(const sockbuf *sb) REQUIRES(lock_of(sb));
+bool sbhas_share(const sockbuf *sb, unsigned long elsewhere) REQUIRES(lock_of(sb));
 }
 
 /* Room for what a program writes. */
 inline long sbroom(const sockbuf *sb) REQUIRES(lock_of(sb))
 {
-    return m_have_much() ? sbroom_of_little(sb) : sbfreespace(sb);
+    return m_have_much() ? sbroom_of_share(sb) : sbfreespace(sb);
 }
 
-/* Whether it takes what comes in, and what goes in one piece. */
-inline bool sbaccepts(const sockbuf *sb) REQUIRES(lock_of(sb))
+/*
+ * Whether there is memory for what comes in, and for what is written in one piece. `elsewhere`:
+ * what the protocol keeps for the buffer.
+ */
+inline bool sbaccepts(const sockbuf *sb, unsigned long elsewhere = 0) REQUIRES(lock_of(sb))
 {
-    return !m_have_much() || sbaccepts_of_little(sb);
+    return !m_have_much() || !sbhas_share(sb, elsewhere);
 }

@@ -16,9 +16,9 @@
 #include "vfs/mount/fstrans.h"
 #include <utility>
 
-static constexpr int PERIOD = 2;   /* ticks from look to look */
-static constexpr int DETAILED = 4; /* reports with the calls that led there */
-static constexpr int USUAL_LIMIT = 1000;
+static constexpr int PERIOD = 2;         /* ticks from look to look */
+static constexpr int DETAILED = 4;       /* reports with the calls that led there */
+static constexpr int USUAL_LIMIT = 3000; /* creators in one folder wait for a slow disk by turns */
 
 static constinit list<wait_watch, &wait_watch::ww_link> waits;
 static constinit callout next_look = {};

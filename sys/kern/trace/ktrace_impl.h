@@ -17,6 +17,7 @@
 #pragma once
 
 #include "abi/ktrace.h"
+#include "kern/alloc/pool.h"
 #include "kern/hook/tracer.h"
 #include "kern/sync/condvar.h"
 #include "kern/time/timer/callout.h"
@@ -62,7 +63,10 @@ enum : unsigned {
 };
 
 /* `ktd_error`. */
-enum : unsigned { KTDE_ENOSPC = 0x2 /* the queue was full */ };
+enum : unsigned {
+    KTDE_ENOMEM = 0x1,
+    KTDE_ENOSPC = 0x2, /* the queue was full */
+};
 
 /* `l_ktrflag`, the thread's own. */
 enum : unsigned {
@@ -103,7 +107,8 @@ void ktrace_calls_changed(proc *);
 class trace_record
 {
 public:
-    trace_record(std::uint32_t facility, std::size_t size);
+    /* With PR_NOWAIT it is lost where there is no memory. */
+    trace_record(std::uint32_t facility, std::size_t size, int wait = PR_WAITOK);
     ~trace_record();
     trace_record(const trace_record &) = delete;
     trace_record &operator=(const trace_record &) = delete;
@@ -123,6 +128,7 @@ public:
 
 private:
     ktrace_entry *entry_ = nullptr;
+    const int wait_;
 };
 
 /* The thread is at work for the trace, for a scope. */

@@ -30,17 +30,21 @@ void ktrace_init_queue()
     kte_cache = pool_cache_init<ktrace_entry>({.name = "ktrace"});
 }
 
-static ktrace_entry *make_entry(std::uint32_t facility, std::size_t size)
+/* Null: there is no memory, and the thread does not wait for it. */
+static ktrace_entry *make_entry(std::uint32_t facility, std::size_t size, int wait)
 {
     const lwp *l = curlwp;
     const proc *p = l->l_proc;
-    ktrace_entry *kte = pool_cache_get(kte_cache, PR_WAITOK);
+    ktrace_entry *kte = pool_cache_get(kte_cache, wait);
 
+    if (!kte)
+        return nullptr;
     kte->kte_size = size;
     if (size <= sizeof(kte->kte_room)) {
         kte->kte_data = kte->kte_room;
         memset(kte->kte_room, 0, sizeof(kte->kte_room));
     } else {
+        KASSERT(wait == PR_WAITOK);
         kte->kte_data = kmem_zalloc_array<char>(size);
     }
     kte->kte_header = {.ktr_len = size,
@@ -84,12 +88,25 @@ inside_trace::~inside_trace()
     curlwp->l_ktrflag &= ~KTRF_INSIDE;
 }
 
-trace_record::trace_record(std::uint32_t facility, std::size_t size)
+static void note_lost_record()
+{
+    mutex_guard guard(ktrace_lock);
+    if (ktrace_file *ktd = curproc()->p_tracep) {
+        ktd->ktd_error |= KTDE_ENOMEM;
+        ktd->ktd_errcnt++;
+    }
+}
+
+trace_record::trace_record(std::uint32_t facility, std::size_t size, int wait) : wait_(wait)
 {
     if ((curlwp->l_ktrflag & KTRF_INSIDE) || is_killed(curlwp))
         return;
     curlwp->l_ktrflag |= KTRF_INSIDE;
-    entry_ = make_entry(facility, size);
+    entry_ = make_entry(facility, size, wait);
+    if (!entry_) {
+        note_lost_record();
+        curlwp->l_ktrflag &= ~KTRF_INSIDE;
+    }
 }
 
 trace_record::~trace_record()
@@ -190,10 +207,11 @@ void trace_record::submit(bool may_wait)
     if (must_tell_personality()) {
         const char *name = curproc()->p_emul->e_name;
         const std::size_t length = strlen(name);
-        ktrace_entry *first = make_entry(KTR_EMUL, length);
-        first->kte_header.ktr_time = entry_->kte_header.ktr_time;
-        memcpy(first->kte_data, name, length);
-        ktraddentry(first, false);
+        if (ktrace_entry *first = make_entry(KTR_EMUL, length, wait_)) {
+            first->kte_header.ktr_time = entry_->kte_header.ktr_time;
+            memcpy(first->kte_data, name, length);
+            ktraddentry(first, false);
+        }
     }
     ktraddentry(entry_, may_wait);
     entry_ = nullptr;

@@ -153,6 +153,8 @@ static void ktr_psig(int sig, vaddr_t action, const sigset_t *mask, const ksigin
 
 /*
  * Falling asleep, a thread has locks that leave no time for a record: it is made when it is back.
+ * Even then the thread may have in hand what others need to free memory, so it does not wait for
+ * any.
  */
 static void ktr_csw(bool out, bool user, const syncobj *so)
 {
@@ -169,13 +171,13 @@ static void ktr_csw(bool out, bool user, const syncobj *so)
     }
     const unsigned before = std::exchange(l->l_ktrflag, 0);
     if (before & KTRF_CSW_PENDING) {
-        if (trace_record record(KTR_CSW, sizeof(ktr_csw_data)); record) {
+        if (trace_record record(KTR_CSW, sizeof(ktr_csw_data), PR_NOWAIT); record) {
             *record.as<ktr_csw_data>() = {.ktr_out = 1, .ktr_user = (before & KTRF_CSW_USER) != 0};
             record.header().ktr_time = l->l_ktrcsw;
             record.submit();
         }
     }
-    if (trace_record record(KTR_CSW, sizeof(ktr_csw_data)); record) {
+    if (trace_record record(KTR_CSW, sizeof(ktr_csw_data), PR_NOWAIT); record) {
         *record.as<ktr_csw_data>() = {.ktr_user = user};
         record.submit();
     }

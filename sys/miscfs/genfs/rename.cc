@@ -11,6 +11,7 @@
 #include "vfs/mount/mount.h"
 #include "vfs/name/namei.h"
 #include <initializer_list>
+#include <utility>
 
 int genfs_ufslike_rename_check_possible(unsigned fdflags, unsigned fflags, unsigned tdflags,
                                         unsigned tflags, bool replaces, unsigned immutable,
@@ -92,19 +93,7 @@ public:
         : ops_(ops), mp_(mp), cred_(cred), from_(from), to_(to)
     {
     }
-    ~renaming()
-    {
-        for (const side &s : {to_, from_})
-            if (s.locked)
-                VOP_UNLOCK(s.vp);
-        for (const side &s : {to_, from_})
-            if (s.directory_locked)
-                VOP_UNLOCK(s.dvp);
-        /* What a long file has takes its time to go. */
-        for (const side &s : {to_, from_})
-            if (s.vp)
-                vrele(s.vp);
-    }
+    ~renaming() { let_go(); }
     renaming(const renaming &) = delete;
     renaming &operator=(const renaming &) = delete;
 
@@ -112,6 +101,7 @@ public:
     int run(bool posix_strict);
 
 private:
+    void let_go();
     int lock_directory(side &);
     int look_up(side &);
     int lock_node(side &);
@@ -127,6 +117,20 @@ private:
 };
 
 } // namespace
+
+void renaming::let_go()
+{
+    for (side *s : {&to_, &from_})
+        if (std::exchange(s->locked, false))
+            VOP_UNLOCK(s->vp);
+    for (side *s : {&to_, &from_})
+        if (std::exchange(s->directory_locked, false))
+            VOP_UNLOCK(s->dvp);
+    /* What a long file has takes its time to go. */
+    for (side *s : {&to_, &from_})
+        if (vnode *vp = std::exchange(s->vp, nullptr))
+            vrele(vp);
+}
 
 int renaming::lock_directory(side &s)
 {
@@ -151,6 +155,7 @@ int renaming::lock_node(side &s)
     return s.vp->v_type == VDIR && s.vp->v_mountedhere ? EBUSY : 0;
 }
 
+/* EDEADLK: nothing is locked, and it is worth another try. */
 int renaming::lock_in_one_directory()
 {
     if (int error = lock_directory(from_))
@@ -165,7 +170,19 @@ int renaming::lock_in_one_directory()
         return EISDIR;
     if (int error = lock_node(from_))
         return error;
-    return to_.vp && to_.vp != from_.vp ? lock_node(to_) : 0;
+    if (!to_.vp || to_.vp == from_.vp)
+        return 0;
+    if (vn_lock(to_.vp, LK_EXCLUSIVE | LK_RETRY | LK_NOWAIT) == 0) {
+        to_.locked = true;
+        return to_.vp->v_type == VDIR && to_.vp->v_mountedhere ? EBUSY : 0;
+    }
+    /* Whoever has it may want the first one: files have names elsewhere, too, and folders are
+     * moved. */
+    vnode *busy = std::exchange(to_.vp, nullptr);
+    let_go();
+    vn_lock(busy, LK_EXCLUSIVE | LK_RETRY);
+    vput(busy);
+    return EDEADLK;
 }
 
 /* `a` is not below `b`. Whatever is above is locked before what is below it. */
@@ -198,8 +215,12 @@ int renaming::lock_in_order(side &a, side &b, int overlap)
 
 int renaming::lock()
 {
-    if (from_.dvp == to_.dvp)
-        return lock_in_one_directory();
+    if (from_.dvp == to_.dvp) {
+        int error;
+        while ((error = lock_in_one_directory()) == EDEADLK)
+            continue;
+        return error;
+    }
     vnode *intermediate;
     if (int error = ops_->gro_genealogy(mp_, cred_, from_.dvp, to_.dvp, &intermediate))
         return error;

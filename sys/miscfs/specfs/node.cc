@@ -253,6 +253,13 @@ static void unlink(vnode *vp)
     *link = vp->v_specnode->sn_hashnext;
 }
 
+bool spec_node_in_use(const vnode *vp)
+{
+    const specdev *sd = vp->v_specnode->sn_dev;
+    mutex_guard guard(specfs_lock);
+    return sd->sd_opencnt > 0 || sd->sd_closing || sd->sd_iocnt > 0 || sd->sd_mountpoint;
+}
+
 void spec_node_revoke(vnode *vp)
 {
     specnode *sn = vp->v_specnode;

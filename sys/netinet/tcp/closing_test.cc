@@ -1,6 +1,7 @@
 /* Connections whose peer leaves no room for data, and those that their program has closed. */
 #include "kern/base/printf.h"
 #include "kern/test/ktest.h"
+#include "kern/test/pages.h"
 #include "netinet/tcp/tcp_impl.h"
 #include "netinet/tcp/test_peer.h"
 
@@ -158,7 +159,6 @@ static void limit_abandoned(unsigned long bytes)
 KTEST(much_left_by_programs)
 {
     constexpr int LENGTH = 8000, MOST = 10;
-    const unsigned long limit = tcp_abandoned_limit;
     tcp_peer peer;
     std::uint16_t first_port = 0;
     tcp_seq first_next{0}, first_expected{0};
@@ -185,7 +185,32 @@ KTEST(much_left_by_programs)
     }
     limit_abandoned(0);
     KCHECK_EQ(connections(), 0);
-    tcp_abandoned_limit = limit;
+    tcp_abandoned_init();
+}
+
+/* While memory is short, only those are left whose peers have taken something lately. */
+KTEST(memory_is_short_for_those_left)
+{
+    tcp_peer peer;
+
+    for (int i = 0; i < 5; i++) {
+        peer.port = std::uint16_t(100 + i);
+        peer.connect({.flags = TH_SYN | TH_ACK, .window = 100});
+        peer.write(1000);
+        peer.leave();
+        tcp_now += 3;
+    }
+    tcp_drainstub();
+    kpause("tcptest", false, hz, nullptr);
+    KCHECK_EQ(connections(), 5);
+    {
+        const page_hog others(uvmexp.freemin / 2);
+        tcp_drainstub();
+        kpause("tcptest", false, hz, nullptr);
+    }
+    KCHECK_EQ(connections(), 2);
+    limit_abandoned(0);
+    tcp_abandoned_init();
 }
 
 /* But one whose data arrives, however slowly, has all the time that it takes. */

@@ -162,6 +162,8 @@ static int tcp_connect(socket *so, const sockaddr *to, lwp *l) REQUIRES(softnet_
     if (int error = inpcb_connect(inp, satocsin(to), l))
         return error;
     tcp_template(tp);
+    if (m_have_much())
+        tcp_fit_receive_buffer(tp);
     tp->request_r_scale = tcp_scale_for_buffers();
     soisconnecting(so);
     tcp_statinc(TCP_STAT_OPENED);

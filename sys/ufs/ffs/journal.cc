@@ -322,12 +322,14 @@ int ffs_begin_changes(mount *mp)
 
 int ffs_leave_log(mount *mp)
 {
+    ffs_free_put_aside(VFSTOUFS(mp));
     const int error = ffs_wapbl_stop(mp, false);
     return error ? error : give_up_log(VFSTOUFS(mp));
 }
 
 int ffs_end_changes(mount *mp, bool forced)
 {
+    ffs_free_put_aside(VFSTOUFS(mp));
     int error = ffs_wapbl_stop(mp, false);
     if (error == 0)
         error = ffs_write_clean(VFSTOUFS(mp));

@@ -2,6 +2,7 @@
 
 #include "kern/alloc/kmem.h"
 #include "kern/sched/switch.h"
+#include "lib/libkern/minmax.h"
 #include "libc/hash/murmurhash.h"
 #include "ufs/ufs/directory.h"
 #include <utility>
@@ -133,10 +134,13 @@ bool ufs_make_index(inode *dp)
         return false;
     dp->i_searched = 0;
     auto *index = dp->i_index = kmem_new<directory_index>();
-    index->chunks = 2 * unsigned(size / UFS_DIRBLKSIZ);
+    const unsigned chunks = unsigned(size / UFS_DIRBLKSIZ);
+    const unsigned most_marked = maxdirhashsize / unsigned(sizeof(chunk_marks));
+    bool done = names_fit(dp);
+    /* So that it may grow; with marks, as far as there is memory. */
+    index->chunks = done ? 2 * chunks : max(chunks + 1, min(2 * chunks, most_marked));
     index->room = kmem_zalloc_array<std::uint8_t>(index->chunks);
     dirhash_get(&index->names);
-    bool done = names_fit(dp);
     if (!done) {
         index->marks = static_cast<chunk_marks *>(
             dirhash_alloc(index->names, index->chunks * sizeof(chunk_marks)));

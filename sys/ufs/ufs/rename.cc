@@ -6,6 +6,7 @@
 #include "abi/errno.h"
 #include "kern/base/assert.h"
 #include "lib/libkern/string.h"
+#include "miscfs/genfs/genfs.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ufs/directory.h"
 #include "ufs/ufs/lifecycle.h"
@@ -92,9 +93,11 @@ static int parent_of(vnode *vp, std::uint32_t *number)
     return good ? 0 : ENOTDIR;
 }
 
-static int ufs_gro_genealogy(mount *mp, kauth_cred *, vnode *fdvp, vnode *tdvp,
-                             vnode **intermediate)
+/* The directory on the way from `tdvp` up to `fdvp`, with a reference, or null. */
+static int find_intermediate(mount *mp, vnode *fdvp, vnode *tdvp, vnode **intermediate)
 {
+    /* No path leads further down, and on a damaged volume directories may go round in a circle. */
+    constexpr int deepest = MAXPATHLEN / 2;
     const fs *fs = VFSTOUFS(mp)->um_fs;
     const std::uint64_t inodes = std::uint64_t{fs->fs_ncg} * fs->fs_ipg;
     *intermediate = nullptr;
@@ -102,10 +105,9 @@ static int ufs_gro_genealogy(mount *mp, kauth_cred *, vnode *fdvp, vnode *tdvp,
         return error;
     vref(tdvp);
     vnode *vp = tdvp;
-    /* On a damaged volume directories may go round in a circle. */
-    for (std::uint64_t steps = 0; VTOI(vp)->i_number != UFS_ROOTINO; steps++) {
+    for (int steps = 0; VTOI(vp)->i_number != UFS_ROOTINO; steps++) {
         std::uint32_t number = 0;
-        int error = steps < inodes ? parent_of(vp, &number) : EIO;
+        int error = steps < deepest ? parent_of(vp, &number) : ENAMETOOLONG;
         if (error == 0 && number == VTOI(fdvp)->i_number) {
             VOP_UNLOCK(vp);
             *intermediate = vp;
@@ -131,6 +133,25 @@ static int ufs_gro_genealogy(mount *mp, kauth_cred *, vnode *fdvp, vnode *tdvp,
     }
     vput(vp);
     return 0;
+}
+
+/*
+ * The way up may have to be read from the disk. Others rename meanwhile; if they have moved a
+ * directory, the second time finds all of it in memory.
+ */
+static int ufs_gro_genealogy(mount *mp, kauth_cred *, vnode *fdvp, vnode *tdvp,
+                             vnode **intermediate) REQUIRES(mp->mnt_renamelock)
+{
+    const ufsmount *ump = VFSTOUFS(mp);
+    const unsigned moves = ump->um_moves;
+    genfs_renamelock_exit(mp);
+    const int error = find_intermediate(mp, fdvp, tdvp, intermediate);
+    genfs_renamelock_enter(mp);
+    if (ump->um_moves == moves)
+        return error;
+    if (*intermediate)
+        vrele(*intermediate);
+    return find_intermediate(mp, fdvp, tdvp, intermediate);
 }
 
 /*
@@ -231,6 +252,7 @@ int rename_work::remove_old_name()
         error = ufs_dirrewrite(ip, ufs_dirsiz(1), VTOI(fdvp), std::uint32_t(VTOI(tdvp)->i_number),
                                S_IFDIR >> 12, IN_CTIME_DUE);
         has_new_parent = error == 0;
+        ip->i_ump->um_moves++;
         cache_purge(fdvp);
     }
     if (error == 0 && !moves() && !tvp)

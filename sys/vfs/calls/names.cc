@@ -429,10 +429,7 @@ static int ask_veriexec(lwp *l, const renamed &from, const renamed &to)
     return error;
 }
 
-/*
- * With the file system's lock for renames, and the target and its directory locked. EJUSTRETURN:
- * the two are one file already.
- */
+/* With the target and its directory locked. EJUSTRETURN: the two are one file already. */
 static int check_rename(lwp *l, const renamed &from, const renamed &to, bool retain)
 {
     const vnode *fvp = from.nd.ni_vp, *tvp = to.nd.ni_vp;
@@ -452,7 +449,7 @@ static int check_rename(lwp *l, const renamed &from, const renamed &to, bool ret
     return ask_veriexec(l, from, to);
 }
 
-/* The target is looked up once more, now that nobody else renames in this file system. */
+/* The target is looked up once more, now that nobody else moves files to other folders. */
 static int rename_locked(lwp *l, renamed &from, renamed &to, bool retain)
 {
     vnode *tdvp = to.nd.ni_dvp, *tvp;
@@ -497,6 +494,9 @@ static int find_and_rename(lwp *l, renamed &from, renamed &to, int tofd, bool re
     KASSERT_TEXT(mp, "mp != NULL");
     if (to.nd.ni_dvp->v_mount != mp)
         return EXDEV;
+    /* No folder gets another place then. */
+    if (from.nd.ni_dvp == to.nd.ni_dvp)
+        return rename_locked(l, from, to, retain);
     if (int error = mp->mnt_op->vfs_renamelock_enter(mp))
         return error;
     const int error = rename_locked(l, from, to, retain);

@@ -3,6 +3,7 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/process/proc.h"
+#include "kern/sched/switch.h"
 #include "kern/signal/in_sleep.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
@@ -66,14 +67,14 @@ bool vn_has_pages(uio *uio)
     if (uio->uio_vmspace == &vmspace0)
         return true;
     std::size_t there = 0;
-    for (int i = 0; i < uio->uio_iovcnt && there < VN_MOST_BROUGHT; i++) {
+    for (int i = 0; i < uio->uio_iovcnt && there < VN_LONGEST_PART; i++) {
         const iovec &iov = uio->uio_iov[i];
         const vaddr_t start = iov.iov_base.address();
-        const vaddr_t end = start + min(std::size_t{iov.iov_len}, VN_MOST_BROUGHT - there);
+        const vaddr_t end = start + min(std::size_t{iov.iov_len}, VN_LONGEST_PART - there);
         for (vaddr_t va = start; va < end; va = next_page(va))
             if (!can_be_read(va)) {
                 /* With that page: who names a bad address shall hear of it before all else. */
-                uio->uio_missing = min(uio->uio_resid, there + (va - start) + VN_MOST_BROUGHT);
+                uio->uio_missing = min(uio->uio_resid, there + (va - start) + VN_LONGEST_PART);
                 return false;
             }
         there += iov.iov_len;
@@ -152,4 +153,22 @@ int vn_bring_and_move(uio *uio, in_parts parts, std::size_t wanted, int error,
     }
     /* What was written stays, and the next call will hear of the error. */
     return uio->uio_rw == UIO_WRITE && uio->uio_resid < wanted ? 0 : error;
+}
+
+int vn_move_each_part(uio *uio, move_operation *operation, void *context)
+{
+    const std::size_t wanted = uio->uio_resid;
+    std::size_t left = wanted;
+    int error = 0;
+    while (error == 0 && left > 0 && !is_killed(curlwp)) {
+        const std::size_t length = min(left, VN_LONGEST_PART);
+        uio->uio_resid = length;
+        error = vn_move(uio, in_parts::yes, [=](::uio *part) { return operation(context, part); });
+        left -= length - uio->uio_resid;
+        if (uio->uio_resid > 0)
+            break; /* the file has ended */
+        yield();   /* who has waited for the disk again and again is more urgent than others */
+    }
+    uio->uio_resid = left;
+    return uio->uio_rw == UIO_WRITE && left < wanted ? 0 : error;
 }

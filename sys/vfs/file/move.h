@@ -25,8 +25,8 @@ enum class in_parts {
 
 /* What a program adds to a file stays together if it is no longer than this. */
 inline constexpr std::size_t VN_WHOLE_WRITE = 64 * 1024;
-/* So many of its pages are brought before a write. */
-inline constexpr std::size_t VN_MOST_BROUGHT = 1 << 20;
+/* Nobody has a file for longer at a time, and so many pages are brought before a write. */
+inline constexpr std::size_t VN_LONGEST_PART = 1 << 20;
 
 /*
  * The pieces of a request, for who has to begin it anew: a file system takes back what it has
@@ -62,7 +62,7 @@ private:
 
 extern "C" {
 /*
- * Who names a bad address in a request above VN_MOST_BROUGHT shall hear of it before a part has
+ * Who names a bad address in a request above VN_LONGEST_PART shall hear of it before a part has
  * been carried out.
  */
 bool vn_has_addresses(const uio *);
@@ -76,6 +76,13 @@ bool vn_has_pages(uio *);
 using move_operation = int(void *context, uio *);
 int vn_bring_and_move(uio *, in_parts, std::size_t wanted, int error, move_operation *,
                       void *context);
+int vn_move_each_part(uio *, move_operation *, void *context);
+
+template <class Operation>
+int vn_carry_out(void *operation, uio *part)
+{
+    return (*static_cast<Operation *>(operation))(part);
+}
 
 /*
  * `operation` locks the file, moves and unlocks it again. It is called once if all pages are there;
@@ -88,8 +95,15 @@ int vn_move(uio *uio, in_parts parts, Operation operation)
     const int error = operation(uio);
     if (uio->uio_missing == 0)
         return error;
-    return vn_bring_and_move(
-        uio, parts, wanted, error,
-        [](void *context, ::uio *part) { return (*static_cast<Operation *>(context))(part); },
-        &operation);
+    return vn_bring_and_move(uio, parts, wanted, error, vn_carry_out<Operation>, &operation);
+}
+
+/*
+ * The same for a file, whose operation is called for one part after the other. Who waits for the
+ * file, or suspends its volume, comes in between.
+ */
+template <class Operation>
+int vn_move_long(uio *uio, Operation operation)
+{
+    return vn_move_each_part(uio, vn_carry_out<Operation>, &operation);
 }

@@ -69,6 +69,11 @@ static off_t start_of_part(file *fp, const off_t *offset, int flags, std::size_t
     return start;
 }
 
+static bool is_long(const vnode *vp, const uio *uio)
+{
+    return uio->uio_resid > VN_LONGEST_PART && vp->v_type == VREG;
+}
+
 static int vn_read(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
 {
     vnode *vp = vnode_of(fp);
@@ -78,7 +83,7 @@ static int vn_read(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flag
     const bool moves = offset == &fp->f_offset && flags & FOF_UPDATE_OFFSET;
     std::size_t moved = 0;
     off_t next = 0;
-    return vn_move(uio, in_parts::yes, [=, &moved, &next](::uio *part) {
+    const auto read_part = [=, &moved, &next](::uio *part) {
         vnode_lock_guard guard(vp, moves ? LK_EXCLUSIVE : LK_SHARED);
         part->uio_offset = start_of_part(fp, offset, flags, moved);
         if (moved > 0 && part->uio_offset != next)
@@ -90,7 +95,8 @@ static int vn_read(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flag
         if (flags & FOF_UPDATE_OFFSET)
             advance(offset, count - part->uio_resid);
         return error;
-    });
+    };
+    return is_long(vp, uio) ? vn_move_long(uio, read_part) : vn_move(uio, in_parts::yes, read_part);
 }
 
 static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
@@ -104,10 +110,8 @@ static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int fla
     else if (fp->f_flag & FDSYNC)
         ioflag |= IO_DSYNC;
 
-    if (uio->uio_resid > VN_MOST_BROUGHT && vp->v_type == VREG && !vn_has_addresses(uio))
-        return EFAULT;
     std::size_t moved = 0;
-    return vn_move(uio, in_parts::yes, [=, &moved](::uio *part) {
+    const auto write_part = [=, &moved](::uio *part) {
         const request_pieces pieces(part);
         vnode_lock_guard guard(vp);
         part->uio_offset = start_of_part(fp, offset, flags, moved);
@@ -128,7 +132,18 @@ static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int fla
                 *offset = part->uio_offset;
         }
         return error;
-    });
+    };
+    if (!is_long(vp, uio))
+        return vn_move(uio, in_parts::yes, write_part);
+    if (!vn_has_addresses(uio))
+        return EFAULT;
+    {
+        vnode_lock_guard guard(vp);
+        uio->uio_offset = start_of_part(fp, offset, flags, 0);
+        if (int error = enforce_rlimit_fsize(vp, uio, ioflag))
+            return error;
+    }
+    return vn_move_long(uio, write_part);
 }
 
 int enforce_rlimit_fsize(vnode *vp, uio *uio, int ioflag)

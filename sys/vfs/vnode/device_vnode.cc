@@ -37,7 +37,7 @@ void vdevgone(int major, int first, int last, vtype type)
             panic("invalid specnode type: %d", type);
         vnode *vp;
         while (spec_node_lookup_by_dev(type, dev, 0, &vp) == 0) {
-            VOP_REVOKE(vp, REVOKEALL);
+            vrevoke_surely(vp);
             vrele(vp);
         }
         spec_node_wait_for_close(type, dev);

@@ -60,7 +60,9 @@ void spec_node_setmountedfs(vnode *, mount *);
  * it is a part of? The function is told of each, and may not sleep.
  */
 bool spec_node_mounted_from(dev_t, void (*tell)(mount *, void *cookie), void *cookie);
+bool spec_node_in_use(const vnode *); /* somebody has the device open, or mounted, or opens it */
 void spec_node_revoke(vnode *);
+int vrevoke_surely(vnode *); /* also of a device that nobody uses; otherwise as vrevoke() */
 void spec_node_wait_for_close(vtype, dev_t); /* that began before its vnode was revoked */
 void spec_node_destroy(vnode *);
 bool iskmemdev(dev_t); /* memory itself */

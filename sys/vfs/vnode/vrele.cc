@@ -404,12 +404,12 @@ static void revoke_device(vtype type, dev_t dev, mount **suspended, mount *curre
 }
 
 /*
- * A server may be silent: what it has to get is sent before the suspension, which others wait for.
- * Where somebody has the vnode locked and waits himself, the suspension finds that out.
+ * What a disk or a server has to get is sent before the suspension, which others wait for. Where
+ * somebody has the vnode locked and waits himself, the suspension finds that out.
  */
 static void send_changes(vnode *vp)
 {
-    if (vp->v_type != VREG || !is_on_server(vp) || vn_lock(vp, LK_EXCLUSIVE | LK_NOWAIT) != 0)
+    if (vp->v_type != VREG || vn_lock(vp, LK_EXCLUSIVE | LK_NOWAIT) != 0)
         return;
     VOP_FSYNC(vp, cred_of(curlwp), FSYNC_WAIT, 0, 0);
     VOP_UNLOCK(vp);
@@ -446,8 +446,15 @@ void vrevoke_all(vnode_impl *first)
     }
 }
 
-/* The mount may go before it is suspended, but then so has the file. */
 int vrevoke(vnode *vp)
+{
+    if ((vp->v_type == VBLK || vp->v_type == VCHR) && !spec_node_in_use(vp))
+        return 0;
+    return vrevoke_surely(vp);
+}
+
+/* The mount may go before it is suspended, but then so has the file. */
+int vrevoke_surely(vnode *vp)
 {
     KASSERT(vrefcnt(vp) > 0);
     if (vfs_suspends()) {

@@ -96,13 +96,16 @@ static unsigned cost_of_look_up()
     return (instructions() - start) / ROUNDS;
 }
 
-/* However long a directory is, names are found soon while they or their marks fit into memory. */
+/*
+ * However long a directory is, names are found soon while they or their marks fit into memory: here
+ * just so.
+ */
 static int grow()
 {
     constexpr unsigned MANY = 1000;
     char name[220];
-    CHECK(change_setting("vfs.generic.dirhash.maxmem",
-                         digits > 100 ? (MANY + 100) * 32 : LITTLE_MEMORY) == 0);
+    CHECK(change_setting("vfs.generic.dirhash.maxmem", digits > 100 ? (MANY + 100) * 32 : 3000) ==
+          0);
     CHECK(mkdir("c", 0755) == 0 && create("c/first"));
     const unsigned at_first = cost_of_look_up();
     for (unsigned i = 0; i < MANY; i++) {

@@ -13,14 +13,6 @@ extern "C" int _sched_setaffinity(pid_t, int thread, std::size_t size, const uns
 
 constexpr uid_t USER = 1000;
 
-static int set(const char *name, int value)
-{
-    int path[CTL_MAXNAME];
-    sysctlnode node;
-    const int length = find_setting(name, path, &node);
-    return length < 0 ? -1 : sysctl(path, length, nullptr, nullptr, &value, sizeof(value));
-}
-
 static int mount_disk(const char *where, int flags)
 {
     ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
@@ -91,9 +83,9 @@ static void ask_all(const Questions &questions)
 {
     for (const auto &[policy, what, ask, uid, off, on] : questions) {
         expect_error(uid, what, ask, off);
-        CHECK(set(policy, 1) == 0);
+        set(policy, 1);
         expect_error(uid, what, ask, on);
-        CHECK(set(policy, 0) == 0);
+        set(policy, 0);
     }
 }
 

@@ -98,7 +98,7 @@ static void use_much_memory()
         memory[at] = 1;
 }
 
-/* When he is killed, a file that he has changed keeps him for as long as the server likes. */
+/* When he is killed, neither he nor his memory waits for the server to have what he has changed. */
 static void inherit_memory()
 {
     int ready[2];
@@ -115,10 +115,9 @@ static void inherit_memory()
     command("loss 1");
     kill(owner, SIGKILL);
     poll(nullptr, 0, 1000);
+    CHECK(waitpid(owner, nullptr, WNOHANG) == owner);
     CHECK(ends(in_child(use_much_memory), 20));
-    CHECK(waitpid(owner, nullptr, WNOHANG) == 0);
     command("loss 0");
-    waitpid(owner, nullptr, 0);
 }
 
 static int use_both()

@@ -1,7 +1,7 @@
 /*
  * A server whose customers lose interest: it closes the connections of most, and keeps others. None
- * of them reads his answer. Whoever does gets it within a second all the same, and nobody ends for
- * want of memory.
+ * of them reads his answer, and some send much that the server does not read either. Whoever reads
+ * gets his answer within a second all the same, and nobody ends for want of memory.
  */
 #include "children.h"
 #include "connection.h"
@@ -55,7 +55,7 @@ static void take_order(int queue, int fd)
         close(fd);
         return;
     }
-    customers[fd] = {sizeof(answer), text[0] == 's'};
+    customers[fd] = {text[0] == 't' ? 100 : int(sizeof(answer)), text[0] != 'c' && text[0] != 'r'};
     go_on(queue, fd);
 }
 
@@ -146,6 +146,7 @@ int main()
 
     come("closed", "close", 15000, reader);
     come("kept", "stay", 2000, reader);
+    come("talking", "talk", 1500, reader);
 
     command("leave");
     for (const pid_t pid : {who_reads, server}) {

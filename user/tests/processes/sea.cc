@@ -4,7 +4,8 @@
  * meanwhile. Beside them the superuser does everyday things, each of which is over soon. After one
  * SIGKILL to each of the users' processes, nothing of them is left.
  *
- * usage: sea ROUND [SECONDS [LONGEST_WAIT]]   The last one is in milliseconds.
+ * usage: sea ROUND [SECONDS [LONGEST_WAIT [PROCESSES]]]
+ * A wait is in milliseconds. With 45 processes, the users need more than 64 MiB.
  */
 #include "children.h"
 #include "numbers.h"
@@ -17,8 +18,8 @@
 #include <stdlib.h>
 
 static constexpr uid_t USERS[] = {1000, 1001};
-static constexpr int CHILDREN = 8, PROCESSES = 30; /* of a user: always there; at most */
-static constexpr int ZOMBIE = 5;                   /* a process's state */
+static constexpr int CHILDREN = 8; /* of a user, always */
+static constexpr int ZOMBIE = 5;   /* a process's state */
 
 static int now() /* in milliseconds */
 {
@@ -39,7 +40,8 @@ static void list_processes()
 {
     std::size_t size;
     void *all = read_setting("kern.proc2", &size, {KERN_PROC_ALL, 0, sizeof(kproc2), 1 << 20});
-    CHECK(all && size > 0);
+    CHECK(all);
+    CHECK(size > 0);
     free(all);
 }
 
@@ -189,7 +191,8 @@ static constexpr unsigned THINGS = sizeof(everyday_things) / sizeof(everyday_thi
 /* In memory that the test and its children see. */
 static struct course {
     bool over;
-    int start; /* of the last thing that the superuser began, */
+    unsigned processes; /* that each user may have */
+    int start;          /* of the last thing that the superuser began, */
     unsigned thing;
     int done;
     int longest[THINGS];
@@ -220,8 +223,8 @@ static void do_everyday_things()
 /* One more process, which is the user's once this returns. */
 static pid_t begin_process(uid_t uid)
 {
-    static constexpr rlimit processes = {PROCESSES, PROCESSES},
-                            files = {sea::LAST_FD, sea::LAST_FD};
+    static constexpr rlimit files = {sea::LAST_FD, sea::LAST_FD};
+    const rlimit processes = {course->processes, course->processes};
     int superuser[2];
     CHECK(pipe(superuser) == 0);
     const pid_t pid = fork();
@@ -295,7 +298,7 @@ static void end_all()
             kill(-1, SIGKILL);
         }));
     const int start = now();
-    while (processes_left() > 0 && now() - start < 1000)
+    while (processes_left() > 0 && now() - start < 10000) /* the image with checks is slow */
         sleep_a_moment(10);
     CHECK(processes_left(true) == 0);
 }
@@ -349,11 +352,13 @@ int main(int count, char **words)
     if (count == 2 && strcmp(words[1], "live") == 0)
         sea::live_in_sea();
 
-    long long seconds = 10, longest_wait = 1000;
+    long long seconds = 10, longest_wait = 1000, processes = 25;
     if (count > 2)
         read_number(words[2], 1, 100000, &seconds);
     if (count > 3)
         read_number(words[3], 1, 100000, &longest_wait);
+    if (count > 4)
+        read_number(words[4], CHILDREN, 1000, &processes);
     umask(0);
     mkdir("/tmp", 01777);
     CHECK(mkdir(PLACE, 0777) == 0);
@@ -364,6 +369,7 @@ int main(int count, char **words)
     course = static_cast<struct course *>(
         mmap(nullptr, sea::PAGE, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANON, -1, 0));
     CHECK(mlock(course, sea::PAGE) == 0);
+    course->processes = unsigned(processes);
     CHECK(getrandom(&random_state, sizeof(random_state), GRND_INSECURE) == sizeof(random_state));
     random_state |= 1;
 

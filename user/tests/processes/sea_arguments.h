@@ -45,7 +45,7 @@ namespace sea
 using row = unsigned; /* of random numbers, each thread's own */
 
 inline constexpr int THREADS = 3, LAST_FD = 48, REQUESTS = 8, SEMAPHORES = 4;
-inline constexpr unsigned PAGE = 8192, PAGES = 128;
+inline constexpr unsigned PAGE = 8192, PAGES = 256;
 inline constexpr vaddr_t MEMORY = 0x20000000;
 
 static thread threads[THREADS];

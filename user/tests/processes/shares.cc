@@ -1,11 +1,13 @@
 /*
  * One user takes all that he gets of what ordinary users share, with as many processes as it takes.
- * Another one still gets nearly as much.
+ * Another one still gets nearly as much, and there are some places left for the superuser.
  */
 #include "children.h"
 #include <aio.h>
 #include <fcntl.h>
 #include <initializer_list>
+#include <semaphore.h>
+#include <sys/event.h>
 #include <sys/eventfd.h>
 #include <sys/ktrace.h>
 #include <sys/resource.h>
@@ -60,13 +62,40 @@ static int take_requests()
     return count;
 }
 
+static int semaphores = 0;
+
+/* A name of its own for each one of this process. */
+static const char *semaphore_name(int number)
+{
+    static char name[] = "/aaaaaa";
+    unsigned rest = unsigned(getpid()) * 256 + number;
+    for (int i = 1; i < 7; i++, rest /= 26)
+        name[i] = char('a' + rest % 26);
+    return name;
+}
+
+static int take_semaphores()
+{
+    while (sem_open(semaphore_name(semaphores), O_CREAT | O_EXCL, 0600) != SEM_FAILED)
+        semaphores++;
+    return semaphores;
+}
+
+static int take_timers()
+{
+    const int queue = kqueue();
+    struct kevent timer = {0, EVFILT_TIMER, EV_ADD, 0, 1000000};
+    while (kevent(queue, &timer, 1, nullptr, 0, nullptr) == 0)
+        timer.ident++;
+    return int(timer.ident);
+}
+
 static constexpr struct {
     const char *name;
     int (*take)();
-} shared_things[] = {{"processes", take_processes},
-                     {"open files", take_files},
-                     {"trace files", take_trace_file},
-                     {"requests", take_requests}};
+} shared_things[] = {{"processes", take_processes},    {"open files", take_files},
+                     {"trace files", take_trace_file}, {"requests", take_requests},
+                     {"semaphores", take_semaphores},  {"timers", take_timers}};
 
 /* In a program of the user's own, which stays. */
 static int take_and_stay(int number)
@@ -74,6 +103,8 @@ static int take_and_stay(int number)
     const int taken = shared_things[number].take();
     write(ANSWER, &taken, sizeof(taken));
     await_end();
+    while (semaphores > 0)
+        CHECK(sem_unlink(semaphore_name(--semaphores)) == 0);
     while (wait(nullptr) > 0)
         continue;
     return failed_checks != 0;
@@ -122,9 +153,11 @@ int main(int argc, char **words)
         int end[2], status;
         CHECK(pipe2(end, O_CLOEXEC) == 0);
         const int taken = take_all_as(1000, number, end[0]);
-        const int others = take_all_as(1001, number++, end[0]);
-        print(thing.name, ": ", taken, ", and another user gets ", others);
-        CHECK(taken > 10 && others > taken / 2);
+        const int others = take_all_as(1001, number, end[0]);
+        const int last = take_as(0, number++, end[0]);
+        print(thing.name, ": ", taken, ", and another user gets ", others, ", the superuser ",
+              last);
+        CHECK(taken > 10 && others > taken / 2 && last > 0);
         close(end[1]);
         while (wait(&status) > 0)
             CHECK(status == 0);

@@ -9,8 +9,12 @@
 #include "measure.h"
 #include "threads.h"
 #include <errno.h>
+#include <fcntl.h>
 #include <initializer_list>
+#include <mqueue.h>
+#include <semaphore.h>
 #include <string.h>
+#include <sys/event.h>
 #include <sys/resource.h>
 #include <sys/sysctl.h>
 #include <sys/timex.h>
@@ -89,24 +93,42 @@ static void try_clock()
 /* Who waits until a time of day hears when the clock gets there at once. */
 static void set_clock_forward()
 {
-    static int word;
-    static volatile int results[3];
-    static thread sleepers[3];
+    static int word, messages, events;
+    static sem_t sem;
+    static volatile int results[6]; /* 1: as it should be */
+    static thread sleepers[6];
     static timespec when;
     static constexpr void (*sleep[])(int) = {
-        [](int i) { results[i] = -thread_call(SYS_clock_nanosleep, 0, 1, &when, nullptr); },
+        [](int i) { results[i] = thread_call(SYS_clock_nanosleep, 0, 1, &when, nullptr) == 0; },
         [](int i) {
             results[i] = futex(&word, FUTEX_WAIT_BITSET | FUTEX_CLOCK_REALTIME, 0, &when, nullptr,
                                0, -1) == -ETIMEDOUT;
         },
         [](int i) {
             results[i] = thread_call(SYS_park, 0, 1, &when, 0, nullptr, nullptr) == -ETIMEDOUT;
+        },
+        [](int i) { results[i] = thread_call(SYS__ksem_timedwait, sem.id, &when) == -ETIMEDOUT; },
+        [](int i) {
+            char byte;
+            results[i] = thread_call(SYS___mq_timedreceive50, messages, &byte, 1, nullptr, &when) ==
+                         -ETIMEDOUT;
+        },
+        [](int i) {
+            const struct kevent timer = {1, EVFILT_TIMER, EV_ADD, NOTE_ABSTIME | NOTE_SECONDS,
+                                         std::int64_t(when.tv_sec)};
+            struct kevent event;
+            results[i] = thread_call(SYS_kevent, events, &timer, 1, &event, 1, nullptr) == 1 &&
+                         event.data == 1;
         }};
+    static constexpr mq_attr size = {0, 1, 1};
     timespec now, past;
 
+    CHECK(sem_init(&sem, 0, 0) == 0);
+    CHECK((messages = mq_open("/none", O_RDWR | O_CREAT, 0600, &size)) != -1);
+    CHECK((events = kqueue()) != -1);
     clock_gettime(CLOCK_REALTIME, &past);
     when = {past.tv_sec + 5000, 0};
-    for (int i = 0; i < 3; i++) {
+    for (int i = 0; i < 6; i++) {
         results[i] = -1;
         CHECK(start_thread(&sleepers[i], sleep[i], i) == 0);
     }
@@ -118,10 +140,15 @@ static void set_clock_forward()
         now.tv_sec += step;
         CHECK(thread_call(SYS_clock_settime, CLOCK_REALTIME, &now) == 0);
     }
-    for (const thread &sleeper : sleepers)
-        CHECK(join_thread(&sleeper) == 0);
-    CHECK(results[0] == 0 && results[1] == 1 && results[2] == 1);
+    sleep_milliseconds(100);
+    for (int i = 0; i < 6; i++) {
+        if (results[i] != 1)
+            print("sleeper ", i, ": ", results[i]);
+        CHECK(results[i] == 1 && join_thread(&sleepers[i]) == 0);
+    }
     CHECK(thread_call(SYS_clock_settime, CLOCK_REALTIME, &past) == 0);
+    CHECK(close(events) == 0 && mq_close(messages) == 0 && mq_unlink("/none") == 0);
+    CHECK(sem_destroy(&sem) == 0);
 }
 
 /* Who sleeps for some time does so whatever the time of day becomes. */

@@ -3,6 +3,7 @@
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/printf.h"
+#include "kern/hook/moments.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/head.h"
@@ -31,6 +32,7 @@ static int set_clock(const timespec &wanted, bool by_device)
     resettodr();
     itimers_realtime_changed();
     time_of_day_limit::clock_is_set();
+    call_all(at_clock_set);
     return 0;
 }
 

@@ -115,7 +115,7 @@ disposition tcp_take_data(tcpcb *tp, tcp_segment *seg)
             take_fin(tp);
         return DROP;
     }
-    if (!sbaccepts(&tcp_socket(tp)->so_rcv))
+    if (!sbaccepts(&tcp_socket(tp)->so_rcv, unsigned(tp->t_segqpackets) * (msize + MCLBYTES)))
         return DROP; /* as if it had been lost: it will come again */
     bool fin;
     if (seg->seq == tp->rcv_nxt && tp->segq.empty() && tp->t_state >= TCPS_ESTABLISHED) {

@@ -121,7 +121,7 @@ bool syn_cache_add(socket *listening, tcp_segment *seg)
     }
     note_request(sc, *seg);
     sc->sc_ipopts = way_back;
-    sc->sc_win = min(int(sbfreespace(&listening->so_rcv)), TCP_MAXWIN);
+    sc->sc_win = min(int(sbroom(&listening->so_rcv)), TCP_MAXWIN);
     m_freem(seg->m);
     if (syn_cache_respond(sc) != 0) {
         tcp_statinc(TCP_STAT_SC_UNANSWERED);
