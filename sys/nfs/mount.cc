@@ -131,7 +131,7 @@ static int set_up(nfsmnt *nmp, const nfs_args &args, const nfs_remote &from)
         return error;
     /* A connection waits for the first call: a server that is down keeps nobody here. */
     if (args.sotype == SOCK_DGRAM)
-        if (int error = nfs_connect(nmp, nullptr, curlwp))
+        if (int error = nfs_connect(nmp, nullptr, &lwp0)) /* it serves all, not only who mounts */
             return error;
     return get_root(nmp, from, &nmp->nm_rootvp);
 }

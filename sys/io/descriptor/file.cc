@@ -160,13 +160,13 @@ static int close_last(file *fp)
 {
     int error = 0;
 
+    /* At once: others want it, and no server has to be asked. */
+    if ((fp->f_flag & FHASLOCK) && fp->f_type == DTYPE_VNODE)
+        drop_file_lock(fp);
     if (is_left_behind(fp)) {
         file_leave_to_errand(fp, [](file *left) { close_last(left); });
         return 0;
     }
-
-    if ((fp->f_flag & FHASLOCK) && fp->f_type == DTYPE_VNODE)
-        drop_file_lock(fp);
     if (fp->f_ops)
         error = fp->f_ops->fo_close(fp);
     KASSERT(fp->f_count == 0);

@@ -13,6 +13,7 @@
 #include "kern/process/proc.h"
 #include "lib/libkern/minmax.h"
 #include "machine/ipl.h"
+#include <climits>
 
 /* Data in clusters takes an mbuf for each, too. */
 static constexpr unsigned long adjusted(unsigned long maximum)
@@ -34,31 +35,49 @@ int sb_max_set(unsigned long maximum)
 }
 
 /* The system's own sockets serve all, whichever process happens to need one now. */
-static std::uint64_t limit_for(const socket *so)
+static bool is_systems(const socket *so)
 {
     constexpr pid_t SYSTEM = 0;
-    return so->so_creatorpid == SYSTEM ? RLIM_INFINITY
-                                       : curproc()->p_limit->pl_rlimit[RLIMIT_SBSIZE].rlim_cur;
+    return so->so_creatorpid == SYSTEM;
+}
+
+static std::uint64_t limit_for(const socket *so)
+{
+    return is_systems(so) ? RLIM_INFINITY : curproc()->p_limit->pl_rlimit[RLIMIT_SBSIZE].rlim_cur;
+}
+
+/* Whatever others fill, each user has a little memory, which his buffers divide among them. */
+static unsigned long part_of_own(const sockbuf *sb, unsigned long memory) REQUIRES(lock_of(sb))
+{
+    return sb->sb_storagemax / (sb->sb_so->so_uinfo->ui_sbsize / memory + 1);
 }
 
 /*
  * All buffers together may have an eighth of the memory, and somewhat more for the superuser's
  * sake. The nearer they are to that, the less may be in each, but so much always that data flows.
+ * The system's own sockets have no such limit: pages may have to go through them to come free.
  */
-static long share_of(const sockbuf *sb, unsigned long least)
+static long share_of(const sockbuf *sb, unsigned long least) REQUIRES(lock_of(sb))
 {
+    if (is_systems(sb->sb_so))
+        return LONG_MAX;
     const unsigned long sixteenth = physmem * PAGE_SIZE / 16;
     const unsigned long all = sixteenth * (sb->sb_so->so_uinfo->ui_uid == 0 ? 3 : 2);
     const unsigned long used = m_memory();
+    const unsigned long of_rest = used < all ? (all - used) / 16 : 0;
 
-    return long(max(used < all ? (all - used) / 16 : 0, least));
+    return long(max(max(of_rest, part_of_own(sb, sixteenth / 8)), least));
 }
 
 long sbroom_of_share(const sockbuf *sb)
 {
     const sockbuf *holder = sb->sb_peer ? sb->sb_peer : sb;
-    const long share = max(share_of(sb, 2 * MCLBYTES), long(sb->sb_lowwater));
+    /* Programs write to themselves what a pair takes by default, and read it afterwards. */
+    const unsigned long least = sb->sb_peer ? 4 * MCLBYTES : 2 * MCLBYTES;
+    const long share = max(share_of(sb, least), long(sb->sb_lowwater));
 
+    if (sb->sb_peer && long(holder->sb_storage / 2) >= share)
+        return 0; /* small messages take much more than there is in them */
     return clamp(share - long(holder->sb_cc), 0l, sbfreespace(sb));
 }
 

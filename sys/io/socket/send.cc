@@ -49,7 +49,7 @@ static long room_for(const outgoing &out) REQUIRES(lock_of(out.so))
         return sbfreespace(sb) + 1024; /* for urgent data there is some in any case */
     if (!out.atomic)
         return sbroom(sb);
-    return !sb->sb_peer || sbaccepts(sb->sb_peer) ? sbfreespace(sb) : 0;
+    return !sb->sb_peer || sbroom(sb) > 0 ? sbfreespace(sb) : 0;
 }
 
 static bool fits(const outgoing &out, std::size_t room) REQUIRES(lock_of(out.so))

@@ -1,6 +1,7 @@
 #include "abi/errno.h"
 #include "abi/socket.h"
 #include "io/mbuf/mbuf.h"
+#include "io/mbuf/test_memory.h"
 #include "io/socket/records.h"
 #include "io/socket/socket.h"
 #include "kern/auth/kauth.h"
@@ -229,4 +230,36 @@ KTEST(reservations_are_charged)
     }
     KCHECK_EQ(user->ui_sbsize, before);
     KCHECK_EQ(sb_max_set(16383), EINVAL);
+}
+
+/* Others have filled the memory for packets. Who is bothered by that? */
+KTEST(share_of_scarce_memory)
+{
+    constexpr unsigned long SIZE = 65536, MUCH = 1 << 20;
+    constexpr struct {
+        pid_t creator;
+        unsigned long reserved; /* by the same user */
+        bool pair;
+        unsigned long storage; /* that the other one of the pair has filled, with little in it */
+        long room;
+    } cases[] = {
+        {0, MUCH, false, 0, SIZE}, /* the system */
+        {1, 0, false, 0, SIZE},    {1, MUCH, false, 0, 4096},
+        {1, MUCH, true, 0, 8192},  {1, MUCH, true, 16384, 0},
+    };
+
+    for (const auto &c : cases) {
+        const bare_socket socket(SIZE);
+        uidinfo user = {.ui_uid = 1000, .ui_sbsize = unsigned(c.reserved)};
+        uidinfo *const charged = std::exchange(socket.so->so_uinfo, &user);
+        socket.so->so_creatorpid = c.creator;
+        sockbuf other = {};
+        other.sb_storage = c.storage;
+        socket.sb->sb_peer = c.pair ? &other : nullptr;
+        {
+            const scarce_packet_memory memory;
+            KCHECK_EQ(sbroom(socket.sb), c.room);
+        }
+        socket.so->so_uinfo = charged;
+    }
 }

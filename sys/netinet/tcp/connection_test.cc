@@ -1,10 +1,12 @@
 /* What the host answers to single segments, in the states that matter. */
 #include "abi/errno.h"
+#include "io/mbuf/test_memory.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
 #include "machine/machdep.h"
 #include "netinet/icmp/icmp_var.h"
 #include "netinet/tcp/settings.h"
+#include "netinet/tcp/tcp_impl.h"
 #include "netinet/tcp/test_peer.h"
 #include "netinet/tcp/timer.h"
 
@@ -150,6 +152,41 @@ KTEST(first_data_finds_no_memory)
         KCHECK_EQ(peer.link.count, 1);
         KCHECK_EQ(peer.link.last().length, 10);
     }
+}
+
+/* However little memory there is, the one piece is taken that all others wait for. */
+KTEST(missing_piece_while_memory_is_scarce)
+{
+    constexpr int SEGMENT = 1000, MOST = 20;
+    tcp_peer peer;
+
+    peer.connect();
+    peer.so->so_creatorpid = 1; /* the system's own sockets have all they want */
+    const scarce_packet_memory memory;
+    for (int i = 1; i < MOST; i++)
+        peer.say({.seq = i * SEGMENT, .length = SEGMENT});
+    KCHECK_EQ(peer.readable(), 0);
+    const int held = peer.tp()->t_segqpackets;
+    KCHECK(held > 0 && held < MOST - 1);
+    peer.say({.length = SEGMENT});
+    KCHECK_EQ(peer.readable(), (held + 1) * SEGMENT);
+}
+
+/* A connection that begins while memory is scarce is not slow for ever. */
+KTEST(window_that_began_small)
+{
+    tcp_peer peer;
+
+    peer.connect();
+    peer.so->so_creatorpid = 1;
+    {
+        const scarce_packet_memory memory;
+        const mutex_guard guard(*softnet_lock);
+        tcp_fit_receive_buffer(peer.tp());
+    }
+    KCHECK_EQ(peer.so->so_rcv.sb_highwater, 4096);
+    peer.say({.length = 100});
+    KCHECK_EQ(peer.so->so_rcv.sb_highwater, tcp_recvspace);
 }
 
 /* Whoever has written once has not to do so again because the network was away. */

@@ -36,8 +36,13 @@ static void grow_receive_buffer(tcpcb *tp, const tcp_segment &seg) REQUIRES(soft
     sockbuf *sb = &tcp_socket(tp)->so_rcv;
     const auto size = int(sb->sb_highwater);
 
-    if (!tcp_do_autorcvbuf || !(sb->sb_flags & SB_AUTOGROW) || seg.options.ts_ecr == 0 ||
-        tp->rcv_autosize_ts == 0)
+    if (!tcp_do_autorcvbuf || !(sb->sb_flags & SB_AUTOGROW))
+        return;
+    /* It may have begun small, while packets had much memory. */
+    if (size < tcp_recvspace && !m_have_much() &&
+        !sbreserve(sb, unsigned(tcp_recvspace), sb->sb_so))
+        sb->sb_flags &= ~SB_AUTOGROW;
+    if (seg.options.ts_ecr == 0 || tp->rcv_autosize_ts == 0)
         return;
     const int later = tcp_seq(seg.options.ts_ecr) - tcp_seq(tp->rcv_autosize_ts);
     if (later <= 0) {
