@@ -1,6 +1,7 @@
 /* date [+%s | SECONDS]: the time, UTC, or as seconds since 1970; or sets it to those */
 #include "calendar.h"
 #include "numbers.h"
+#include "options.h"
 #include <climits>
 #include <err.h>
 #include <time.h>
@@ -14,7 +15,7 @@ int main(int, char **words)
         /* No smaller number is a time of today: 12241845 would be Christmas Eve. */
         long long seconds;
         if (words[2] || !read_number(words[1], 1'000'000'000, UINT_MAX, &seconds))
-            errx(2, "usage: date [+%%s | SECONDS], as many as have passed since 1970");
+            errx(NOT_UNDERSTOOD, "usage: date [+%%s | SECONDS], as many as have passed since 1970");
         now.tv_sec = seconds;
         if (clock_settime(CLOCK_REALTIME, &now) != 0)
             err(1, "%s", words[1]);

@@ -70,7 +70,9 @@ int main(int, char **words)
     given.need(words[1]);
     words++;
     if (!given[2] && is_pattern(*words))
-        errx(failed, "%s: this knows no patterns; -F takes it for a text", *words);
+        errx(NOT_UNDERSTOOD, "%s: this knows no patterns; -F takes it for a text", *words);
+    if (strchr(*words, '\n'))
+        errx(NOT_UNDERSTOOD, "this knows one text, and no list of them");
     wanted = *words;
     if (!words[1])
         return search(0, "standard input", "");

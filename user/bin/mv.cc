@@ -5,6 +5,8 @@ static const char *move(const char *from, const char *to)
 {
     struct stat source, target;
 
+    if (is_link_with_slash(from))
+        return "a link, and no folder";
     /* To rename a file to another name that it has does nothing; a link would replace what it
      * names. */
     if ((stat(from, &source) == 0 || lstat(from, &source) == 0) && lstat(to, &target) == 0 &&

@@ -42,20 +42,13 @@ static bool remove_all(const char *path)
 }
 
 /* The root, where somebody is or the folder above, and what a link leads to: nobody means these. */
-static const char *reason_to_keep(char *path)
+static const char *reason_to_keep(const char *path)
 {
     const last_name name(path);
-    char *const end = path + (name.at - path) + name.length;
-    struct stat status;
 
     if (name.length == 0 || name.is(".") || name.is(".."))
         return "not this folder";
-    if (*end == '\0')
-        return nullptr;
-    *end = '\0';
-    const bool link = lstat(path, &status) == 0 && S_ISLNK(status.st_mode);
-    *end = '/';
-    return link ? "a link, and no folder" : nullptr;
+    return is_link_with_slash(path) ? "a link, and no folder" : nullptr;
 }
 
 int main(int, char **paths)
@@ -64,7 +57,8 @@ int main(int, char **paths)
     bool all = true;
 
     given.need(paths[1]);
-    while (char *path = *++paths) {
+    given.refuse_later(paths);
+    while (const char *path = *++paths) {
         const char *reason = given[0] ? reason_to_keep(path) : nullptr;
         if (reason) {
             warnx("%s: %s", path, reason);

@@ -1,5 +1,6 @@
 /* sleep SECONDS, with a fraction if need be */
 #include "numbers.h"
+#include "options.h"
 #include <climits>
 #include <err.h>
 #include <time.h>
@@ -19,6 +20,6 @@ int main(int count, char **words)
         time.tv_nsec += (*fraction - '0') * unit;
     }
     if (!understood)
-        errx(2, "usage: sleep SECONDS");
+        errx(count == 1 ? 2 : NOT_UNDERSTOOD, "usage: sleep SECONDS");
     return nanosleep(&time, nullptr) != 0;
 }

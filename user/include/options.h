@@ -7,6 +7,12 @@
 #include <err.h>
 #include <string.h>
 
+/*
+ * The status of a program that was asked for what it does not know, but others of its name may. The
+ * shell does not go on then: what follows may rely on it.
+ */
+inline constexpr int NOT_UNDERSTOOD = 125;
+
 class options
 {
 public:
@@ -16,11 +22,13 @@ public:
         for (; words[1] && words[1][0] == '-' && words[1][1] != '\0'; words++) {
             if (strcmp(words[1], "--") == 0) {
                 words++;
+                closed_ = true;
                 return;
             }
             for (const char *letter = words[1] + 1; *letter != '\0'; letter++) {
                 const char *known = strchr(letters, *letter);
-                need(known);
+                if (!known)
+                    refuse();
                 given_ |= 1u << (known - letters);
             }
         }
@@ -36,15 +44,26 @@ public:
             errx(2, "usage: %s", usage_);
     }
 
+    [[noreturn]] void refuse() const { errx(NOT_UNDERSTOOD, "usage: %s", usage_); }
+
+    /* Other systems take options behind the paths, too: `rm * -i` must not remove all. */
+    void refuse_later(char *const *words) const
+    {
+        while (!closed_ && *++words)
+            if (words[0][0] == '-' && words[0][1] != '\0')
+                refuse();
+    }
+
 private:
     const char *usage_;
     unsigned given_ = 0;
+    bool closed_ = false; /* by -- */
 };
 
 inline void refuse_words(char *const *words, const char *usage)
 {
     if (words[1])
-        errx(2, "usage: %s", usage);
+        errx(NOT_UNDERSTOOD, "usage: %s", usage);
 }
 
 inline int count_words(char *const *words)

@@ -3,6 +3,7 @@
 
 #include "netinet/icmp/icmp.h"
 #include "numbers.h"
+#include "options.h"
 #include <arpa/inet.h>
 #include <err.h>
 #include <initializer_list>
@@ -89,7 +90,7 @@ static sockaddr_in parse_words(char **words, std::initializer_list<numbered_opti
         while (found != options.end() && (found->letter != words[1][1] || words[1][2] != '\0'))
             found++;
         if (found == options.end())
-            errx(2, "usage: %s", usage);
+            errx(NOT_UNDERSTOOD, "usage: %s", usage);
         *found->value = parse_number(words[2], found->most);
     }
     if (!words[1] || words[2])

@@ -98,7 +98,7 @@ static int read_line(int, char **words)
     for (char **name = words + 1; name == words + 1 || *name; name++)
         if (!*name || !is_name(*name)) {
             warnx("usage: read [-r] NAME...");
-            return 2;
+            return give_up();
         }
     while ((count = read(0, &c, 1)) == 1 && c != '\n')
         line.add(c);
@@ -189,7 +189,7 @@ static int set_mask(int, char **words)
         long long wanted;
         if (!read_number(words[1], 0, 0777, &wanted, 8)) {
             warnx("umask: %s: not an octal number", words[1]);
-            return 2;
+            return give_up();
         }
         umask(mode_t(wanted));
         return 0;
@@ -208,13 +208,6 @@ static int replace_shell(int, char **words)
     if (!interactive)
         exit(status);
     return status;
-}
-
-/* These would change the shell, and a script that went on without that might do anything. */
-static int refuse_all(int, char **words)
-{
-    warnx("%s: this shell does not know it", words[0]);
-    return give_up();
 }
 
 static constexpr builtin builtins[] = {
@@ -241,15 +234,29 @@ static constexpr builtin builtins[] = {
     {"bg", [](int, char **words) { return continue_named(words[1], false); }},
     {"kill", kill_jobs},
     {"umask", set_mask},
-    {"alias", refuse_all},
-    {"command", refuse_all},
-    {"eval", refuse_all},
-    {"getopts", refuse_all},
-    {"local", refuse_all},
-    {"readonly", refuse_all},
-    {"return", refuse_all},
-    {"trap", refuse_all},
-    {"ulimit", refuse_all},
+    /* A script that went on without these might do anything. */
+    {"[[", nullptr},
+    {"alias", nullptr},
+    {"chdir", nullptr},
+    {"command", nullptr},
+    {"declare", nullptr},
+    {"eval", nullptr},
+    {"getopts", nullptr},
+    {"hash", nullptr},
+    {"let", nullptr},
+    {"local", nullptr},
+    {"popd", nullptr},
+    {"printf", nullptr},
+    {"pushd", nullptr},
+    {"readonly", nullptr},
+    {"return", nullptr},
+    {"source", nullptr},
+    {"times", nullptr},
+    {"trap", nullptr},
+    {"type", nullptr},
+    {"typeset", nullptr},
+    {"ulimit", nullptr},
+    {"unalias", nullptr},
 };
 
 const builtin *find_builtin(const char *name)

@@ -185,8 +185,8 @@ void expansion::substitute(const char *commands, bool quoted)
         if (terminal_is_lost())
             interrupted = true;
     take_terminal();
-    failed_ = failed_ || interrupted;
     substituted_status = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+    failed_ = failed_ || interrupted || substituted_status == NOT_UNDERSTOOD;
 
     while (output.count() != 0 && output[output.count() - 1] == '\n')
         output.shorten(output.count() - 1);

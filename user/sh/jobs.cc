@@ -140,6 +140,8 @@ static void note_change(pid_t child, int status)
                 j->members[i] = 0; /* its number may come again */
                 j->live--;
             }
+            if (WIFEXITED(status) && WEXITSTATUS(status) == NOT_UNDERSTOOD)
+                j->refused = true;
             if (child == j->last) {
                 j->signal = stops ? WSTOPSIG(status) : WIFEXITED(status) ? 0 : WTERMSIG(status);
                 j->status = j->signal != 0 ? 128 + j->signal : WEXITSTATUS(status);
@@ -200,8 +202,9 @@ int wait_for(job *j)
         interrupted = interactive;
     else if (j->signal != 0 && j->signal != SIGPIPE)
         fprintf(stderr, "%s\n", strsignal(j->signal));
+    const bool refused = j->refused;
     forget_job(j);
-    return status;
+    return refused ? give_up(true) : status;
 }
 
 void leave_in_background(job *j)

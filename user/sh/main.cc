@@ -37,6 +37,8 @@ int main(int count, char **words)
         source in(words[2]);
         return run_all(in);
     }
+    if (count > 1 && words[1][0] == '-')
+        errx(NOT_UNDERSTOOD, "usage: sh [FILE [ARGUMENT]... | -c COMMANDS [NAME [ARGUMENT]...]]");
     if (count > 1) {
         arguments = words + 1;
         argument_count = count - 2;

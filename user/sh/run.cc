@@ -1,5 +1,4 @@
 #include "../bin/streams.h"
-#include "numbers.h"
 #include "shell.h"
 #include <err.h>
 #include <errno.h>
@@ -37,23 +36,26 @@ void note_errors()
 }
 
 /* Whoever waits for the script may not have seen what the command complained of. */
-static void tell_of_end()
+static void tell_of_end(bool elsewhere)
 {
     struct stat here, there;
-    if (fstat(first_errors, &there) != 0 || (fstat(2, &here) == 0 && is_same_file(here, there)))
+    if (fstat(first_errors, &there) != 0 ||
+        (!elsewhere && fstat(2, &here) == 0 && is_same_file(here, there)))
         return;
     growing<char> text;
     describe_command(running, text);
-    dup2(first_errors, 2);
+    if (!interactive)
+        dup2(first_errors, 2);
     warnx("ends here: %s", text.terminated());
 }
 
-int give_up()
+int give_up(bool elsewhere)
 {
+    if (elsewhere || !interactive)
+        tell_of_end(elsewhere);
     if (!interactive) {
-        tell_of_end();
         fflush(stdout);
-        exit(2);
+        exit(getpid() == shell_pid ? 2 : NOT_UNDERSTOOD);
     }
     given_up = true;
     return 2;
@@ -68,6 +70,11 @@ static bool expand_redirections(const redirection *r, redirections &expanded)
         const char *name = expand_whole(r->word);
         if (!name)
             return false;
+        if (r->how == redirection::duplicate && strcmp(name, "-") != 0 &&
+            (name[0] < '0' || name[0] > '9' || name[1] != '\0')) {
+            warnx("%s: not a descriptor", name);
+            return false;
+        }
         expanded.add({nullptr, r->fd, r->how, name});
     }
     return true;
@@ -90,12 +97,7 @@ static bool redirect(const redirection &r)
             close(r.fd);
             return true;
         }
-        long long from;
-        if (!read_number(name, 0, FIRST_OWN - 1, &from)) {
-            warnx("%s: not a descriptor", name);
-            return false;
-        }
-        if (dup2(from, r.fd) != -1)
+        if (dup2(name[0] - '0', r.fd) != -1)
             return true;
         warn("%s", name);
         return false;
@@ -228,6 +230,24 @@ static void execute_file(char *path, char *const *words)
     execve(shell, script.terminated(), environment());
 }
 
+/*
+ * Scripts take these for granted, and use what they print: without one, `rm -r $(dirname x)/old*`
+ * would begin at the root.
+ */
+static bool is_expected(const char *name)
+{
+    static constexpr const char *names[] = {
+        "awk",  "basename", "cmp",   "comm",  "cut",      "dd",       "df",   "diff",  "dirname",
+        "du",   "env",      "expr",  "find",  "head",     "hostname", "id",   "join",  "mktemp",
+        "od",   "paste",    "patch", "pgrep", "readlink", "realpath", "sed",  "seq",   "sort",
+        "stat", "tail",     "tar",   "tee",   "touch",    "tr",       "uniq", "which", "xargs",
+    };
+    for (const char *known : names)
+        if (strcmp(name, known) == 0)
+            return true;
+    return false;
+}
+
 int execute(char *const *words)
 {
     char *const name = words[0];
@@ -256,7 +276,7 @@ int execute(char *const *words)
         warnx("%s: not found", name);
     else
         warn("%s", name);
-    return error == ENOENT ? 127 : 126;
+    return error != ENOENT ? 126 : is_expected(name) ? NOT_UNDERSTOOD : 127;
 }
 
 static int run_simple(const command *c, bool in_place)
@@ -276,6 +296,10 @@ static int run_simple(const command *c, bool in_place)
 
     char **const words = fields.terminated();
     const builtin *const own = words[0] ? find_builtin(words[0]) : nullptr;
+    if (own && !own->run) {
+        warnx("%s: this shell does not know it", words[0]);
+        return give_up();
+    }
     const bool lasting = !words[0] || (own && own->vital);
     assignments_for_now kept;
     auto assign_all = [&] {
@@ -422,17 +446,17 @@ static int run_each(const command *c)
 static int run_bare(const command *c, bool in_place)
 {
     switch (c->what) {
-    case command::simple: {
+    case command::simple:
+    case command::pipeline:
+    case command::subshell: {
+        if (c->what == command::subshell && in_place)
+            return run(c->left);
         const command *const outer = running;
         running = c;
-        const int status = run_simple(c, in_place);
+        const int status = c->what == command::simple ? run_simple(c, in_place) : run_job(c, true);
         running = outer;
         return status;
     }
-    case command::pipeline:
-        return run_job(c, true);
-    case command::subshell:
-        return in_place ? run(c->left) : run_job(c, true);
     case command::background:
         return run_job(c->left, false);
     case command::group:

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "command.h"
+#include "options.h"
 #include <sys/types.h>
 
 /* --- Variables. --- */
@@ -66,9 +67,11 @@ extern bool next_round;
 /*
  * After a command that means something else than this shell can do: what follows may rely on it. A
  * script ends with status 2, and says so where the shell's errors went at the start; at the prompt
- * the rest of the line does not run.
+ * the rest of the line does not run. A shell's own children tell it, and it gives up, too.
+ *
+ * `elsewhere`: another process has complained, and nobody may have seen that.
  */
-int give_up();
+int give_up(bool elsewhere = false);
 void note_errors(); /* where they go now */
 extern bool given_up;
 
@@ -79,8 +82,8 @@ int execute(char *const *words);
 
 struct builtin {
     const char *name;
-    int (*run)(int count, char **words);
-    bool vital; /* what follows in a script relies on it */
+    int (*run)(int count, char **words); /* null: this shell does not know it */
+    bool vital;                          /* what follows in a script relies on it */
 };
 const builtin *find_builtin(const char *name);
 
@@ -141,6 +144,7 @@ struct job {
     pid_t front; /* the group that had the terminal last: a shell in the job has its own */
     int live;    /* processes that have not ended */
     bool stopped;
+    bool refused;       /* one of them did not understand what it was asked for */
     pid_t last;         /* it gives the status */
     int status, signal; /* the latter is what ended or stopped it; 0: nothing did */
     char *text;
