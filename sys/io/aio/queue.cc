@@ -12,7 +12,6 @@
 #include "kern/signal/sigset.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
-#include "machine/atomic.h"
 #include "machine/copy.h"
 #include "uvm/glue.h"
 #include <climits>
@@ -136,25 +135,19 @@ static file *file_for(proc *p, int fd, unsigned op)
 
 void aio_uncount(const aio_job *job)
 {
-    atomic_dec_uint(&aio_jobs_count);
-    uid_give_place(job->user, &uidinfo::ui_aiocnt);
+    uid_give_place(job->user, &uidinfo::ui_aiocnt, &aio_jobs_count);
 }
 
 /* False: there are too many. */
 static bool aio_append(aioproc *aio, aio_job *job)
 {
-    const kauth_cred *cred = kauth_cred_get();
     const mutex_guard guard(aio->aio_mtx);
 
     if (aio->jobs_count >= unsigned(aio_listio_max))
         return false;
-    job->user = uid_take_place(cred, &uidinfo::ui_aiocnt, aio_max);
+    job->user = uid_take_place(kauth_cred_get(), &uidinfo::ui_aiocnt, &aio_jobs_count, aio_max);
     if (!job->user)
         return false;
-    if (atomic_inc_uint_nv(&aio_jobs_count) > places_for(cred, aio_max)) {
-        aio_uncount(job);
-        return false;
-    }
     aio->jobs_queue.push_back(job);
     aio->jobs_count++;
     if (job->lio)

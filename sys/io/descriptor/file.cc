@@ -70,16 +70,21 @@ void file_cache_init()
 }
 
 /* The superuser has no limit of his own, so nobody counts his. */
+static bool take_place(const kauth_cred *cred)
+{
+    return kauth_cred_geteuid(cred) == 0 ||
+           uid_take(uid_acting(cred), &uidinfo::ui_filecnt, 1, places_for_one(cred, maxfiles));
+}
+
 static void give_place_back(const kauth_cred *cred)
 {
     if (kauth_cred_geteuid(cred) != 0)
-        uid_give_place(uid_lookup(kauth_cred_geteuid(cred)), &uidinfo::ui_filecnt);
+        uid_give(uid_acting(cred), &uidinfo::ui_filecnt, 1);
 }
 
 file *file_alloc()
 {
-    if (kauth_cred_geteuid(curlwp->l_cred) != 0 &&
-        !uid_take_place(curlwp->l_cred, &uidinfo::ui_filecnt, maxfiles))
+    if (!take_place(curlwp->l_cred))
         return nullptr;
     file *fp = pool_cache_get(file_cache, PR_WAITOK);
     if (!fp) {
@@ -160,13 +165,13 @@ static int close_last(file *fp)
 {
     int error = 0;
 
+    /* At once: others want it, and no server has to be asked. */
+    if ((fp->f_flag & FHASLOCK) && fp->f_type == DTYPE_VNODE)
+        drop_file_lock(fp);
     if (is_left_behind(fp)) {
         file_leave_to_errand(fp, [](file *left) { close_last(left); });
         return 0;
     }
-
-    if ((fp->f_flag & FHASLOCK) && fp->f_type == DTYPE_VNODE)
-        drop_file_lock(fp);
     if (fp->f_ops)
         error = fp->f_ops->fo_close(fp);
     KASSERT(fp->f_count == 0);

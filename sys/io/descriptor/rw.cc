@@ -6,6 +6,7 @@
 #include "io/descriptor/segments.h"
 #include "io/descriptor/syscalls.h"
 #include "kern/process/proc.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
 #include "kern/trace/ktrace.h"
@@ -23,6 +24,11 @@ static constexpr std::size_t LONGEST = 0x7fffffff; /* the result has a sign */
         psignal(curproc(), SIGPIPE);
     }
     return error;
+}
+
+bool writes_on_after_stop(int error, bool moved)
+{
+    return error == ERESTART && moved && curlwp->l_fd->fd_refcnt == 1 && stop_here(error) == 0;
 }
 
 /* How many bytes were moved goes to the result, after a failure too. */
@@ -59,6 +65,21 @@ static int choose_offset(file *fp, off_t **offset)
     return fp->f_ops->fo_seek(fp, **offset, SEEK_SET, nullptr, 0);
 }
 
+/* Of a write that has failed, if that was only for a stop. */
+[[gnu::noinline]] static int write_rest(file *fp, const sys_write_args *args, iovec *segment,
+                                        uio *uio, int error)
+{
+    while (writes_on_after_stop(error, uio->uio_resid != args->nbyte)) {
+        /* A terminal may have fetched more than it took: then the count alone is right. */
+        const std::size_t moved = args->nbyte - uio->uio_resid;
+        *segment = {(args->buf.as<char>() + moved).as<void>(), uio->uio_resid};
+        uio->uio_iov = segment;
+        uio->uio_iovcnt = 1;
+        error = fp->f_ops->fo_write(fp, &fp->f_offset, uio, fp->f_cred, FOF_UPDATE_OFFSET);
+    }
+    return error;
+}
+
 /*
  * The call's record keeps what is needed after the transfer, since each value in a register must be
  * saved.
@@ -80,6 +101,9 @@ static inline int transfer_buffer(file *fp, const Arguments *args, off_t *offset
     };
     const auto operation = direction == UIO_READ ? fp->f_ops->fo_read : fp->f_ops->fo_write;
     int error = operation(fp, offset, &uio, fp->f_cred, own ? int{FOF_UPDATE_OFFSET} : 0);
+    if constexpr (direction == UIO_WRITE)
+        if (error != 0 && own)
+            error = write_rest(fp, args, &segment, &uio, error);
     *moved = args->nbyte - uio.uio_resid;
     if (error != 0)
         error = file_transfer_error(fp, error, direction, *moved != 0);

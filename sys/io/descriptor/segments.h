@@ -61,4 +61,10 @@ extern "C" {
  * than it was asked for. Writing to nobody has a signal sent.
  */
 int file_transfer_error(file *, int error, uio_rw, bool moved);
+
+/*
+ * A write has failed, perhaps because the process has to stop. Then it does so here, and the rest
+ * can be written afterwards; unless others have the descriptors, too, and may wait for this one.
+ */
+bool writes_on_after_stop(int error, bool moved);
 }

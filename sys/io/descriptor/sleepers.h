@@ -6,6 +6,7 @@
 #pragma once
 
 #include "abi/errno.h"
+#include "abi/types.h"
 #include "kern/sync/condvar.h"
 
 class file_sleepers
@@ -22,6 +23,13 @@ public:
             sent_off_ = false;
         return error;
     }
+
+    /*
+     * Until that time of day at most, also when somebody sets the clock; null: for ever. 0 may be a
+     * false alarm: the caller looks at what it waits for, and sleeps again until ETIMEDOUT. EINVAL,
+     * EINTR, ERESTART.
+     */
+    int sleep_until(kcondvar *cv, kmutex *lock, const timespec *time_of_day) REQUIRES(*lock);
 
     /* For `fo_restart`, which then wakes them. False: nobody sleeps. */
     bool send_off()

@@ -14,7 +14,6 @@
 #include "kern/time/timer/callout.h"
 #include "kern/time/timer/timeout.h"
 #include "lib/libkern/list.h"
-#include "machine/atomic.h"
 #include <climits>
 
 static constexpr std::int64_t TIMER_ONCE = -1;
@@ -178,16 +177,14 @@ static void start_timer(knote *kn, const struct kevent *computed, int ticks, con
 /* Null: there is no place, or no memory. */
 static event_timer *make_timer()
 {
-    const kauth_cred *cred = curlwp->l_cred;
-    uidinfo *user = uid_take_place(cred, &uidinfo::ui_timercnt, MAX_TIMERS);
-    event_timer *timer = nullptr;
+    uidinfo *user =
+        uid_take_place(curlwp->l_cred, &uidinfo::ui_timercnt, &kq_ncallouts, MAX_TIMERS);
 
     if (!user)
         return nullptr;
-    if (atomic_inc_uint_nv(&kq_ncallouts) > places_for(cred, MAX_TIMERS) ||
-        !(timer = kmem_new<event_timer>(KM_NOSLEEP))) {
-        atomic_dec_uint(&kq_ncallouts);
-        uid_give_place(user, &uidinfo::ui_timercnt);
+    auto *timer = kmem_new<event_timer>(KM_NOSLEEP);
+    if (!timer) {
+        uid_give_place(user, &uidinfo::ui_timercnt, &kq_ncallouts);
         return nullptr;
     }
     timer->et_user = user;
@@ -198,9 +195,8 @@ static event_timer *make_timer()
 static void free_timer(event_timer *timer)
 {
     callout_destroy(&timer->et_callout);
-    uid_give_place(timer->et_user, &uidinfo::ui_timercnt);
+    uid_give_place(timer->et_user, &uidinfo::ui_timercnt, &kq_ncallouts);
     kmem_delete(timer);
-    atomic_dec_uint(&kq_ncallouts);
 }
 
 static int filt_timerattach(knote *kn)

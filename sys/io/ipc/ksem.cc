@@ -1,6 +1,5 @@
 #include "io/ipc/ksem.h"
 
-#include "abi/clock.h"
 #include "abi/errno.h"
 #include "abi/fcntl.h"
 #include "abi/semaphore.h"
@@ -18,8 +17,6 @@
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/timecounter.h"
-#include "kern/time/timer/nanosleep.h"
-#include "kern/time/timer/timeout.h"
 #include "lib/container/hash_table.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
@@ -40,7 +37,7 @@ static constexpr std::uint32_t KSEM_MARKER_MASK = 0xff000001;
 static constexpr std::uint32_t KSEM_MARKER_MIN = 0x01000001;
 
 static constinit int ksem_max = 128;
-static constinit int nsems = 0; /* with a name */
+static constinit volatile unsigned nsems = 0; /* with a name */
 static constinit volatile unsigned nsems_total = 0;
 
 static constinit kmutex ksem_lock = {};
@@ -179,17 +176,6 @@ static ksem *ksem_lookup(const char *name) REQUIRES(ksem_lock)
     return nullptr;
 }
 
-/* Names are shared like all places that one user could fill. */
-static bool ksem_has_place(const kauth_cred *cred) REQUIRES(ksem_lock)
-{
-    const uid_t uid = kauth_cred_geteuid(cred);
-    int own = 0;
-
-    for (const ksem &ks : ksem_head)
-        own += ks.ks_uid == uid;
-    return nsems < int(places_for(cred, ksem_max)) && own < int(places_for_one(cred, ksem_max));
-}
-
 /* The semaphore of that name, with a reference; the new one if there is none. */
 static int ksem_find(lwp *l, const char *name, int flags, ksem *fresh, ksem **result)
 {
@@ -208,10 +194,9 @@ static int ksem_find(lwp *l, const char *name, int flags, ksem *fresh, ksem **re
     }
     if (!fresh)
         return ENOENT;
-    if (!ksem_has_place(l->l_cred))
+    if (!uid_take_place(l->l_cred, &uidinfo::ui_semnamecnt, &nsems, max(ksem_max, 0)))
         return ENFILE;
     ksem_head.push_front(fresh);
-    nsems++;
     *result = fresh;
     return 0;
 }
@@ -356,7 +341,7 @@ static int ksem_remove_name(lwp *l, const char *name, ksem **unused)
     if (int error = ksem_perm(l, ks))
         return error;
     ksem_list::remove(ks);
-    nsems--;
+    uid_give_place(uid_lookup(ks->ks_uid), &uidinfo::ui_semnamecnt, &nsems);
     const mutex_guard semaphore_guard(ks->ks_lock);
     ks->ks_unlinked = true;
     if (ks->ks_ref == 0)
@@ -406,7 +391,7 @@ int sys__ksem_init(lwp *l, const sys__ksem_init_args *uap, register_t *)
         return error;
     if (int error = ksem_allocate_file(fp))
         return error;
-    if (nsems >= ksem_max)
+    if (int(nsems) >= ksem_max)
         return ENFILE;
 
     ksem *ks = ksem_new(l, 0, uap->value);
@@ -480,21 +465,13 @@ static int do_ksem_wait(std::uint32_t id, bool try_only, const timespec *deadlin
 
     if (!ks)
         return EINVAL;
-    const time_of_day_limit time_of_day(deadline);
     const mutex_guard guard(ks->ks_lock);
     while (ks->ks_value == 0) {
-        int ticks = 0;
         if (ks.by_id() && ks->ks_pshared_creator == 0)
             return EINVAL;
         if (try_only)
             return EAGAIN;
-        if (deadline) {
-            timespec limit = *deadline;
-            if (int error = ts2timo(CLOCK_REALTIME, TIMER_ABSTIME, &limit, &ticks, nullptr))
-                return error;
-        }
-        const int error = ks->ks_sleepers.sleep(&ks->ks_cv, &ks->ks_lock, ticks);
-        if (error && error != EWOULDBLOCK) /* the clock tells whether it is time */
+        if (int error = ks->ks_sleepers.sleep_until(&ks->ks_cv, &ks->ks_lock, deadline))
             return error;
     }
     ks->ks_value--;
@@ -552,7 +529,10 @@ static void ksem_create_nodes()
          .type = CTLTYPE_INT,
          .flags = CTLFLAG_READWRITE,
          .data = &ksem_max},
-        {.number = CTL_CREATE, .name = "semcnt", .type = CTLTYPE_INT, .data = &nsems},
+        {.number = CTL_CREATE,
+         .name = "semcnt",
+         .type = CTLTYPE_INT,
+         .data = const_cast<unsigned *>(&nsems)},
     };
 
     sysctl_create_group({.log = &ksem_clog, .path = {CTL_KERN, CTL_CREATE}, .name = "posix"},

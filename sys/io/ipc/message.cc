@@ -1,5 +1,4 @@
 /* Messages on their way through a queue, and the signal that tells of one. */
-#include "abi/clock.h"
 #include "abi/errno.h"
 #include "io/descriptor/filedesc.h"
 #include "io/ipc/mqueue.h"
@@ -11,8 +10,6 @@
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/timecounter.h"
-#include "kern/time/timer/nanosleep.h"
-#include "kern/time/timer/timeout.h"
 #include "machine/copy.h"
 #include <bit>
 #include <utility>
@@ -85,19 +82,12 @@ static mq_msg *remove_message(mqueue *mq) REQUIRES(mq->mq_mtx)
 static int mqueue_wait(mqueue *mq, const file *fp, kcondvar *change, const timespec *deadline)
     REQUIRES(mq->mq_mtx)
 {
-    int ticks = 0;
-
     if (fp->f_flag & FNONBLOCK)
         return EAGAIN;
-    if (deadline) {
-        timespec limit = *deadline;
-        if (int error = ts2timo(CLOCK_REALTIME, TIMER_ABSTIME, &limit, &ticks, nullptr))
-            return error;
-    }
-    const int error = mq->mq_sleepers.sleep(change, &mq->mq_mtx, ticks);
+    const int error = mq->mq_sleepers.sleep_until(change, &mq->mq_mtx, deadline);
     if (error == ERESTART)
         cv_signal(change); /* the thread may not come back, and have been woken for a message */
-    return error == EWOULDBLOCK ? 0 : error; /* the clock tells whether it is time */
+    return error;
 }
 
 /* Whom a message is to be told to, and how. */
@@ -136,7 +126,6 @@ struct mqueue_notice {
 static int put_message(mqueue *mq, const file *fp, mq_msg *msg, const timespec *deadline,
                        mqueue_notice *notice)
 {
-    const time_of_day_limit time_of_day(deadline);
     const mutex_guard guard(mq->mq_mtx);
     mq_attr &attributes = mq->mq_attrib;
 
@@ -179,7 +168,6 @@ int mq_send1(mqd_t fd, user_ptr<const char> text, std::size_t length, unsigned p
 
 static int take_message(mqueue *mq, const file *fp, const timespec *deadline, mq_msg **msg)
 {
-    const time_of_day_limit time_of_day(deadline);
     const mutex_guard guard(mq->mq_mtx);
 
     getnanotime(&mq->mq_atime);

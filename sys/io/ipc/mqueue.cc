@@ -112,17 +112,9 @@ static std::uint64_t mqueue_cost(const mq_attr *attributes)
 }
 
 /* Messages stay also while nobody uses their queue, so each user has a part of the memory. */
-static int mqueue_charge(uidinfo *owner, std::uint64_t cost)
+static std::uint64_t mqueue_most_of(const uidinfo *owner)
 {
-    const std::uint64_t limit = std::uint64_t(physmem) * PAGE_SIZE / 8;
-
-    if (owner->ui_uid != 0 && cost > limit)
-        return ENOSPC;
-    const unsigned total = atomic_add_int_nv(&owner->ui_mqsize, int(cost));
-    if (owner->ui_uid == 0 || total <= limit)
-        return 0;
-    atomic_add_int(&owner->ui_mqsize, -int(cost));
-    return ENOSPC;
+    return owner->ui_uid == 0 ? UINT64_MAX : std::uint64_t(physmem) * PAGE_SIZE / 8;
 }
 
 static bool are_possible(const mq_attr &wanted)
@@ -134,10 +126,10 @@ static bool are_possible(const mq_attr &wanted)
 static int mqueue_create(lwp *l, const char *name, int flags, mode_t mode, const mq_attr &given,
                          mqueue **result) HAS_IT_ALONE
 {
-    uidinfo *owner = uid_find(kauth_cred_geteuid(l->l_cred));
+    uidinfo *owner = uid_acting(l->l_cred);
 
-    if (int error = mqueue_charge(owner, mqueue_cost(&given)))
-        return error;
+    if (!uid_take(owner, &uidinfo::ui_mqsize, mqueue_cost(&given), mqueue_most_of(owner)))
+        return ENOSPC;
 
     auto *mq = kmem_new<mqueue>();
     strlcpy(mq->mq_name, name, sizeof(mq->mq_name));
@@ -172,7 +164,7 @@ static void mqueue_destroy(mqueue *mq) HAS_IT_ALONE
     cv_destroy(&mq->mq_send_cv);
     cv_destroy(&mq->mq_recv_cv);
     mutex_destroy(&mq->mq_mtx);
-    atomic_add_int(&mq->mq_owner->ui_mqsize, -int(mqueue_cost(&mq->mq_attrib)));
+    uid_give(mq->mq_owner, &uidinfo::ui_mqsize, mqueue_cost(&mq->mq_attrib));
     kmem_delete(mq);
     atomic_dec_uint(&mqueue_count);
 }

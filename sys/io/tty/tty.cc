@@ -253,19 +253,18 @@ int tty_get_qsize(int *size, int wanted)
 bool tty_charge(queue_charge *charge, int bytes)
 {
     constexpr unsigned MOST_OF_USER = 4 << 20; /* some 20 terminals with the longest queues */
-    uidinfo *user = uid_find(kauth_cred_geteuid(curlwp->l_cred));
+    uidinfo *user = uid_acting(curlwp->l_cred);
 
+    if (!uid_take(user, &uidinfo::ui_ttysize, bytes, MOST_OF_USER))
+        return false;
     *charge = {user, bytes};
-    if (unsigned(atomic_add_int_nv(&user->ui_ttysize, bytes)) <= MOST_OF_USER)
-        return true;
-    tty_uncharge(std::exchange(*charge, {}));
-    return false;
+    return true;
 }
 
 void tty_uncharge(const queue_charge &charge)
 {
     if (charge.user)
-        atomic_add_int(&charge.user->ui_ttysize, -charge.bytes);
+        uid_give(charge.user, &uidinfo::ui_ttysize, charge.bytes);
 }
 
 int tty_set_qsize(tty *tp, int size)

@@ -24,7 +24,7 @@ static constexpr int LAST_WORDS = 60;      /* seconds that they may take */
 static constexpr unsigned MOST_FILES = 72; /* with a writer */
 
 static constinit list<ktrace_file, &ktrace_file::ktd_list> ktdq GUARDED_BY(ktrace_lock);
-static constinit unsigned ktd_count GUARDED_BY(ktrace_lock) = 0;
+static constinit volatile unsigned ktd_count = 0;
 
 void ktdref(ktrace_file *ktd)
 {
@@ -268,9 +268,8 @@ static void free_trace_file(ktrace_file *ktd)
 {
     mutex_enter(&ktrace_lock);
     callout_halt(&ktd->ktd_wakch, &ktrace_lock);
-    ktd_count--;
     mutex_exit(&ktrace_lock);
-    uid_give_place(ktd->ktd_user, &uidinfo::ui_tracecnt);
+    uid_give_place(ktd->ktd_user, &uidinfo::ui_tracecnt, &ktd_count);
     callout_destroy(&ktd->ktd_wakch);
     closef(ktd->ktd_fp);
     cv_destroy(&ktd->ktd_sync_cv);
@@ -286,27 +285,10 @@ static void ktrace_thread(void *argument)
     kthread_exit(0);
 }
 
-/* For the user that comes back; null: there are too many. */
-static uidinfo *take_place()
-{
-    const kauth_cred *cred = cred_of(curlwp);
-    uidinfo *user = uid_take_place(cred, &uidinfo::ui_tracecnt, MOST_FILES);
-    if (!user)
-        return nullptr;
-
-    mutex_guard guard(ktrace_lock);
-    if (ktd_count >= places_for(cred, MOST_FILES)) {
-        uid_give_place(user, &uidinfo::ui_tracecnt);
-        return nullptr;
-    }
-    ktd_count++;
-    return user;
-}
-
 /* With one reference. EAGAIN: there are too many. */
 static int create_trace_file(file *fp, ktrace_file **result)
 {
-    uidinfo *user = take_place();
+    uidinfo *user = uid_take_place(cred_of(curlwp), &uidinfo::ui_tracecnt, &ktd_count, MOST_FILES);
     if (!user)
         return EAGAIN;
     auto ktd = kmem_new<ktrace_file>();

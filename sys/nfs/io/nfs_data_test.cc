@@ -1,10 +1,13 @@
 /* Data on its way to a server that loses its memory, and what it has promised. */
+#include "abi/fcntl.h"
+#include "io/descriptor/filedesc.h"
 #include "kern/test/nfs_files.h"
 #include "kern/test/processes.h"
 #include "kern/time/clock/timecounter.h"
 #include "net/interface/if.h"
 #include "nfs/io/io.h"
 #include "nfs/node/attributes.h"
+#include "vfs/calls/syscalls.h"
 #include "vfs/vnode/vnode_lock.h"
 
 namespace
@@ -53,11 +56,24 @@ struct modelled_file : mounted_file {
         const vnode_lock_guard guard(vp);
         KCHECK_EQ(VOP_CLOSE(vp, FREAD | FWRITE, curlwp->l_cred), 0);
     }
+    void open()
+    {
+        const vnode_lock_guard guard(vp);
+        KCHECK_EQ(VOP_OPEN(vp, FREAD | FWRITE, curlwp->l_cred), 0);
+    }
     void close_and_open()
     {
         close();
-        const vnode_lock_guard guard(vp);
-        KCHECK_EQ(VOP_OPEN(vp, FREAD | FWRITE, curlwp->l_cred), 0);
+        open();
+    }
+    /* The server takes no more, and nobody has been told yet. */
+    void lose_a_write()
+    {
+        disk.failures = 1;
+        KCHECK_EQ(move(UIO_WRITE, 0, 10000), 0);
+        begin_flush();
+        kpause("test", false, hz, nullptr);
+        disk.failures = 0;
     }
     /* Another machine writes to the file, and here some time passes. */
     void change_elsewhere(std::uint32_t offset)
@@ -191,6 +207,7 @@ KTEST(fsync_waits_for_what_is_on_its_way)
     for (std::uint32_t i = 0; i < 10; i++) {
         file.write(i * 100, 100);
         file.begin_flush();
+        KCHECK(!nfs_note_if_clean(file.vp));
         KCHECK_EQ(file.sync(), 0);
         KCHECK(file.is_safe());
     }
@@ -218,6 +235,68 @@ KTEST(what_the_server_refuses_is_told_and_forgotten)
     file.write(100, 20000);
     KCHECK_EQ(file.sync(), 0);
     KCHECK(file.is_safe());
+}
+
+/* Each one, also if it was given the file, or somebody else who had it open was killed. */
+KTEST(all_who_write_hear_what_is_lost)
+{
+    static constinit modelled_file *current = nullptr;
+    test_disk disk;
+    test_server server(SOCK_DGRAM, test_disk::serve, &disk);
+    modelled_file file(disk, server);
+
+    current = &file;
+    for (int i = 0; i < 2; i++)
+        run_process([] { current->open(); });
+    file.lose_a_write();
+    file.close(); /* for one of them, and so it is told nothing */
+    run_process([] { KCHECK_EQ(current->sync(), ENOSPC); });
+
+    file.open();
+    run_process([] {
+        current->open();
+        for (int i = 0; i < 2; i++) {
+            current->lose_a_write();
+            start_process([](void *) {
+                KCHECK_EQ(current->sync(), ENOSPC);
+                current->close();
+                end_process(0);
+            });
+            wait_for(P_ALL, 0);
+            KCHECK_EQ(current->sync(), ENOSPC);
+        }
+    });
+    KCHECK_EQ(file.sync(), ENOSPC);
+    KCHECK_EQ(file.sync(), 0);
+}
+
+/* Of replies that were on their way at once. */
+KTEST(the_newest_attributes_count)
+{
+    test_disk disk;
+    test_server server(SOCK_DGRAM, test_disk::serve, &disk);
+    modelled_file file(disk, server);
+    const auto load = [&file](const timespec &asked, std::uint32_t ctime, std::uint32_t size) {
+        nfsv3_fattr from = {};
+        vattr va;
+        from.type = VREG;
+        from.size = size;
+        from.ctime = {ctime, 0};
+        KCHECK_EQ(nfs_loadattrcache(file.vp, &from, asked, &va, NAC_NOTRUNC), 0);
+        return unsigned(va.va_size);
+    };
+    timespec before, after;
+
+    nanouptime(&before);
+    KCHECK_EQ(load(before, 5, 100), 100);
+    KCHECK_EQ(load(before, 5, 50), 100);
+    KCHECK_EQ(load(before, 5, 200), 200);
+    KCHECK_EQ(load(before, 4, 300), 200);
+    KCHECK_EQ(load(before, 6, 10), 10);
+    nfs_invalidate_attributes(file.node());
+    KCHECK_EQ(load(before, 6, 400), 10);
+    nanouptime(&after);
+    KCHECK_EQ(load(after, 3, 20), 20); /* the server's clock was set back */
 }
 
 /* The way to the server is gone, for a scope. */
@@ -338,6 +417,44 @@ KTEST(interrupted_writes_are_made_up_for)
         kpause("test", false, 5 * hz, nullptr);
         send_signal(pid, SIGINT);
         KCHECK_EQ(wait_for(P_PID, pid).status, EINTR << 8);
+    });
+    KCHECK_EQ(file.sync(), 0);
+    KCHECK(file.is_safe());
+}
+
+/* The system closes the file when the server answers again, but others can lock it at once. */
+KTEST(who_was_killed_keeps_no_lock)
+{
+    static constinit modelled_file *current = nullptr;
+    test_disk disk;
+    test_server server(SOCK_DGRAM, test_disk::serve, &disk);
+    modelled_file file(disk, server);
+
+    current = &file;
+    run_process([] {
+        const pid_t pid = start_process([](void *) {
+            for (int flags : {int{FREAD}, FREAD | int{O_EXLOCK}}) {
+                struct file *fp;
+                int fd;
+                KCHECK_EQ(fd_allocfile(&fp, &fd), 0);
+                vref(current->vp);
+                {
+                    const vnode_lock_guard guard(current->vp);
+                    KCHECK_EQ(open_setfp(curlwp, fp, current->vp, fd, flags), 0);
+                }
+                fd_affix(curproc(), fp, fd);
+            }
+            current->write(0, 20000);
+            kpause("test", false, 2 * hz, nullptr);
+            end_process(0, SIGKILL);
+        });
+        kpause("test", false, hz, nullptr);
+        const broken_way broken;
+        KCHECK_EQ(wait_for(P_PID, pid).status, SIGKILL);
+        flock whole = {.l_type = F_WRLCK, .l_whence = SEEK_SET};
+        KCHECK_EQ(VOP_ADVLOCK(current->vp, current, F_SETLK, &whole, F_FLOCK), 0);
+        whole.l_type = F_UNLCK;
+        KCHECK_EQ(VOP_ADVLOCK(current->vp, current, F_UNLCK, &whole, F_FLOCK), 0);
     });
     KCHECK_EQ(file.sync(), 0);
     KCHECK(file.is_safe());

@@ -1,5 +1,6 @@
 #include "nfs/node/writers.h"
 #include "kern/alloc/kmem.h"
+#include "kern/process/life/pidtable.h"
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
 #include <utility>
@@ -26,18 +27,31 @@ void nfs_begin_writing(nfsnode *np)
     writer->nw_opens++;
 }
 
+/* Who opened the file has passed it on, or was killed. If all of them live, it may be any. */
+static nfs_writer *find_former_writer(const nfsnode *np)
+{
+    mutex_guard guard(proc_lock);
+
+    for (nfs_writer &writer : np->n_writers)
+        if (!proc_find(writer.nw_process))
+            return &writer;
+    return np->n_writers.first();
+}
+
 int nfs_end_writing(nfsnode *np)
 {
-    const int error = nfs_take_write_error(np);
+    /* When the system closes the file for somebody who was killed, nobody hears the result. */
+    const int error = curproc() == &proc0 ? 0 : nfs_take_write_error(np);
     nfs_writer *writer = find_writer(np, curproc()->p_pid);
 
-    /* Who opened it has passed it on. */
     if (!writer)
-        writer = np->n_writers.first();
+        writer = find_former_writer(np);
     if (writer && --writer->nw_opens == 0) {
         {
             mutex_guard guard(*NFSTOV(np)->v_interlock);
             np->n_writers.remove(writer);
+            if (writer->nw_error)
+                np->n_flag |= NWRITEERR; /* a process that lives has still to hear of it */
         }
         kmem_delete(writer);
     }

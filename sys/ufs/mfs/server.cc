@@ -1,6 +1,7 @@
 /* The process that has the image serves all others. */
 #include "kern/alloc/kmem.h"
 #include "kern/process/proc.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/kthread.h"
 #include "kern/thread/lwp.h"
@@ -77,7 +78,12 @@ static void serve_mfs(mfs_node *node, mount *mp) REQUIRES(mfs_lock)
             node->mfs_unmounting = mfs_attempt::none;
             discard_signals(curproc());
             cv_timedwait(&node->mfs_wakeup, &mfs_lock, hz);
-        } else if (cv_wait_sig(&node->mfs_wakeup, &mfs_lock)) {
+        } else if (cv_wait_sig(&node->mfs_wakeup, &mfs_lock) == 0) {
+            continue;
+        } else if (only_has_to_stop()) {
+            /* Not while there is a volume, whose users wait for this thread. */
+            cv_timedwait(&node->mfs_wakeup, &mfs_lock, hz);
+        } else {
             node->mfs_unmounting = mfs_attempt::running;
             node->mfs_refs++;
             mutex_exit(&mfs_lock);

@@ -10,7 +10,7 @@
 #include "kern/thread/lwp.h"
 #include "vfs/vnode/vnode_impl.h"
 #include <array>
-#include <limits>
+#include <climits>
 #include <new>
 #include <utility>
 
@@ -73,21 +73,19 @@ enum allowance : unsigned { ANY = 0, REQUEST = 2, SPLIT = 4 };
 
 static lockf *lf_alloc(allowance allowed)
 {
-    const uid_t uid = kauth_cred_geteuid(curlwp->l_cred);
-    const unsigned long count = chglockcnt(uid, 1);
-    if (uid != 0 && allowed != ANY && count > allowed * maxfiles) {
-        chglockcnt(uid, -1);
+    uidinfo *user = uid_acting(curlwp->l_cred);
+    const bool is_limited = user->ui_uid != 0 && allowed != ANY;
+    if (!uid_take(user, &uidinfo::ui_lockcnt, 1, is_limited ? allowed * maxfiles : UINT_MAX))
         return nullptr;
-    }
     lockf *lock = pool_cache_get(lockf_cache, PR_WAITOK);
-    lock->lf_uid = uid;
+    lock->lf_uid = user->ui_uid;
     return lock;
 }
 
 static void lf_free(lockf *lock)
 {
     KASSERT(lock->lf_blkhd.empty());
-    chglockcnt(lock->lf_uid, -1);
+    uid_give(uid_lookup(lock->lf_uid), &uidinfo::ui_lockcnt, 1);
     pool_cache_put(lockf_cache, lock);
 }
 

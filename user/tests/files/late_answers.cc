@@ -5,6 +5,7 @@
  */
 #include "children.h"
 #include "late_server.h"
+#include "settings.h"
 #include <dirent.h>
 #include <fcntl.h>
 #include <initializer_list>
@@ -584,6 +585,7 @@ int main()
     unsigned seed = 0;
     CHECK(getrandom(&seed, sizeof(seed), 0) == sizeof(seed));
     have_loopback();
+    set_longest_wait(0); /* the files are locked while the server takes its time */
     mkdir("/mnt", 0755);
     mkdir("/other", 0755);
     all = static_cast<shared_memory *>(

@@ -11,6 +11,8 @@
 #include <fcntl.h>
 #include <mqueue.h>
 #include <poll.h>
+#include <pty.h>
+#include <string.h>
 #include <sys/event.h>
 #include <sys/mman.h>
 #include <sys/socket.h>
@@ -321,6 +323,18 @@ static constexpr struct {
      [](pid_t) { CHECK(mq_send(fds[1], "x", 1, 0) == 0); }},
     {"connect", have_server, [] { CHECK(at_name(connect, fds[1]) == 0); }, nullptr,
      [](pid_t) { CHECK(accept(fds[0], nullptr, nullptr) >= 0); }},
+    {"accept with other signals blocked",
+     [] {
+         have_server();
+         keep_signal_back();
+     },
+     [] {
+         const sigset_t none = {};
+         sigset_t blocked;
+         CHECK(paccept(fds[0], nullptr, nullptr, &none, 0) >= 0);
+         CHECK(sigprocmask(SIG_BLOCK, nullptr, &blocked) == 0 && sigismember(&blocked, SIGTERM));
+     },
+     nullptr, [](pid_t) { CHECK(at_name(connect, fds[1]) == 0); }},
     {"close, which lingers", have_unread_connection, [] { CHECK(close(fds[0]) == 0); }, nullptr,
      [](pid_t) {
          while (read(fds[1], bytes, sizeof(bytes)) > 0)
@@ -358,6 +372,59 @@ static void go_on_after_stops()
     }
 }
 
+static void have_sockets()
+{
+    CHECK(socketpair(AF_LOCAL, SOCK_STREAM, 0, fds) == 0);
+}
+
+static void have_terminal()
+{
+    termios modes;
+    CHECK(openpty(&fds[0], &fds[1], nullptr, nullptr, nullptr) == 0);
+    CHECK(tcgetattr(fds[1], &modes) == 0);
+    modes.c_oflag = 0;
+    CHECK(tcsetattr(fds[1], TCSANOW, &modes) == 0);
+}
+
+static ssize_t write_all()
+{
+    return write(fds[1], bytes, sizeof(bytes));
+}
+
+/* More than there is room for, by programs that have their descriptors to themselves. */
+static void write_all_in_spite_of_stops()
+{
+    static constexpr struct {
+        void (*prepare)();
+        ssize_t (*call)();
+    } calls[] = {
+        {have_pipe, write_all},
+        {have_terminal, write_all},
+        {have_sockets, write_all},
+        {have_sockets, [] { return send(fds[1], bytes, sizeof(bytes), 0); }},
+    };
+
+    for (std::size_t i = 0; i < sizeof(bytes); i++)
+        bytes[i] = i * 7 >> 4;
+    for (const auto &c : calls) {
+        static char received[sizeof(bytes)];
+        std::size_t count = 0;
+        c.prepare();
+        const pid_t pid = in_child([&c] { CHECK(c.call() == sizeof(bytes)); });
+        close(fds[1]);
+        for (int i = 0; i < 3; i++) {
+            stop(pid);
+            CHECK(kill(pid, SIGCONT) == 0);
+            count += read(fds[0], received + count, 1000);
+        }
+        while (const ssize_t more = read(fds[0], received + count, sizeof(received) - count))
+            count += more;
+        CHECK(count == sizeof(bytes) && memcmp(received, bytes, sizeof(bytes)) == 0);
+        close(fds[0]);
+        expect_success(pid);
+    }
+}
+
 /* One thread takes all signals for the others, and the terminal's stop is not for it. */
 static void stop_thread_for_signals()
 {
@@ -384,6 +451,7 @@ int main()
         mmap(nullptr, 8192, PROT_READ | PROT_WRITE, MAP_ANON | MAP_SHARED, -1, 0));
     get_past_stopped_programs();
     go_on_after_stops();
+    write_all_in_spite_of_stops();
     stop_thread_for_signals();
     return failures + failed_checks != 0;
 }

@@ -107,7 +107,7 @@ static void refuse_to_strand(const char *where)
     CHECK(unmount(where, 0) == 0);
 }
 
-/* A signal unmounts the volume, but not while somebody uses it. */
+/* A signal unmounts the volume, but not while somebody uses it, nor does one that only stops. */
 static void serve_others()
 {
     pid_t server = start_server();
@@ -131,7 +131,11 @@ static void serve_others()
     expect_end(server, 0);
 
     server = start_server();
-    verify_file();
+    for (int signal : {SIGSTOP, SIGCONT}) {
+        kill(server, signal);
+        sleep_milliseconds(300);
+        verify_file();
+    }
     refuse_to_strand("/memory/new");
     CHECK(rmdir("/memory/new") == 0);
     kill(server, SIGTERM);

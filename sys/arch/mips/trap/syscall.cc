@@ -9,6 +9,7 @@
 #include "kern/process/life/emul.h"
 #include "kern/process/proc.h"
 #include "kern/signal/in_sleep.h"
+#include "kern/signal/syscalls.h"
 #include "kern/syscall/sysent.h"
 #include "machine/copy.h"
 #include "machine/thread.h"
@@ -84,8 +85,12 @@ static inline void tell_error(lwp *l, int error)
 
     tf->tf_regs[TF_V0] = tf->tf_regs[TF_ZERO];
     tf->tf_regs[TF_PC] = pc;
+    const int error = stop_here(ERESTART);
+    /* A call that has set a signal mask sets it again, and must find the program's own. */
+    if (l->l_sigrestore)
+        sigsuspendteardown(l);
     /* While the thread stands still, a debugger may have it go on somewhere else. */
-    if (stop_here(ERESTART) != EINTR || tf->tf_regs[TF_PC] != pc)
+    if (error != EINTR || tf->tf_regs[TF_PC] != pc)
         return;
     tf->tf_regs[TF_PC] = next;
     tell_error(l, EINTR);

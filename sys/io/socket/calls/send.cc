@@ -49,11 +49,14 @@ static int send_parts(const held_socket &held, const msghdr *mp, message_parts &
         return error;
 
     socket *so = held.so;
-    int error = so->so_sendfn(
-        so, {.to = parts.name.first ? mtod<const sockaddr>(parts.name.first) : nullptr,
-             .uio = &data.uio,
-             .control = parts.control.take(),
-             .flags = flags});
+    int error;
+    do
+        error = so->so_sendfn(
+            so, {.to = parts.name.first ? mtod<const sockaddr>(parts.name.first) : nullptr,
+                 .uio = &data.uio,
+                 .control = parts.control.take(),
+                 .flags = flags});
+    while (error != 0 && writes_on_after_stop(error, data.moved() > 0));
     *sent = data.moved();
     if (error && !(error == EPIPE && flags & MSG_NOSIGNAL))
         error = file_transfer_error(held.fp, error, UIO_WRITE, *sent > 0);

@@ -54,6 +54,14 @@ uidinfo *uid_lookup(uid_t uid)
     return uidinfo_search(uihashtbl[uid & uihash], uid);
 }
 
+uidinfo *uid_acting(const kauth_cred *cred)
+{
+    uidinfo *user = uid_lookup(kauth_cred_geteuid(cred));
+
+    KASSERT(user);
+    return user;
+}
+
 static long uidinfo_change(uid_t uid, volatile unsigned uidinfo::*counter, int difference)
 {
     uidinfo *user = uid_lookup(uid);
@@ -83,32 +91,49 @@ int chgsemcnt(uid_t uid, int diff)
     return semcnt;
 }
 
-int chglockcnt(uid_t uid, int diff)
+bool uid_take(uidinfo *user, volatile unsigned uidinfo::*count, std::uint64_t amount,
+              std::uint64_t most)
 {
-    const long lockcnt = uidinfo_change(uid, &uidinfo::ui_lockcnt, diff);
-    KASSERTMSG(lockcnt >= 0, "uid=%d diff=%d lockcnt=%ld", int(uid), diff, lockcnt);
-    return lockcnt;
+    if (amount > most)
+        return false;
+    if (unsigned(atomic_add_int_nv(&(user->*count), int(amount))) <= most)
+        return true;
+    uid_give(user, count, amount);
+    return false;
 }
 
-uidinfo *uid_take_place(const kauth_cred *cred, volatile unsigned uidinfo::*count, unsigned all)
+void uid_give(uidinfo *user, volatile unsigned uidinfo::*count, std::uint64_t amount)
 {
-    uidinfo *user = uid_find(kauth_cred_geteuid(cred));
+    /* The superuser's count of bytes has no limit, and may wrap around. */
+    KASSERT(user->*count >= amount || user->ui_uid == 0);
+    atomic_add_int(&(user->*count), -int(amount));
+}
 
-    if (atomic_inc_uint_nv(&(user->*count)) <= places_for_one(cred, all))
+uidinfo *uid_take_place(const kauth_cred *cred, volatile unsigned uidinfo::*count,
+                        volatile unsigned *taken, unsigned all)
+{
+    uidinfo *user = uid_acting(cred);
+
+    if (!uid_take(user, count, 1, places_for_one(cred, all)))
+        return nullptr;
+    if (atomic_inc_uint_nv(taken) <= places_for(cred, all))
         return user;
-    uid_give_place(user, count);
+    uid_give_place(user, count, taken);
     return nullptr;
+}
+
+void uid_give_place(uidinfo *user, volatile unsigned uidinfo::*count, volatile unsigned *taken)
+{
+    atomic_dec_uint(taken);
+    uid_give(user, count, 1);
 }
 
 int chgsbsize(uidinfo *user, unsigned long *high_water, unsigned long to, std::uint64_t limit)
 {
-    const int difference = int(to - *high_water);
-    const unsigned total = atomic_add_int_nv(&user->ui_sbsize, difference);
-
-    if (difference > 0 && total > limit) {
-        atomic_add_int(&user->ui_sbsize, -difference);
+    if (to <= *high_water)
+        uid_give(user, &uidinfo::ui_sbsize, *high_water - to);
+    else if (!uid_take(user, &uidinfo::ui_sbsize, to - *high_water, limit))
         return 0;
-    }
     *high_water = to;
     return 1;
 }
@@ -127,7 +152,7 @@ static int sysctl_kern_uidinfo_cnt(const sysctl_request *r, const sysctlnode *no
     for (auto &leaf : leaves) {
         if (strcmp(leaf.name, node->sysctl_name) != 0)
             continue;
-        std::uint64_t count = uid_find(kauth_cred_geteuid(cred_of(curlwp)))->*leaf.counter;
+        std::uint64_t count = uid_acting(cred_of(curlwp))->*leaf.counter;
         sysctlnode copy = *node;
         copy.sysctl_data = &count;
         return sysctl_lookup(r, &copy);

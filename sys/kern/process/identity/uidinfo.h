@@ -2,11 +2,14 @@
  * What each user has: processes, threads, locks, semaphores, socket buffers, message queues,
  * terminals. A user's record is made before any process gets his id, and stays for ever: pointers
  * to it are always good, and who counts does not wait for memory.
+ *
+ * What one user could fill has a limit for each: uid_take() keeps it, and uid_take_place() keeps
+ * that of all users together as well. Of processes, threads and semaphores the `chg` functions only
+ * tell the count: what their callers allow depends on more than the user.
  */
 #pragma once
 
 #include "abi/types.h"
-#include "machine/atomic.h"
 
 struct kauth_cred;
 
@@ -17,6 +20,7 @@ struct uidinfo {
     volatile unsigned ui_lwpcnt; /* beside the first ones of processes */
     volatile unsigned ui_lockcnt;
     volatile unsigned ui_semcnt;
+    volatile unsigned ui_semnamecnt; /* semaphores with a name */
     volatile unsigned ui_filecnt;
     volatile unsigned ui_tracecnt; /* trace files */
     volatile unsigned ui_timercnt; /* of event queues */
@@ -31,26 +35,28 @@ struct uidinfo {
 extern "C" {
 void uid_init();
 
-uidinfo *uid_find(uid_t);   /* makes the record if there is none, and may sleep */
-uidinfo *uid_lookup(uid_t); /* null: there is none */
+uidinfo *uid_find(uid_t);                /* makes the record if there is none, and may sleep */
+uidinfo *uid_lookup(uid_t);              /* null: there is none */
+uidinfo *uid_acting(const kauth_cred *); /* who acts with a process's credentials */
 
 /* Return the new count, of a user who has a record. */
 int chgproccnt(uid_t, int change);
 int chglwpcnt(uid_t, int change);
 int chgsemcnt(uid_t, int change);
-int chglockcnt(uid_t, int change);
+
+/* `amount` more for the user. False: he would have more than `most`, and gets nothing. */
+bool uid_take(uidinfo *, volatile unsigned uidinfo::*count, std::uint64_t amount,
+              std::uint64_t most);
+void uid_give(uidinfo *, volatile unsigned uidinfo::*count, std::uint64_t amount);
 
 /*
- * One more of the places in a table that all users share. Null: the user has as many as he may
- * have; else it is the user, to give the place back for.
+ * One of `all` places that the users share, of which `taken` are taken. Null: there is none for
+ * this user; else it is the user, to give the place back for.
  */
-uidinfo *uid_take_place(const kauth_cred *, volatile unsigned uidinfo::*count, unsigned all);
+uidinfo *uid_take_place(const kauth_cred *, volatile unsigned uidinfo::*count,
+                        volatile unsigned *taken, unsigned all);
+void uid_give_place(uidinfo *, volatile unsigned uidinfo::*count, volatile unsigned *taken);
 
 /* A buffer's size changes from *high_water to `to`; 0: the user would have more than the limit. */
 int chgsbsize(uidinfo *, unsigned long *high_water, unsigned long to, std::uint64_t limit);
-}
-
-inline void uid_give_place(uidinfo *user, volatile unsigned uidinfo::*count)
-{
-    atomic_dec_uint(&(user->*count));
 }

@@ -1,3 +1,4 @@
+#include "kern/auth/cred.h"
 #include "kern/process/identity/uidinfo.h"
 #include "kern/process/limits/limits.h"
 #include "kern/sysctl/sysctl.h"
@@ -90,4 +91,32 @@ KTEST(socket_buffers_of_a_user_have_a_limit)
     chgsbsize(user, &first, 0, 0);
     chgsbsize(user, &second, 0, 0);
     KCHECK_EQ(user->ui_sbsize, 0u);
+}
+
+/* And whoever is refused is charged for nothing. */
+KTEST(places_are_shared_by_users)
+{
+    static constexpr unsigned ALL = 32;
+    static constexpr struct {
+        uid_t uid;
+        unsigned gets;
+    } cases[] = {{4711, 15}, {4712, 15}, {4713, 0}, {0, 2}, {4713, 0}};
+    volatile unsigned uidinfo::*count = &uidinfo::ui_semnamecnt;
+    volatile unsigned taken = 0;
+    kauth_cred *cred = kauth_cred_alloc();
+
+    for (auto &c : cases) {
+        const uidinfo *user = uid_find(c.uid);
+        kauth_cred_seteuid(cred, c.uid);
+        while (uidinfo *owner = uid_take_place(cred, count, &taken, ALL))
+            KCHECK_EQ(owner, user);
+        KCHECK_EQ(user->*count, c.gets);
+    }
+    KCHECK_EQ(taken, ALL);
+    for (auto &c : cases)
+        for (unsigned i = 0; i < c.gets; i++)
+            uid_give_place(uid_find(c.uid), count, &taken);
+    KCHECK_EQ(taken, 0u);
+    KCHECK_EQ(uid_find(4711)->*count, 0u);
+    kauth_cred_free(cred);
 }
