@@ -46,27 +46,23 @@ static std::uint64_t limit_for(const socket *so)
     return is_systems(so) ? RLIM_INFINITY : curproc()->p_limit->pl_rlimit[RLIMIT_SBSIZE].rlim_cur;
 }
 
-/* Whatever others fill, each user has a little memory, which his buffers divide among them. */
-static unsigned long part_of_own(const sockbuf *sb, unsigned long memory) REQUIRES(lock_of(sb))
-{
-    return sb->sb_storagemax / (sb->sb_so->so_uinfo->ui_sbsize / memory + 1);
-}
-
 /*
  * All buffers together may have an eighth of the memory, and somewhat more for the superuser's
  * sake. The nearer they are to that, the less may be in each, but so much always that data flows.
- * The system's own sockets have no such limit: pages may have to go through them to come free.
+ * Whatever others fill, that does not bother a user with few buffers, nor the system's own sockets:
+ * pages may have to go through them to come free.
  */
 static long share_of(const sockbuf *sb, unsigned long least) REQUIRES(lock_of(sb))
 {
-    if (is_systems(sb->sb_so))
-        return LONG_MAX;
     const unsigned long sixteenth = physmem * PAGE_SIZE / 16;
-    const unsigned long all = sixteenth * (sb->sb_so->so_uinfo->ui_uid == 0 ? 3 : 2);
-    const unsigned long used = m_memory();
-    const unsigned long of_rest = used < all ? (all - used) / 16 : 0;
+    const uidinfo *user = sb->sb_so->so_uinfo;
 
-    return long(max(max(of_rest, part_of_own(sb, sixteenth / 8)), least));
+    if (is_systems(sb->sb_so) || user->ui_sbsize <= sixteenth / 8)
+        return LONG_MAX;
+    const unsigned long all = sixteenth * (user->ui_uid == 0 ? 3 : 2);
+    const unsigned long used = m_memory();
+
+    return long(max(used < all ? (all - used) / 16 : 0, least));
 }
 
 long sbroom_of_share(const sockbuf *sb)
