@@ -7,8 +7,10 @@ static const char *move(const char *from, const char *to)
 
     if (is_link_with_slash(from))
         return "a link, and no folder";
-    /* To rename a file to another name that it has does nothing; a link would replace what it
-     * names. */
+    /*
+     * To rename a file to another name that it has does nothing; a link would replace what it
+     * names.
+     */
     if ((stat(from, &source) == 0 || lstat(from, &source) == 0) && lstat(to, &target) == 0 &&
         is_same_file(source, target))
         return "the same file";

@@ -9,7 +9,8 @@ void start_wait_watch();
 /* In milliseconds; 0: for ever, where a test has devices and servers that hang. */
 void set_longest_wait(int);
 
-/* Has somebody waited for longer since this was last asked? Then the limit is the usual one again.
+/*
+ * Has somebody waited for longer since this was last asked? Then the limit is the usual one again.
  */
 bool somebody_waited();
 

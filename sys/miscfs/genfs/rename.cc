@@ -176,8 +176,10 @@ int renaming::lock_in_one_directory()
         to_.locked = true;
         return to_.vp->v_type == VDIR && to_.vp->v_mountedhere ? EBUSY : 0;
     }
-    /* Whoever has it may want the first one: files have names elsewhere, too, and folders are
-     * moved. */
+    /*
+     * Whoever has it may want the first one: files have names elsewhere, too, and folders are
+     * moved.
+     */
     vnode *busy = std::exchange(to_.vp, nullptr);
     let_go();
     vn_lock(busy, LK_EXCLUSIVE | LK_RETRY);

@@ -58,7 +58,8 @@ static int uvn_get(uvm_object *uobj, voff_t offset, vm_page **pages, int *npages
     return error;
 }
 
-/* The page daemon has no reference, and the vnode may lose its file while the object is unlocked.
+/*
+ * The page daemon has no reference, and the vnode may lose its file while the object is unlocked.
  */
 static int uvn_put(uvm_object *uobj, voff_t start, voff_t end, int flags) UNCHECKED_LOCKS
 {

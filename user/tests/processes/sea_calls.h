@@ -731,8 +731,10 @@ static void mend_memory(int, siginfo_t *info, void *)
                 -1, 0, 0, 0);
 }
 
-/* The first of the threads gets others out of their waits, and takes what they use from beneath
- * them. */
+/*
+ * The first of the threads gets others out of their waits, and takes what they use from beneath
+ * them.
+ */
 static void disturb(int number)
 {
     static constexpr void (*disturbances[])(row &) = {
