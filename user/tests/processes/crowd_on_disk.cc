@@ -4,29 +4,24 @@
 #undef main
 
 #include "on_disk.h"
-#include <sys/sysctl.h>
 
 static char **arguments;
 
 /* Returns what it was before. */
-static unsigned change_setting(const char *name, unsigned value)
+static int exchange_setting(const char *name, int value)
 {
-    int path[CTL_MAXNAME];
-    sysctlnode node;
-    unsigned before = 0;
-    std::size_t size = sizeof(before);
-    const int length = find_setting(name, path, &node);
-    CHECK(length > 0 && sysctl(path, length, &before, &size, &value, sizeof(value)) == 0);
+    const int before = setting(name);
+    set(name, value);
     return before;
 }
 
 int main(int, char **argv)
 {
     arguments = argv;
-    const unsigned least = change_setting("vm.bufmem_lowater", 16 * 1024);
-    const unsigned most = change_setting("vm.bufmem_hiwater", 128 * 1024);
+    const int least = exchange_setting("vm.bufmem_lowater", 16 * 1024);
+    const int most = exchange_setting("vm.bufmem_hiwater", 128 * 1024);
     const int status = run_on_disk([] { return crowd(2, arguments); });
-    change_setting("vm.bufmem_hiwater", most);
-    change_setting("vm.bufmem_lowater", least);
+    exchange_setting("vm.bufmem_hiwater", most);
+    exchange_setting("vm.bufmem_lowater", least);
     return status || failed_checks;
 }
