@@ -96,8 +96,7 @@ static int parent_of(vnode *vp, std::uint32_t *number)
 /* The directory on the way from `tdvp` up to `fdvp`, with a reference, or null. */
 static int find_intermediate(mount *mp, vnode *fdvp, vnode *tdvp, vnode **intermediate)
 {
-    /* No path leads further down, and on a damaged volume directories may go round in a circle. */
-    constexpr int deepest = MAXPATHLEN / 2;
+    constexpr int deepest = MAXPATHLEN / 2; /* no path leads further down */
     const fs *fs = VFSTOUFS(mp)->um_fs;
     const std::uint64_t inodes = std::uint64_t{fs->fs_ncg} * fs->fs_ipg;
     *intermediate = nullptr;
@@ -105,9 +104,14 @@ static int find_intermediate(mount *mp, vnode *fdvp, vnode *tdvp, vnode **interm
         return error;
     vref(tdvp);
     vnode *vp = tdvp;
+    ino_t passed = 0; /* again: on a damaged volume, directories may go round in a circle */
     for (int steps = 0; VTOI(vp)->i_number != UFS_ROOTINO; steps++) {
         std::uint32_t number = 0;
-        int error = steps < deepest ? parent_of(vp, &number) : ENAMETOOLONG;
+        int error = VTOI(vp)->i_number == passed ? EIO
+                    : steps < deepest            ? parent_of(vp, &number)
+                                                 : ENAMETOOLONG;
+        if ((steps & (steps - 1)) == 0)
+            passed = VTOI(vp)->i_number;
         if (error == 0 && number == VTOI(fdvp)->i_number) {
             VOP_UNLOCK(vp);
             *intermediate = vp;
