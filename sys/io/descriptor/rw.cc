@@ -26,9 +26,20 @@ static constexpr std::size_t LONGEST = 0x7fffffff; /* the result has a sign */
     return error;
 }
 
+/* Files say ERESTART for other reasons, too: a terminal that is closed would do so for ever. */
+static bool has_to_stop()
+{
+    lwp *l = curlwp;
+    lwp_lock(l);
+    const bool stops = must_not_sleep(l);
+    lwp_unlock(l);
+    return stops;
+}
+
 bool writes_on_after_stop(int error, bool moved)
 {
-    return error == ERESTART && moved && curlwp->l_fd->fd_refcnt == 1 && stop_here(error) == 0;
+    return error == ERESTART && moved && curlwp->l_fd->fd_refcnt == 1 && has_to_stop() &&
+           stop_here(error) == 0;
 }
 
 /* How many bytes were moved goes to the result, after a failure too. */
