@@ -201,6 +201,24 @@ void stacktrace_subr(std::uint32_t a0, std::uint32_t a1, std::uint32_t a2, std::
 
 static void say_nothing(const char *, ...) {}
 
+/*
+ * Those that threads begin with often go on for ever: they have no return, and do not end in a jump
+ * to another function, either.
+ */
+static bool ever_returns(std::uint32_t start)
+{
+    std::uint32_t word = 0, before, offset;
+
+    for (std::uint32_t at = start;; at += 4) {
+        before = word;
+        if (!kdbpeek(at, &word, say_nothing) || inst_unconditional_flow_transfer(word))
+            return true;
+        /* Some code written by hand goes on in the next function. */
+        if (has_delay_slot(before) && db_search_symbol(at + 4, DB_STGY_XTRN, &offset) == at + 4)
+            return false;
+    }
+}
+
 bool db_find_return(unsigned outwards, db_return_place *place)
 {
     call_frame frame = {.pc = std::uint32_t(ddb_regs[TF_PC]),
@@ -208,7 +226,7 @@ bool db_find_return(unsigned outwards, db_return_place *place)
                         .ra = std::uint32_t(ddb_regs[TF_RA])};
 
     for (unsigned frames = 0; frames <= outwards; frames++) {
-        if (!read_frame(&frame, say_nothing) || frame.ra == 0)
+        if (!read_frame(&frame, say_nothing) || frame.ra == 0 || !ever_returns(frame.start))
             return false;
         frame = {.pc = frame.ra, .sp = frame.sp + frame.size, .returns = true};
     }
