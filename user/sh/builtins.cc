@@ -23,7 +23,7 @@ static bool is_name(const char *word)
 
 static int leave_shell(int, char **words)
 {
-    long long status = last_status;
+    long long status = status_at_end();
     if (words[1] && !read_number(words[1], 0, INT_MAX, &status))
         return refuse("exit", words[1]);
     fflush(stdout);
@@ -93,15 +93,18 @@ static int read_line(int, char **words)
     char c;
     ssize_t count;
 
-    if (words[1] && strcmp(words[1], "-r") == 0)
-        words++;
+    const bool raw = words[1] && strcmp(words[1], "-r") == 0;
+    words += raw;
     for (char **name = words + 1; name == words + 1 || *name; name++)
         if (!*name || !is_name(*name)) {
             warnx("usage: read [-r] NAME...");
             return give_up();
         }
-    while ((count = read(0, &c, 1)) == 1 && c != '\n')
+    while ((count = read(0, &c, 1)) == 1 && c != '\n') {
+        if (c == '\\' && !raw)
+            return refuse("read", "a backslash, without -r,");
         line.add(c);
+    }
     if (count == -1 && errno != EINTR) {
         /* A loop must not take this for the end, and what follows not for success. */
         warn("read");
@@ -204,10 +207,9 @@ static int replace_shell(int, char **words)
 {
     if (!words[1])
         return 0;
-    const int status = execute(words + 1);
-    if (!interactive)
-        exit(status);
-    return status;
+    if (char *program = find_program(words[1]))
+        execute(program, words + 1);
+    return give_up(status_without_program());
 }
 
 static constexpr builtin builtins[] = {

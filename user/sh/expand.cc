@@ -46,7 +46,7 @@ private:
             text_.add(c);
             return;
         }
-        if (c == '\\' || (quoted && strchr("*?[]!-", c)))
+        if (c == '\\' || (quoted && strchr("*?[]!^-", c)))
             text_.add('\\');
         else if (c == '*' || c == '?' || c == '[')
             pattern_ = true;
@@ -186,7 +186,7 @@ void expansion::substitute(const char *commands, bool quoted)
             interrupted = true;
     take_terminal();
     substituted_status = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
-    failed_ = failed_ || interrupted || substituted_status == NOT_UNDERSTOOD;
+    failed_ = failed_ || interrupted || is_refusal(substituted_status);
 
     while (output.count() != 0 && output[output.count() - 1] == '\n')
         output.shorten(output.count() - 1);

@@ -1,4 +1,5 @@
 #include "../bin/streams.h"
+#include "../lib/format.h"
 #include "shell.h"
 #include <err.h>
 #include <errno.h>
@@ -49,16 +50,19 @@ static void tell_of_end(bool elsewhere)
     warnx("ends here: %s", text.terminated());
 }
 
-int give_up(bool elsewhere)
+int give_up(int status, bool elsewhere)
 {
     if (elsewhere || !interactive)
         tell_of_end(elsewhere);
-    if (!interactive) {
-        fflush(stdout);
-        exit(getpid() == shell_pid ? 2 : NOT_UNDERSTOOD);
-    }
+    if (!interactive)
+        exit(status);
     given_up = true;
-    return 2;
+    return status;
+}
+
+int status_at_end()
+{
+    return interactive && is_refusal(last_status) ? 1 : last_status;
 }
 
 /* With their words expanded. */
@@ -230,53 +234,49 @@ static void execute_file(char *path, char *const *words)
     execve(shell, script.terminated(), environment());
 }
 
-/*
- * Scripts take these for granted, and use what they print: without one, `rm -r $(dirname x)/old*`
- * would begin at the root.
- */
-static bool is_expected(const char *name)
+int status_without_program()
 {
-    static constexpr const char *names[] = {
-        "awk",  "basename", "cmp",   "comm",  "cut",      "dd",       "df",   "diff",  "dirname",
-        "du",   "env",      "expr",  "find",  "head",     "hostname", "id",   "join",  "mktemp",
-        "od",   "paste",    "patch", "pgrep", "readlink", "realpath", "sed",  "seq",   "sort",
-        "stat", "tail",     "tar",   "tee",   "touch",    "tr",       "uniq", "which", "xargs",
-    };
-    for (const char *known : names)
-        if (strcmp(name, known) == 0)
-            return true;
-    return false;
+    return errno == ENOENT ? NOT_FOUND : NOT_PERMITTED;
 }
 
-int execute(char *const *words)
+static void tell_without_program(const char *name, int error)
 {
-    char *const name = words[0];
-    int error = ENOENT;
-
-    if (strchr(name, '/')) {
-        execute_file(name, words);
-        error = errno;
-    } else {
-        const char *path = get_variable("PATH");
-        for (const char *at = path ? path : "/bin:/sbin"; *at;) {
-            growing<char> file;
-            while (*at && *at != ':')
-                file.add(*at++);
-            if (*at)
-                at++;
-            file.add('/');
-            add_text(file, name);
-            execute_file(file.terminated(), words);
-            if (errno != ENOENT && errno != ENOTDIR)
-                error = errno;
-        }
-    }
     errno = error;
     if (error == ENOENT)
         warnx("%s: not found", name);
     else
         warn("%s", name);
-    return error != ENOENT ? 126 : is_expected(name) ? NOT_UNDERSTOOD : 127;
+    errno = error;
+}
+
+char *find_program(const char *name)
+{
+    int error = ENOENT;
+    const char *path = get_variable("PATH");
+    const char *at = strchr(name, '/') ? "" : path ? path : "/bin:/sbin";
+
+    for (;; at++) {
+        growing<char> file;
+        while (*at && *at != ':')
+            file.add(*at++);
+        if (file.count() != 0)
+            file.add('/');
+        add_text(file, name);
+        if (access(file.terminated(), X_OK) == 0)
+            return file.terminated();
+        if (errno != ENOENT && errno != ENOTDIR)
+            error = errno;
+        if (!*at)
+            break;
+    }
+    tell_without_program(name, error);
+    return nullptr;
+}
+
+void execute(char *program, char *const *words)
+{
+    execute_file(program, words);
+    tell_without_program(words[0], errno);
 }
 
 static int run_simple(const command *c, bool in_place)
@@ -322,16 +322,26 @@ static int run_simple(const command *c, bool in_place)
             return give_up();
         if (own && strcmp(own->name, "exec") == 0 && !words[1])
             redirected.keep();
-        return own ? own->run(fields.count(), words) : substituted_status;
+        if (!own)
+            return substituted_status;
+        const int status = status_with_output(own->run(fields.count(), words));
+        output_error = 0;
+        return status;
     }
     if (!assign_all())
         return give_up();
+
+    /* Before the file for its output is emptied. */
+    char *const program = find_program(words[0]);
+    if (!program)
+        return give_up(status_without_program());
 
     auto run_program = [&] {
         for (const redirection &r : wanted)
             if (!redirect(r))
                 exit(2);
-        exit(execute(words));
+        execute(program, words);
+        exit(status_without_program());
     };
     if (in_place)
         run_program();
@@ -513,6 +523,8 @@ int run_all(source &in)
         parser line(in);
 
         if (in.prompts()) {
+            if (given_up && !interrupted)
+                forget_typed();
             if (interrupted) {
                 fprintf(stderr, "\n");
                 read_terminal_again();
@@ -520,15 +532,17 @@ int run_all(source &in)
             interrupted = given_up = false;
             tell_of_jobs();
         }
+        in.expect_command();
         const command *c = line.next_line();
         if (in.failed())
             return last_status = give_up(); /* this may be half of a command */
         if (line.complaint()) {
             if (!interrupted)
                 warnx("syntax error at %s", line.complaint());
-            last_status = 2;
+            last_status = give_up();
             if (!in.prompts())
-                return give_up();
+                return last_status;
+            line.skip_command();
             in.discard_line();
             continue;
         }
