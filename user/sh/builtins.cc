@@ -131,8 +131,10 @@ static int read_line(int, char **words)
     return !complete;
 }
 
-static int run_file(int, char **words)
+static int run_file(int count, char **words)
 {
+    if (count > 2)
+        return refuse(".", words[2]);
     const int fd = open_commands(words[1] ? words[1] : "");
     if (fd == -1)
         return give_up();
@@ -147,6 +149,8 @@ static int wait_for_jobs(int, char **words)
     if (words[1]) {
         int status = 0;
         while (*++words && !interrupted) {
+            if (**words == '-')
+                return refuse("wait", *words);
             job *j = find_job(*words);
             status = j ? wait_for(j) : 127;
         }
@@ -160,8 +164,10 @@ static int wait_for_jobs(int, char **words)
     return 0;
 }
 
-static int list_jobs(int, char **)
+static int list_jobs(int, char **words)
 {
+    if (words[1])
+        return refuse("jobs", words[1]);
     tell_of_jobs();
     for (const job *j = jobs; j; j = j->next)
         printf("[%d] %s  %s\n", j->number, state_of(j), j->text);
@@ -180,10 +186,11 @@ static int continue_named(const char *name, bool foreground)
 /* Jobs have numbers of their own: %1. */
 static int kill_jobs(int, char **words)
 {
-    return kill_each(words, [](const char *name) {
+    const int status = kill_each(words, [](const char *name) {
         const job *j = *name == '%' ? find_job(name) : nullptr;
         return !j ? 0 : j->group != 0 ? -j->group : j->last;
     });
+    return is_refusal(status) ? give_up() : status;
 }
 
 static int set_mask(int, char **words)

@@ -4,10 +4,10 @@
 #include <err.h>
 #include <sys/stat.h>
 
-/* [a-z], [!a-z], [^a-z]: past it, or null when it is not one. */
+/* [a-z], [!a-z]: past it, or null when it is not one. */
 static const char *match_set(const char *set, char c, bool *matches)
 {
-    const bool inverted = *set == '!' || *set == '^';
+    const bool inverted = *set == '!';
     bool found = false;
 
     if (inverted)

@@ -8,7 +8,7 @@ static bool ends_word(int c)
     return c == source::END || c == '\0' || strchr(word_ends, c);
 }
 
-/* What the word has that is being read, and that this shell does not know: it is read to its end. */
+/* What is not known to this shell in the word that is being read, up to its end nevertheless. */
 static const char *unknown_syntax;
 
 static void note_unknown(const char *what)
@@ -224,6 +224,8 @@ void parser::read_word()
         digits = digits && c >= '0' && c <= '9';
         if (c == *braces || (c == '.' && *braces == ','))
             braces++;
+        if (c == '^' && text.count() != 0 && text[text.count() - 1] == '[')
+            note_unknown("[^, which some take for [!");
         complete = read_part(in_, text, false);
     }
     if (!*braces)

@@ -50,8 +50,51 @@ static void tell_of_end(bool elsewhere)
     warnx("ends here: %s", text.terminated());
 }
 
+/*
+ * What a command's `>` empties comes back if it is refused before it has written anything. Large
+ * files do not: to read them would cost more than most commands.
+ */
+struct emptied_file {
+    emptied_file *next;
+    int fd;
+    char *text;
+    ssize_t size;
+};
+static emptied_file *emptied_files;
+
+static void keep_text(const char *name)
+{
+    static constexpr ssize_t MOST = 64 * 1024;
+    struct stat status;
+
+    if (stat(name, &status) != 0 || !S_ISREG(status.st_mode) || status.st_size == 0 ||
+        status.st_size > MOST)
+        return;
+    const int fd = open(name, O_RDWR), own = fcntl(fd, F_DUPFD_CLOEXEC, FIRST_OWN);
+    close(fd);
+    auto *text = static_cast<char *>(take_scratch(status.st_size));
+    auto *file = static_cast<emptied_file *>(take_scratch(sizeof(emptied_file)));
+    *file = {emptied_files, own, text, read(own, text, status.st_size)};
+    emptied_files = file;
+}
+
+static void bring_back_files()
+{
+    struct stat status;
+    for (const emptied_file *file = emptied_files; file; file = file->next)
+        if (fstat(file->fd, &status) == 0 && status.st_size == 0 &&
+            lseek(file->fd, 0, SEEK_SET) == 0)
+            write_all(file->fd, file->text, file->size);
+}
+
+void forget_emptied_files()
+{
+    emptied_files = nullptr;
+}
+
 int give_up(int status, bool elsewhere)
 {
+    bring_back_files();
     if (elsewhere || !interactive)
         tell_of_end(elsewhere);
     if (!interactive)
@@ -79,6 +122,8 @@ static bool expand_redirections(const redirection *r, redirections &expanded)
             warnx("%s: not a descriptor", name);
             return false;
         }
+        if (r->how == redirection::out)
+            keep_text(name);
         expanded.add({nullptr, r->fd, r->how, name});
     }
     return true;
@@ -163,6 +208,22 @@ private:
     };
     growing<descriptor> saved_;
     bool done_ = true;
+};
+
+class emptied_files_for_now
+{
+public:
+    emptied_files_for_now() = default;
+    ~emptied_files_for_now()
+    {
+        for (; emptied_files != outer_; emptied_files = emptied_files->next)
+            close(emptied_files->fd);
+    }
+    emptied_files_for_now(const emptied_files_for_now &) = delete;
+    emptied_files_for_now &operator=(const emptied_files_for_now &) = delete;
+
+private:
+    emptied_file *const outer_ = emptied_files;
 };
 
 /* What stands before a command holds only for that one. */
@@ -500,6 +561,7 @@ static int run_bare(const command *c, bool in_place)
 static int run_part(const command *c, bool in_place)
 {
     scratch_scope scope;
+    emptied_files_for_now emptied;
 
     if (c->what == command::simple || !c->redirections ||
         (c->what == command::subshell && !in_place))

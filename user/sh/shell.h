@@ -73,7 +73,8 @@ extern bool next_round;
  * `elsewhere`: another process has complained, and nobody may have seen that.
  */
 int give_up(int status = NOT_UNDERSTOOD, bool elsewhere = false);
-void note_errors(); /* where they go now */
+void note_errors();          /* where they go now */
+void forget_emptied_files(); /* in a child: they are its parent's */
 extern bool given_up;
 
 /* Also those of what could not even start. */
@@ -83,7 +84,7 @@ inline bool is_refusal(int status)
     return status >= NOT_UNDERSTOOD && status <= NOT_FOUND;
 }
 
-/* At the prompt people have read what was refused: it is of no concern to who waits for the shell. */
+/* At the prompt people have read what was refused: who waits for the shell need not know. */
 int status_at_end();
 
 void move_descriptor(int from, int to); /* -1: there is none */
