@@ -4,6 +4,7 @@
  */
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/primitives.h"
+#include "arch/mips/cpu/routines.h"
 #include "arch/mips/ddb/machine.h"
 #include "arch/mips/ddb/prologue.h"
 #include "arch/mips/ddb/registers.h"
@@ -201,22 +202,14 @@ void stacktrace_subr(std::uint32_t a0, std::uint32_t a1, std::uint32_t a2, std::
 
 static void say_nothing(const char *, ...) {}
 
-/*
- * Those that threads begin with often go on for ever: they have no return, and do not end in a jump
- * to another function, either.
- */
-static bool ever_returns(std::uint32_t start)
+/* A kernel thread never returns from its first function: there is nothing behind it. */
+static bool is_end_of_thread(std::uint32_t place)
 {
-    std::uint32_t word = 0, before, offset;
+    std::uint32_t offset;
 
-    for (std::uint32_t at = start;; at += 4) {
-        before = word;
-        if (!kdbpeek(at, &word, say_nothing) || inst_unconditional_flow_transfer(word))
-            return true;
-        /* Some code written by hand goes on in the next function. */
-        if (has_delay_slot(before) && db_search_symbol(at + 4, DB_STGY_XTRN, &offset) == at + 4)
-            return false;
-    }
+    return (curlwp->l_flag & LW_SYSTEM) &&
+           db_search_symbol(place, DB_STGY_XTRN, &offset) ==
+               reinterpret_cast<std::uint32_t>(mips32r2_lwp_trampoline);
 }
 
 bool db_find_return(unsigned outwards, db_return_place *place)
@@ -226,7 +219,7 @@ bool db_find_return(unsigned outwards, db_return_place *place)
                         .ra = std::uint32_t(ddb_regs[TF_RA])};
 
     for (unsigned frames = 0; frames <= outwards; frames++) {
-        if (!read_frame(&frame, say_nothing) || frame.ra == 0 || !ever_returns(frame.start))
+        if (!read_frame(&frame, say_nothing) || frame.ra == 0 || is_end_of_thread(frame.ra))
             return false;
         frame = {.pc = frame.ra, .sp = frame.sp + frame.size, .returns = true};
     }
