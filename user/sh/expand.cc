@@ -35,6 +35,7 @@ private:
     const char *dollar(const char *, bool quoted);
     void arguments_apart(bool quoted);
     void substitute(const char *commands, bool quoted);
+    void named(const char *variable, bool quoted);
     void value(const char *text, bool quoted);
     void number(long long, bool quoted);
 
@@ -117,6 +118,19 @@ void expansion::value(const char *text, bool quoted)
     }
 }
 
+/* Other shells set some variables themselves. Without them a path would be another one. */
+void expansion::named(const char *variable, bool quoted)
+{
+    if (const char *found = get_variable(variable))
+        return value(found, quoted);
+    for (const char *own :
+         {"_", "PPID", "UID", "EUID", "USER", "LOGNAME", "HOSTNAME", "LINENO", "RANDOM", "SECONDS"})
+        if (strcmp(variable, own) == 0) {
+            warnx("$%s: this shell does not set it", own);
+            failed_ = true;
+        }
+}
+
 void expansion::number(long long number, bool quoted)
 {
     char digits[24];
@@ -186,7 +200,7 @@ void expansion::substitute(const char *commands, bool quoted)
             interrupted = true;
     take_terminal();
     substituted_status = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
-    failed_ = failed_ || interrupted || substituted_status == NOT_UNDERSTOOD;
+    failed_ = failed_ || interrupted || is_refusal(substituted_status);
 
     while (output.count() != 0 && output[output.count() - 1] == '\n')
         output.shorten(output.count() - 1);
@@ -205,8 +219,7 @@ const char *expansion::dollar(const char *at, bool quoted)
         char *inner = part.terminated() + 2;
         part[length - 1] = '\0';
         if (next == '{') {
-            if (const char *found = get_variable(inner))
-                value(found, quoted);
+            named(inner, quoted);
         } else if (inner[0] == '(' && part[length - 2] == ')') {
             part[length - 2] = '\0';
             const char *text = expand_whole(inner + 1);
@@ -224,8 +237,7 @@ const char *expansion::dollar(const char *at, bool quoted)
         growing<char> name;
         for (std::size_t i = 1; i <= length; i++)
             name.add(at[i]);
-        if (const char *found = get_variable(name.terminated()))
-            value(found, quoted);
+        named(name.terminated(), quoted);
         return at + 1 + length;
     }
     if (next >= '0' && next <= '9') {

@@ -56,7 +56,8 @@ int main(int count, char **words)
     }
     enter_terminal();
     source in(0, false, true); /* a terminal gives one line at a time */
-    const int status = run_all(in);
+    run_all(in);
+    const int status = status_at_end();
     leave_terminal();
     fprintf(stderr, "exit\n"); /* the next prompt may be another shell's */
     return status;

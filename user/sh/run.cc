@@ -1,4 +1,5 @@
 #include "../bin/streams.h"
+#include "../lib/format.h"
 #include "shell.h"
 #include <err.h>
 #include <errno.h>
@@ -49,16 +50,62 @@ static void tell_of_end(bool elsewhere)
     warnx("ends here: %s", text.terminated());
 }
 
-int give_up(bool elsewhere)
+/*
+ * What a command's `>` empties comes back if it is refused before it has written anything. Large
+ * files do not: to read them would cost more than most commands.
+ */
+struct emptied_file {
+    emptied_file *next;
+    int fd;
+    char *text;
+    ssize_t size;
+};
+static emptied_file *emptied_files;
+
+static void keep_text(const char *name)
 {
+    static constexpr ssize_t MOST = 64 * 1024;
+    struct stat status;
+
+    if (stat(name, &status) != 0 || !S_ISREG(status.st_mode) || status.st_size == 0 ||
+        status.st_size > MOST)
+        return;
+    const int fd = open(name, O_RDWR), own = fcntl(fd, F_DUPFD_CLOEXEC, FIRST_OWN);
+    close(fd);
+    auto *text = static_cast<char *>(take_scratch(status.st_size));
+    auto *file = static_cast<emptied_file *>(take_scratch(sizeof(emptied_file)));
+    *file = {emptied_files, own, text, read(own, text, status.st_size)};
+    emptied_files = file;
+}
+
+static void bring_back_files()
+{
+    struct stat status;
+    for (const emptied_file *file = emptied_files; file; file = file->next)
+        if (fstat(file->fd, &status) == 0 && status.st_size == 0 &&
+            lseek(file->fd, 0, SEEK_SET) == 0)
+            write_all(file->fd, file->text, file->size);
+}
+
+void forget_emptied_files()
+{
+    emptied_files = nullptr;
+}
+
+int give_up(int status, bool elsewhere)
+{
+    bring_back_files();
     if (elsewhere || !interactive)
         tell_of_end(elsewhere);
-    if (!interactive) {
-        fflush(stdout);
-        exit(getpid() == shell_pid ? 2 : NOT_UNDERSTOOD);
-    }
+    if (!interactive)
+        exit(status);
     given_up = true;
-    return 2;
+    return status;
+}
+
+int status_at_end()
+{
+    return interactive && is_refusal(last_status) ? 1 : last_status;
 }
 
 /* With their words expanded. */
@@ -75,6 +122,8 @@ static bool expand_redirections(const redirection *r, redirections &expanded)
             warnx("%s: not a descriptor", name);
             return false;
         }
+        if (r->how == redirection::out)
+            keep_text(name);
         expanded.add({nullptr, r->fd, r->how, name});
     }
     return true;
@@ -161,6 +210,22 @@ private:
     bool done_ = true;
 };
 
+class emptied_files_for_now
+{
+public:
+    emptied_files_for_now() = default;
+    ~emptied_files_for_now()
+    {
+        for (; emptied_files != outer_; emptied_files = emptied_files->next)
+            close(emptied_files->fd);
+    }
+    emptied_files_for_now(const emptied_files_for_now &) = delete;
+    emptied_files_for_now &operator=(const emptied_files_for_now &) = delete;
+
+private:
+    emptied_file *const outer_ = emptied_files;
+};
+
 /* What stands before a command holds only for that one. */
 class assignments_for_now
 {
@@ -230,53 +295,49 @@ static void execute_file(char *path, char *const *words)
     execve(shell, script.terminated(), environment());
 }
 
-/*
- * Scripts take these for granted, and use what they print: without one, `rm -r $(dirname x)/old*`
- * would begin at the root.
- */
-static bool is_expected(const char *name)
+int status_without_program()
 {
-    static constexpr const char *names[] = {
-        "awk",  "basename", "cmp",   "comm",  "cut",      "dd",       "df",   "diff",  "dirname",
-        "du",   "env",      "expr",  "find",  "head",     "hostname", "id",   "join",  "mktemp",
-        "od",   "paste",    "patch", "pgrep", "readlink", "realpath", "sed",  "seq",   "sort",
-        "stat", "tail",     "tar",   "tee",   "touch",    "tr",       "uniq", "which", "xargs",
-    };
-    for (const char *known : names)
-        if (strcmp(name, known) == 0)
-            return true;
-    return false;
+    return errno == ENOENT ? NOT_FOUND : NOT_PERMITTED;
 }
 
-int execute(char *const *words)
+static void tell_without_program(const char *name, int error)
 {
-    char *const name = words[0];
-    int error = ENOENT;
-
-    if (strchr(name, '/')) {
-        execute_file(name, words);
-        error = errno;
-    } else {
-        const char *path = get_variable("PATH");
-        for (const char *at = path ? path : "/bin:/sbin"; *at;) {
-            growing<char> file;
-            while (*at && *at != ':')
-                file.add(*at++);
-            if (*at)
-                at++;
-            file.add('/');
-            add_text(file, name);
-            execute_file(file.terminated(), words);
-            if (errno != ENOENT && errno != ENOTDIR)
-                error = errno;
-        }
-    }
     errno = error;
     if (error == ENOENT)
         warnx("%s: not found", name);
     else
         warn("%s", name);
-    return error != ENOENT ? 126 : is_expected(name) ? NOT_UNDERSTOOD : 127;
+    errno = error;
+}
+
+char *find_program(const char *name)
+{
+    int error = ENOENT;
+    const char *path = get_variable("PATH");
+    const char *at = strchr(name, '/') ? "" : path ? path : "/bin:/sbin";
+
+    for (;; at++) {
+        growing<char> file;
+        while (*at && *at != ':')
+            file.add(*at++);
+        if (file.count() != 0)
+            file.add('/');
+        add_text(file, name);
+        if (access(file.terminated(), X_OK) == 0)
+            return file.terminated();
+        if (errno != ENOENT && errno != ENOTDIR)
+            error = errno;
+        if (!*at)
+            break;
+    }
+    tell_without_program(name, error);
+    return nullptr;
+}
+
+void execute(char *program, char *const *words)
+{
+    execute_file(program, words);
+    tell_without_program(words[0], errno);
 }
 
 static int run_simple(const command *c, bool in_place)
@@ -322,16 +383,26 @@ static int run_simple(const command *c, bool in_place)
             return give_up();
         if (own && strcmp(own->name, "exec") == 0 && !words[1])
             redirected.keep();
-        return own ? own->run(fields.count(), words) : substituted_status;
+        if (!own)
+            return substituted_status;
+        const int status = status_with_output(own->run(fields.count(), words));
+        output_error = 0;
+        return status;
     }
     if (!assign_all())
         return give_up();
+
+    /* Before the file for its output is emptied. */
+    char *const program = find_program(words[0]);
+    if (!program)
+        return give_up(status_without_program());
 
     auto run_program = [&] {
         for (const redirection &r : wanted)
             if (!redirect(r))
                 exit(2);
-        exit(execute(words));
+        execute(program, words);
+        exit(status_without_program());
     };
     if (in_place)
         run_program();
@@ -490,6 +561,7 @@ static int run_bare(const command *c, bool in_place)
 static int run_part(const command *c, bool in_place)
 {
     scratch_scope scope;
+    emptied_files_for_now emptied;
 
     if (c->what == command::simple || !c->redirections ||
         (c->what == command::subshell && !in_place))
@@ -513,6 +585,8 @@ int run_all(source &in)
         parser line(in);
 
         if (in.prompts()) {
+            if (given_up && !interrupted)
+                forget_typed();
             if (interrupted) {
                 fprintf(stderr, "\n");
                 read_terminal_again();
@@ -520,15 +594,17 @@ int run_all(source &in)
             interrupted = given_up = false;
             tell_of_jobs();
         }
+        in.expect_command();
         const command *c = line.next_line();
         if (in.failed())
             return last_status = give_up(); /* this may be half of a command */
         if (line.complaint()) {
             if (!interrupted)
                 warnx("syntax error at %s", line.complaint());
-            last_status = 2;
+            last_status = give_up();
             if (!in.prompts())
-                return give_up();
+                return last_status;
+            line.skip_command();
             in.discard_line();
             continue;
         }

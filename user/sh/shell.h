@@ -66,19 +66,35 @@ extern bool next_round;
 
 /*
  * After a command that means something else than this shell can do: what follows may rely on it. A
- * script ends with status 2, and says so where the shell's errors went at the start; at the prompt
- * the rest of the line does not run. A shell's own children tell it, and it gives up, too.
+ * script ends, and says so where the shell's errors went at the start; at the prompt, neither the
+ * rest of the line runs nor what was typed or pasted behind it. Whoever waits for the script gives
+ * up, too, if it is a shell: the status tells.
  *
  * `elsewhere`: another process has complained, and nobody may have seen that.
  */
-int give_up(bool elsewhere = false);
-void note_errors(); /* where they go now */
+int give_up(int status = NOT_UNDERSTOOD, bool elsewhere = false);
+void note_errors();          /* where they go now */
+void forget_emptied_files(); /* in a child: they are its parent's */
 extern bool given_up;
+
+/* Also those of what could not even start. */
+enum : int { NOT_PERMITTED = 126, NOT_FOUND = 127 };
+inline bool is_refusal(int status)
+{
+    return status >= NOT_UNDERSTOOD && status <= NOT_FOUND;
+}
+
+/* At the prompt people have read what was refused: who waits for the shell need not know. */
+int status_at_end();
 
 void move_descriptor(int from, int to); /* -1: there is none */
 
-/* Runs the program in place of the shell. If it does not start: the status to end with. */
-int execute(char *const *words);
+/* Null, after a complaint: there is none that may run. */
+char *find_program(const char *name);
+int status_without_program(); /* after that, or after the next */
+
+/* Runs the program in place of the shell. It comes back after a complaint. */
+void execute(char *program, char *const *words);
 
 struct builtin {
     const char *name;
@@ -110,6 +126,7 @@ void forget_terminal(); /* in a child */
  */
 bool regain_terminal();
 void read_terminal_again(); /* instead of what `exec` has put in its place */
+void forget_typed();        /* what nobody has read yet */
 
 /*
  * While others have the terminal, a program stays in the job's group, whose end the shell hears of.
@@ -144,7 +161,6 @@ struct job {
     pid_t front; /* the group that had the terminal last: a shell in the job has its own */
     int live;    /* processes that have not ended */
     bool stopped;
-    bool refused;       /* one of them did not understand what it was asked for */
     pid_t last;         /* it gives the status */
     int status, signal; /* the latter is what ended or stopped it; 0: nothing did */
     char *text;

@@ -24,13 +24,13 @@ variable *set_variable(const char *name, const char *value)
     if (!v) {
         v = static_cast<variable *>(malloc(sizeof(variable)));
         if (!v)
-            errx(2, "out of memory");
+            errx(NOT_UNDERSTOOD, "out of memory");
         *v = {variables, strdup(name), nullptr, false};
         variables = v;
     }
     char *copy = strdup(value);
     if (!copy || !v->name)
-        errx(2, "out of memory");
+        errx(NOT_UNDERSTOOD, "out of memory");
     free(v->value);
     v->value = copy;
     return v;
