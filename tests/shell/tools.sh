@@ -18,7 +18,7 @@ for name in a b c d e f g h; do cp bigger many-$name; done; cat many-* | wc -c
 rm many-[a-f]; echo many-*; cat many-g | wc -l
 cd ..; rm -r work/sub work/many-*; ls work
 mkdir kept; cd kept; echo safe > file; rm -r . 2>/dev/null; echo $?; rm -r ../kept/.. 2>/dev/null; echo $?; cat file; cd ..; rm -r kept
-echo lost 2>/dev/null > /dev/full || echo "echo noticed"
+echo lost 2>/dev/null > /dev/full || echo "echo noticed"; pwd 2>/dev/null > /dev/full || echo "pwd noticed"
 ls / 2>/dev/null > /dev/full || echo "ls noticed"
 
 # Nothing is lost by a misunderstanding.
