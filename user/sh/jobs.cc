@@ -15,7 +15,7 @@ pid_t last_background;
 void become_child()
 {
     forget_terminal();
-    forget_emptied_files();
+    forget_outputs();
     jobs = nullptr;
 
     /* A ^C that the shell got instead. */
