@@ -163,7 +163,7 @@ const char *state_of(const job *j)
 {
     if (j->live != 0)
         return j->stopped ? "stopped" : "running";
-    return j->signal != 0 ? strsignal(j->signal) : "done";
+    return j->signal != 0 ? strsignal(j->signal) : is_refusal(j->status) ? "refused" : "done";
 }
 
 int wait_for(job *j)
