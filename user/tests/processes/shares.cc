@@ -103,6 +103,19 @@ static int take_places_in_messages()
     return count;
 }
 
+/* A pipe that is filled at once gets a larger buffer, as long as there are not too many of these.
+ */
+static int take_large_pipes()
+{
+    static char bytes[20000];
+    for (int count = 0;; count++) {
+        int ends[2];
+        CHECK(pipe2(ends, O_NONBLOCK) == 0);
+        if (write(ends[1], bytes, sizeof(bytes)) != sizeof(bytes))
+            return count;
+    }
+}
+
 static constexpr struct {
     const char *name;
     int (*take)();
@@ -114,6 +127,7 @@ static constexpr struct {
     {"semaphores", take_semaphores},
     {"timers", take_timers},
     {"places in messages", take_places_in_messages},
+    {"large pipes", take_large_pipes},
 };
 
 /* In a program of the user's own, which stays. */
