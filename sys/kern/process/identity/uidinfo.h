@@ -29,6 +29,7 @@ struct uidinfo {
     volatile unsigned ui_timercnt;    /* of event queues */
     volatile unsigned ui_aiocnt;      /* asynchronous requests that wait */
     volatile unsigned ui_sbsize;      /* bytes */
+    volatile unsigned ui_leftsize;    /* bytes of connections that no program has open any more */
     volatile unsigned ui_mqsize;      /* bytes that the user's message queues may take */
     volatile unsigned ui_ttysize;     /* bytes that long queues of terminals take */
     unsigned ui_pages;                /* that the user's processes hold; see uvm/page/victim.cc */
