@@ -6,6 +6,7 @@
  * usage: greedy MILLISECONDS LONGEST_WAIT [WAY]...
  */
 #include "children.h"
+#include "threads.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <poll.h>
@@ -158,6 +159,19 @@ static void note_events()
     }
 }
 
+/* Each has a page in the kernel, and none of its program's. */
+static void make_threads()
+{
+    static thread last;
+    rlimit limit;
+    getrlimit(RLIMIT_NTHR, &limit);
+    limit.rlim_cur = limit.rlim_max;
+    setrlimit(RLIMIT_NTHR, &limit);
+    while (start_thread(&last, nullptr, 0, LWP_SUSPENDED) == 0)
+        continue;
+    take_pages();
+}
+
 static void make_processes()
 {
     for (;;)
@@ -247,14 +261,14 @@ static constexpr struct {
     const char *name;
     void (*take)();
 } ways[] = {
-    {"pages", take_pages},         {"program", take_one_large_program},
-    {"tables", take_page_tables},  {"sockets", take_sockets},
-    {"queues", leave_connections}, {"mappings", cut_mappings},
-    {"places", fill_tables},       {"events", note_events},
-    {"processes", make_processes}, {"storm", make_short_processes},
-    {"chain", make_a_chain},       {"work", work_in_many},
-    {"shared", share_memory},      {"both", write_and_take_pages},
-    {"files", write_small_files},
+    {"pages", take_pages},           {"program", take_one_large_program},
+    {"tables", take_page_tables},    {"sockets", take_sockets},
+    {"queues", leave_connections},   {"threads", make_threads},
+    {"mappings", cut_mappings},      {"places", fill_tables},
+    {"events", note_events},         {"processes", make_processes},
+    {"storm", make_short_processes}, {"chain", make_a_chain},
+    {"work", work_in_many},          {"shared", share_memory},
+    {"both", write_and_take_pages},  {"files", write_small_files},
 };
 
 /* What comes of somebody's commands, in memory that all see. */
