@@ -32,7 +32,7 @@ int unp_externalize(mbuf *rights, lwp *, int flags);
 void unp_dispose(mbuf *chain);
 
 void unp_discard_later(file *); /* which nothing refers to but the caller */
-void unp_watch();             /* there are files in messages */
+void unp_watch();               /* there are files in messages */
 void unp_start_collector();
 }
 
