@@ -270,14 +270,11 @@ int ufs_inactive(vop_inactive_args *ap)
     if (din.mode != 0 && din.nlink <= 0 && !(vp->v_mount->mnt_flag & MNT_RDONLY)) {
         if (din.size + din.extsize > 0)
             error = ufs_truncate_retry(vp, IO_EXT, 0, NOCRED);
-        if (error == ENOENT) { /* it was revoked meanwhile, and has gone with that */
+        const vnode_state state = VNODE_TO_VIMPL(vp)->vi_state;
+        if (state == VS_RECLAIMED || (state != VS_RECLAIMING && vrefcnt(vp) > 1)) {
+            /* Revoked meanwhile; or found by its handle: it goes with the last who has it now. */
             *ap->a_recycle = false;
             return 0;
-        }
-        if (vrefcnt(vp) > 1 && VNODE_TO_VIMPL(vp)->vi_state != VS_RECLAIMING) {
-            /* Found by its handle, it goes with the last of those who have it now. */
-            *ap->a_recycle = false;
-            return error;
         }
         if (error) {
             /* The blocks are still the file's. A check of the volume frees them. */

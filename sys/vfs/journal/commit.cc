@@ -152,10 +152,16 @@ static int wapbl_truncate(wapbl *wl, std::size_t size)
     std::size_t gone;
     {
         mutex_guard guard(wl->wl_mtx);
-        wapbl_forget_old_commits(wl);
-        if (wl->wl_error)
-            return EIO;
-        KASSERT(wl->wl_reclaimable_bytes >= size - free); /* no transaction began without room */
+        /* There is enough, or the transactions would not have begun. */
+        for (;;) {
+            wapbl_forget_old_commits(wl);
+            if (wl->wl_error)
+                return EIO;
+            if (wl->wl_reclaimable_bytes >= size - free)
+                break;
+            wapbl_call_sender(wl);
+            cv_wait(&wl->wl_changed, &wl->wl_mtx);
+        }
         /* The list of files without a name counts until there is a new one. */
         gone = wl->wl_reclaimable_bytes;
         if (wl->wl_entries.empty())
