@@ -170,8 +170,9 @@ void cylinder_group::count_blocks(std::int32_t from, int count, int by)
     add_to_summary(summary.cs_nbfree, by * count);
     fs_->fs_cstotal.cs_nbfree += by * count;
     count_cluster(from >> fs_->fs_fragshift, count, by);
-    for (int i = 0; i < count; i++)
-        count_rotation(from + i * fs_->fs_frag, by);
+    if (fs_->fs_magic == FS_UFS1_MAGIC)
+        for (int i = 0; i < count; i++)
+            count_rotation(from + i * fs_->fs_frag, by);
 }
 
 /* The block has these free fragments, or has them no more. */

@@ -75,12 +75,12 @@ int ffs_find_log(const mount *mp, const fs *fs, vnode *devvp, journal_place *pla
     return is_there ? 0 : EFTYPE;
 }
 
-/* Others wait for a commit, so that none has too many blocks to free. */
+/* Others wait for a commit, so that none has too much to free. */
 static bool must_free_released(mount *mp)
 {
-    constexpr int most = 16384;
+    constexpr int most = (128 << 20) / DEV_BSIZE;
     const fs *fs = VFSTOUFS(mp)->um_fs;
-    return fs->fs_pendingblocks >> (fs->fs_bshift - 9) > most || ffs_is_short_of_space(fs);
+    return fs->fs_pendingblocks > most || ffs_is_short_of_space(fs);
 }
 
 /*

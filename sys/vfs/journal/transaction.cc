@@ -41,13 +41,12 @@ enum class room { here, after_commit, after_others, after_homecoming, none };
  * changed again, and only that commit can say so. There may be another one before it, with a list
  * of files and the shared changes of its own.
  */
-static bool has_room_in_log(wapbl *wl, std::size_t length) REQUIRES(wl->wl_mtx)
+static bool has_room_in_log(wapbl *wl, std::size_t wanted) REQUIRES(wl->wl_mtx)
 {
-    const std::size_t most =
-        std::size_t(wl->wl_log.jl_circ_size) - length - wapbl_inodes_len(wl) - wl->wl_user.shared;
+    const std::size_t most = std::size_t(wl->wl_log.jl_circ_size) - wanted;
     if (wl->wl_needed_bytes > most)
         wapbl_forget_old_commits(wl);
-    return max(wl->wl_needed_bytes, wl->wl_reserved_bytes) <= most;
+    return wl->wl_needed_bytes <= most && wl->wl_reserved_bytes <= most;
 }
 
 static room find_room(wapbl *wl) REQUIRES(wl->wl_mtx)
@@ -59,9 +58,9 @@ static room find_room(wapbl *wl) REQUIRES(wl->wl_mtx)
         return room::after_commit;
     const std::size_t more = (wl->wl_lock_count + 1) * wl->wl_user.each + wl->wl_user.shared;
     /* A commit makes nothing shorter of the list of files without a name. */
-    const std::size_t commit = length + wapbl_inodes_len(wl) + more;
+    const std::size_t inodes = wapbl_inodes_len(wl), commit = length + inodes + more;
     if (wl->wl_bufbytes + more <= wl->wl_bufbytes_max / 2 && commit <= wapbl_capacity(wl)) {
-        if (has_room_in_log(wl, commit))
+        if (has_room_in_log(wl, commit + inodes + wl->wl_user.shared))
             return room::here;
         if (wl->wl_homing > 0 || !wl->wl_logged.empty())
             return room::after_homecoming;
