@@ -1,11 +1,13 @@
 /* Calls that have as much to do as a program likes: others run meanwhile, and SIGKILL ends them. */
 #include "children.h"
 #include "measure.h"
+#include "threads.h"
 #include <errno.h>
 #include <poll.h>
 #include <signal.h>
 #include <sys/event.h>
 #include <sys/mman.h>
+#include <sys/socket.h>
 #include <time.h>
 
 static constexpr unsigned PAGE = 8192, PIECES = 10000, CHANGES = 100000;
@@ -27,6 +29,32 @@ static void watch(volatile int *longest)
 static struct kevent changes[CHANGES];
 static char *pieces;
 static pid_t child;
+
+/* 200 MB from another process, who writes them with one call. */
+static constexpr int STREAM = 200, PART = 1 << 20;
+static iovec parts[STREAM];
+static int stream[2];
+
+static void write_stream()
+{
+    static char data[PART];
+    for (iovec &part : parts)
+        part = {data, PART};
+    CHECK(socketpair(AF_UNIX, SOCK_STREAM, 0, stream) == 0);
+    child = in_child([] {
+        close(stream[0]);
+        CHECK(thread_call(SYS_writev, stream[1], parts, STREAM) == STREAM * PART);
+    });
+    close(stream[1]);
+}
+
+static void read_stream()
+{
+    msghdr message = {.msg_iov = parts, .msg_iovlen = STREAM};
+    CHECK(recvmsg(stream[0], &message, MSG_WAITALL) == STREAM * PART);
+    close(stream[0]);
+    expect_success(child);
+}
 
 static constexpr struct {
     const char *what;
@@ -60,6 +88,7 @@ static constexpr struct {
              waitpid(child, nullptr, 0);
      },
      [] { CHECK(munmap(pieces, 2 * PIECES * PAGE) == 0); }},
+    {"reading a stream", write_stream, read_stream},
 };
 
 static void let_others_run()
