@@ -17,6 +17,7 @@
 #include <sys/eventfd.h>
 #include <sys/mman.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/un.h>
 #include <unistd.h>
 
@@ -468,6 +469,24 @@ static void write_all_in_spite_of_stops()
     }
 }
 
+/* There is nobody any more for whom the rest could be written. */
+static void leave_terminal_that_is_closed()
+{
+    struct stat info;
+    have_terminal();
+    const pid_t pid = in_child([] {
+        const ssize_t written = write_all();
+        CHECK(written > 0 && written < ssize_t(sizeof(bytes)));
+    });
+    sleep_a_moment(MOMENT);
+    CHECK(fstat(fds[1], &info) == 0);
+    CHECK(mknod("stops.test.tty", S_IFCHR | 0600, info.st_rdev) == 0);
+    CHECK(revoke("stops.test.tty") == 0 && unlink("stops.test.tty") == 0);
+    expect_success(pid);
+    close(fds[0]);
+    close(fds[1]);
+}
+
 /* One thread takes all signals for the others, and the terminal's stop is not for it. */
 static void stop_thread_for_signals()
 {
@@ -496,6 +515,7 @@ int main()
     go_on_after_stops();
     sleep_on_beside_a_close();
     write_all_in_spite_of_stops();
+    leave_terminal_that_is_closed();
     stop_thread_for_signals();
     return failures + failed_checks != 0;
 }
