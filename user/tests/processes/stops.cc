@@ -124,6 +124,9 @@ static constexpr struct {
     {"a socket is closed that connects", have_server,
      [] { CHECK(at_name(connect, fds[1]) == -1 && errno == EBADF); },
      [] { CHECK(close(fds[1]) == 0); }},
+    {"another socket takes its place", have_server,
+     [] { CHECK(at_name(connect, fds[1]) == -1 && errno == EBADF); },
+     [] { CHECK(close(fds[1]) == 0 && socket(AF_LOCAL, SOCK_STREAM, 0) == fds[1]); }},
     {"only one is woken", have_pipe, [] { CHECK(wait_for_word(&limit) == -ETIMEDOUT); },
      [] {
          const pid_t second = in_child([] { CHECK(wait_for_word(nullptr) == 0); });
