@@ -221,6 +221,19 @@ static void have_unread_connection()
     fcntl(fds[0], F_SETFL, 0);
 }
 
+/* Nobody would hear how the connection ended, and others wait for who begins a program. */
+static void run_program_without_lingering()
+{
+    const int start = milliseconds();
+    expect_success(in_child([] {
+        static constexpr const char *words[] = {"/bin/stops", "nothing", nullptr};
+        have_unread_connection();
+        CHECK(fcntl(fds[0], F_SETFD, FD_CLOEXEC) == 0);
+        CHECK(execve(words[0], words, words + 2) == 0);
+    }));
+    CHECK(milliseconds() - start < 1000);
+}
+
 static aiocb reading_request()
 {
     aiocb request = {};
@@ -510,8 +523,10 @@ static void stop_thread_for_signals()
     expect_success(pid);
 }
 
-int main()
+int main(int count, char **words)
 {
+    if (count == 2 && strcmp(words[1], "nothing") == 0)
+        return 0;
     word = static_cast<int *>(
         mmap(nullptr, 8192, PROT_READ | PROT_WRITE, MAP_ANON | MAP_SHARED, -1, 0));
     get_past_stopped_programs();
@@ -520,5 +535,6 @@ int main()
     write_all_in_spite_of_stops();
     leave_terminal_that_is_closed();
     stop_thread_for_signals();
+    run_program_without_lingering();
     return failures + failed_checks != 0;
 }
