@@ -9,7 +9,7 @@ int main(int, char **words)
 
     /* -e, -en: some take this for options, and others print it. */
     if (line && words[1] && words[1][0] == '-' && words[1][1] &&
-        words[1][strspn(words[1], "-neE")] == '\0')
+        words[1][1 + strspn(words[1] + 1, "neE")] == '\0')
         errx(NOT_UNDERSTOOD, "usage: echo [-n] [WORD]...");
     if (!line)
         words++;

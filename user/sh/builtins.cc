@@ -60,7 +60,8 @@ static int print_variables(int, char **words)
     if (words[1])
         return refuse("set", words[1]);
     for (const variable *v = variables; v; v = v->next)
-        printf("%s=%s\n", v->name, v->value);
+        if (v->value)
+            printf("%s=%s\n", v->name, v->value);
     return 0;
 }
 
@@ -93,6 +94,9 @@ static int read_line(int, char **words)
     char c;
     ssize_t count;
 
+    for (char **name = words + 1; *name; name++)
+        if (is_name(*name))
+            miss_variable(*name);
     const bool raw = words[1] && strcmp(words[1], "-r") == 0;
     words += raw;
     for (char **name = words + 1; name == words + 1 || *name; name++)

@@ -55,6 +55,8 @@ public:
      */
     void skip_command();
 
+    growing<const char *> &assignments() { return assignments_; } /* all words like NAME=VALUE */
+
 private:
     enum token {
         end,
@@ -103,7 +105,8 @@ private:
         const char *closing;
         bool tabs; /* before its lines do not count */
     };
-    growing<document> documents_;   /* that begin behind this line */
+    growing<document> documents_; /* that begin behind this line */
+    growing<const char *> assignments_;
     growing<const char *> awaited_; /* what closes the commands that are open */
     bool begins_ = true;            /* the next word may begin a command, or close one */
     bool goes_on_ = false;          /* the next line belongs to this one */

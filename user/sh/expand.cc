@@ -118,17 +118,15 @@ void expansion::value(const char *text, bool quoted)
     }
 }
 
-/* Other shells set some variables themselves. Without them a path would be another one. */
 void expansion::named(const char *variable, bool quoted)
 {
-    if (const char *found = get_variable(variable))
-        return value(found, quoted);
-    for (const char *own :
-         {"_", "PPID", "UID", "EUID", "USER", "LOGNAME", "HOSTNAME", "LINENO", "RANDOM", "SECONDS"})
-        if (strcmp(variable, own) == 0) {
-            warnx("$%s: this shell does not set it", own);
-            failed_ = true;
-        }
+    const struct variable *v = find_variable(variable);
+    if (v && v->value)
+        return value(v->value, quoted);
+    if (v) {
+        warnx("$%s: nothing has set it", variable);
+        failed_ = true;
+    }
 }
 
 void expansion::number(long long number, bool quoted)

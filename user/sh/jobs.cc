@@ -15,7 +15,7 @@ pid_t last_background;
 void become_child()
 {
     forget_terminal();
-    forget_emptied_files();
+    forget_outputs();
     jobs = nullptr;
 
     /* A ^C that the shell got instead. */
@@ -163,7 +163,7 @@ const char *state_of(const job *j)
 {
     if (j->live != 0)
         return j->stopped ? "stopped" : "running";
-    return j->signal != 0 ? strsignal(j->signal) : "done";
+    return j->signal != 0 ? strsignal(j->signal) : is_refusal(j->status) ? "refused" : "done";
 }
 
 int wait_for(job *j)

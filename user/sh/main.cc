@@ -28,6 +28,10 @@ int main(int count, char **words)
     take_environment();
     note_folder();
     note_errors();
+    /* Other shells set these themselves. */
+    for (const char *name :
+         {"_", "PPID", "UID", "EUID", "USER", "LOGNAME", "HOSTNAME", "LINENO", "RANDOM", "SECONDS"})
+        miss_variable(name);
 
     if (count > 1 && strcmp(words[1], "-c") == 0) {
         if (count == 2)

@@ -242,7 +242,7 @@ void parser::read_word()
     text_ = text.terminated();
     token_ = word;
     const char *value = assigned_value(text_);
-    if (*text_ == '~' || (value && *value == '~'))
+    if (*text_ == '~' || (value && (*value == '~' || strstr(value, ":~"))))
         fail("~, which this shell does not know: take $HOME");
     if (strncmp(text_, "IFS=", 4) == 0)
         fail("IFS: this shell always divides words at blanks");
@@ -342,6 +342,8 @@ void parser::advance()
         goes_on_ = token_ == bar || token_ == two_bars || token_ == two_ampersands ||
                    (before == open && token_ == close);
     begins_ = token_ != word && token_ != redirect;
+    if (token_ == word && assigned_value(text_))
+        assignments_.add(text_);
     if (token_ == open)
         awaited_.add(")");
     if (token_ == close)

@@ -50,51 +50,9 @@ static void tell_of_end(bool elsewhere)
     warnx("ends here: %s", text.terminated());
 }
 
-/*
- * What a command's `>` empties comes back if it is refused before it has written anything. Large
- * files do not: to read them would cost more than most commands.
- */
-struct emptied_file {
-    emptied_file *next;
-    int fd;
-    char *text;
-    ssize_t size;
-};
-static emptied_file *emptied_files;
-
-static void keep_text(const char *name)
-{
-    static constexpr ssize_t MOST = 64 * 1024;
-    struct stat status;
-
-    if (stat(name, &status) != 0 || !S_ISREG(status.st_mode) || status.st_size == 0 ||
-        status.st_size > MOST)
-        return;
-    const int fd = open(name, O_RDWR), own = fcntl(fd, F_DUPFD_CLOEXEC, FIRST_OWN);
-    close(fd);
-    auto *text = static_cast<char *>(take_scratch(status.st_size));
-    auto *file = static_cast<emptied_file *>(take_scratch(sizeof(emptied_file)));
-    *file = {emptied_files, own, text, read(own, text, status.st_size)};
-    emptied_files = file;
-}
-
-static void bring_back_files()
-{
-    struct stat status;
-    for (const emptied_file *file = emptied_files; file; file = file->next)
-        if (fstat(file->fd, &status) == 0 && status.st_size == 0 &&
-            lseek(file->fd, 0, SEEK_SET) == 0)
-            write_all(file->fd, file->text, file->size);
-}
-
-void forget_emptied_files()
-{
-    emptied_files = nullptr;
-}
-
 int give_up(int status, bool elsewhere)
 {
-    bring_back_files();
+    undo_outputs();
     if (elsewhere || !interactive)
         tell_of_end(elsewhere);
     if (!interactive)
@@ -122,8 +80,7 @@ static bool expand_redirections(const redirection *r, redirections &expanded)
             warnx("%s: not a descriptor", name);
             return false;
         }
-        if (r->how == redirection::out)
-            keep_text(name);
+        note_output(r->how, name);
         expanded.add({nullptr, r->fd, r->how, name});
     }
     return true;
@@ -210,22 +167,6 @@ private:
     bool done_ = true;
 };
 
-class emptied_files_for_now
-{
-public:
-    emptied_files_for_now() = default;
-    ~emptied_files_for_now()
-    {
-        for (; emptied_files != outer_; emptied_files = emptied_files->next)
-            close(emptied_files->fd);
-    }
-    emptied_files_for_now(const emptied_files_for_now &) = delete;
-    emptied_files_for_now &operator=(const emptied_files_for_now &) = delete;
-
-private:
-    emptied_file *const outer_ = emptied_files;
-};
-
 /* What stands before a command holds only for that one. */
 class assignments_for_now
 {
@@ -246,13 +187,13 @@ public:
 
     void save(const char *assignment)
     {
-        growing<char> name, value;
-        for (std::size_t i = 0; i < name_length(assignment); i++)
-            name.add(assignment[i]);
-        const variable *old = find_variable(name.terminated());
-        if (old)
+        growing<char> value;
+        const char *const name = assigned_name(assignment);
+        const variable *old = find_variable(name);
+        const bool there = old && old->value;
+        if (there)
             add_text(value, old->value);
-        saved_.add({name.terminated(), old ? value.terminated() : nullptr, old && old->exported});
+        saved_.add({name, there ? value.terminated() : nullptr, there && old->exported});
     }
 
 private:
@@ -416,6 +357,14 @@ static int run_simple(const command *c, bool in_place)
 
 static int run_part(const command *, bool in_place);
 
+/* Of a part of a pipeline. What a $(...) would print is not known before it runs. */
+static void note_outputs(const command *part)
+{
+    for (const redirection *r = part->redirections; r; r = r->next)
+        if (const char *name = strstr(r->word, "$(") ? nullptr : expand_whole(r->word))
+            note_output(r->how, name);
+}
+
 static int run_job(const command *c, bool foreground)
 {
     job *j = new_job(c);
@@ -432,13 +381,16 @@ static int run_job(const command *c, bool foreground)
             complete = false;
             break;
         }
+        const command *const part = more ? c->left : c;
+        if (foreground)
+            note_outputs(part);
         const pid_t child = fork_into(j, foreground);
         if (child == 0) {
             if (more)
                 close(ends[0]); /* which may be 1, if the shell has no output */
             move_descriptor(input, 0);
             move_descriptor(ends[1], 1);
-            exit(run_part(more ? c->left : c, true));
+            exit(run_part(part, true));
         }
         if (input != -1)
             close(input);
@@ -561,7 +513,7 @@ static int run_bare(const command *c, bool in_place)
 static int run_part(const command *c, bool in_place)
 {
     scratch_scope scope;
-    emptied_files_for_now emptied;
+    outputs_for_now outputs;
 
     if (c->what == command::simple || !c->redirections ||
         (c->what == command::subshell && !in_place))
@@ -606,11 +558,13 @@ int run_all(source &in)
                 return last_status;
             line.skip_command();
             in.discard_line();
-            continue;
-        }
-        if (c)
+        } else if (c) {
             run(c);
-        if (line.ended() && !(in.prompts() && interrupted))
+        }
+        if (given_up)
+            for (const char *word : line.assignments())
+                miss_variable(assigned_name(word));
+        if (!line.complaint() && line.ended() && !(in.prompts() && interrupted))
             return last_status;
     }
 }

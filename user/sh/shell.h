@@ -9,7 +9,7 @@
 
 struct variable {
     variable *next;
-    char *name, *value;
+    char *name, *value; /* null: missing */
     bool exported;
 };
 extern variable *variables;
@@ -18,10 +18,17 @@ variable *find_variable(const char *name); /* null: there is none */
 const char *get_variable(const char *name);
 variable *set_variable(const char *name, const char *value);
 void unset_variable(const char *name);
+
+/*
+ * Unless it is there already: people rely on it, but what should have set it was refused. Who uses
+ * it is refused, too. Without it, `rm -r $folder/sub` would begin at the root.
+ */
+void miss_variable(const char *name);
 std::size_t name_length(const char *text); /* of the name that it begins with; 0: none */
 
 /* NAME=VALUE: where the value begins; otherwise null. */
 const char *assigned_value(const char *word);
+const char *assigned_name(const char *word);
 variable *assign(const char *word); /* null: its value could not be expanded */
 
 /* --- Words. --- */
@@ -73,8 +80,7 @@ extern bool next_round;
  * `elsewhere`: another process has complained, and nobody may have seen that.
  */
 int give_up(int status = NOT_UNDERSTOOD, bool elsewhere = false);
-void note_errors();          /* where they go now */
-void forget_emptied_files(); /* in a child: they are its parent's */
+void note_errors(); /* where they go now */
 extern bool given_up;
 
 /* Also those of what could not even start. */
@@ -110,6 +116,28 @@ int test(int count, char **words);
 int change_directory(int count, char **words);
 int print_directory(int count, char **words);
 void note_folder(); /* in PWD */
+/* Where there is no path, "." leads here: `rm -r $PWD/sub` must never begin at the root. */
+const char *name_of_here();
+
+/*
+ * What `>` has done to files is undone if its command is refused before it has written anything:
+ * what was in them is there again, and new ones are gone. So `mv new old` loses nothing, if
+ * somebody types it nevertheless.
+ */
+class outputs_for_now
+{
+public:
+    outputs_for_now();
+    ~outputs_for_now();
+    outputs_for_now(const outputs_for_now &) = delete;
+    outputs_for_now &operator=(const outputs_for_now &) = delete;
+
+private:
+    struct output *const outer_;
+};
+void note_output(int how, const char *name); /* as in a redirection, which comes next */
+void undo_outputs();
+void forget_outputs(); /* in a child: they are its parent's */
 
 /* --- The terminal. --- */
 
