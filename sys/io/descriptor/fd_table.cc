@@ -228,8 +228,8 @@ void fd_free()
 }
 
 /*
- * A socket may linger, for hours, and the process be stopped meanwhile. An exec has locks that others
- * need: what is left to send goes on by itself.
+ * A socket may linger, for hours, and the process be stopped meanwhile. An exec has locks that
+ * others need: what is left to send goes on by itself.
  */
 static void forbid_lingering(file *fp)
 {

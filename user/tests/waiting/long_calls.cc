@@ -108,7 +108,7 @@ static void end_when_killed(int call)
     close(ends[1]);
 }
 
-/* A process that is just making a child, in a group of its own; both tell `news` once it is born. */
+/* A process in a group of its own that is just making a child; both tell `news` of the birth. */
 static pid_t begin_long_fork(int *news)
 {
     int ends[2];
