@@ -46,10 +46,11 @@ static int measure_tab(tty *tp) REQUIRES(tty_lock)
     const std::int16_t column = tp->t_column;
     int c;
     std::uint8_t *p = firstc_behind(&tp->t_rawq, '\t', &c);
+    const bool from_start = p ? p == tp->t_rawq.c_first : tp->t_rawq.c_count == 0;
 
     tp->t_state |= TS_CNTTB;
     tp->t_termios.c_lflag |= FLUSHO;
-    tp->t_column = p == tp->t_rawq.c_first ? tp->t_echocol : std::int16_t{0};
+    tp->t_column = from_start ? tp->t_echocol : std::int16_t{0};
     for (; p; p = nextc(&tp->t_rawq, p, &c))
         ttyecho(c, tp);
     tp->t_termios.c_lflag &= ~FLUSHO;

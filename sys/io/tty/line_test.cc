@@ -177,6 +177,8 @@ KTEST(a_long_line_of_tabs_is_erased_soon)
         KCHECK(getticks() - start < unsigned(hz));
         KCHECK_EQ(tp->t_rawq.c_count, 0);
     }
+    const mutex_spin_guard guard(tty_lock);
+    tp->t_column = 0; /* for the next test */
 }
 
 KTEST(modes_change_with_input_waiting)
