@@ -19,7 +19,7 @@ echo $((1+2*3)) $(( (1+2)*3 )) $((7%4-10/3)) $((1<2 && 3>=3)) $((-5/2)) $((2-3-4
 
 false || echo or; true && echo and; ! true; echo $?
 (x=inner; exit 3); echo $? $x
-false; echo $?; x=$(false); echo $?; nosuchcommand 2>/dev/null; echo $?
+false; echo $?; x=$(false); echo $?
 { echo b; echo a; } | while read -r line; do echo "<$line>"; done
 sh -c 'exit 5'; echo $?; sh -c 'echo $# "$1" $0' name "two words" 3
 export E=5; F=6 sh -c 'echo $E $F'; echo "[$F]"

@@ -18,13 +18,13 @@ for name in a b c d e f g h; do cp bigger many-$name; done; cat many-* | wc -c
 rm many-[a-f]; echo many-*; cat many-g | wc -l
 cd ..; rm -r work/sub work/many-*; ls work
 mkdir kept; cd kept; echo safe > file; rm -r . 2>/dev/null; echo $?; rm -r ../kept/.. 2>/dev/null; echo $?; cat file; cd ..; rm -r kept
-echo lost 2>/dev/null > /dev/full || echo "echo noticed"
+echo lost 2>/dev/null > /dev/full || echo "echo noticed"; pwd 2>/dev/null > /dev/full || echo "pwd noticed"
 ls / 2>/dev/null > /dev/full || echo "ls noticed"
 
 # Nothing is lost by a misunderstanding.
 mkdir p q all full; echo one > p/f; echo two > q/f; echo three > c; echo deep > full/f; ln -s full link
 cp c . 2>/dev/null; echo $?; cat c; cp p c 2>/dev/null; echo $?; cat c; mv c ./c 2>/dev/null; echo $?
-mv p/f q/f all 2>/dev/null || echo refused; cat p/f all/f 2>/dev/null; cat q/f
+mv p/f q/f all 2>/dev/null || echo refused; cat p/f all/f 2>/dev/null; cat q/f; cp nosuch/f q/f all 2>/dev/null; echo $?; cat all/f
 mv full/ all/; cat all/full/f; ls all/full; ln -s all/full there; rm -r there/ 2>/dev/null; echo $?; mv there/ gone 2>/dev/null; echo $?; [ -d there/ ]; echo $?
 cat c >> c 2>/dev/null; echo $?; cat p* c* > copies 2>/dev/null; cat copies; grep t nosuch c 2>/dev/null; echo $?
 for tool in mkdir rmdir rm "chmod 600" kill; do $tool 2>/dev/null; [ $? = 0 ] && echo $tool; done; ls q c

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "numbers.h"
+#include "options.h"
 #include <climits>
 #include <err.h>
 #include <signal.h>
@@ -44,7 +45,7 @@ inline int kill_each(char **words, pid_t (*find)(const char *))
         number = signal_called(*++words + 1);
         if (number < 0) {
             warnx("%s: no such signal", *words + 1);
-            return 2;
+            return NOT_UNDERSTOOD;
         }
     }
     if (!words[1]) {

@@ -46,7 +46,7 @@ int main(int count, char **words)
     if (given[1])
         flags |= MNT_UPDATE;
     if (count_words(words) != 3)
-        errx(2, "usage: %s", usage);
+        given.refuse();
     words++;
     const bool remote = words[0][0] != '/' && strchr(words[0], ':');
     if ((remote ? mount_remote : mount_volume)(words[0], words[1], flags) != 0)

@@ -14,7 +14,12 @@ static const char *move(const char *from, const char *to)
     if ((stat(from, &source) == 0 || lstat(from, &source) == 0) && lstat(to, &target) == 0 &&
         is_same_file(source, target))
         return "the same file";
-    return rename(from, to) == 0 ? nullptr : strerror(errno);
+    if (rename(from, to) == 0)
+        return nullptr;
+    /* Elsewhere it would be copied, and what follows may remove the rest. */
+    if (errno == EXDEV)
+        errx(NOT_UNDERSTOOD, "%s, %s: another volume", from, to);
+    return strerror(errno);
 }
 
 int main(int, char **paths)

@@ -46,8 +46,10 @@ int main(int, char **words)
     sockaddr_in sin = {};
     long long port;
 
-    given.need(count_words(words) == 3 && inet_pton(AF_INET, words[1], &sin.sin_addr) == 1 &&
-               read_number(words[2], 1, 65535, &port));
+    given.need(words[1]);
+    if (count_words(words) != 3 || inet_pton(AF_INET, words[1], &sin.sin_addr) != 1 ||
+        !read_number(words[2], 1, 65535, &port))
+        given.refuse();
     sin.sin_len = sizeof(sin);
     sin.sin_family = AF_INET;
     sin.sin_port = std::uint16_t(port);

@@ -57,7 +57,6 @@ int main(int, char **paths)
     bool all = true;
 
     given.need(paths[1]);
-    given.refuse_later(paths);
     while (const char *path = *++paths) {
         const char *reason = given[0] ? reason_to_keep(path) : nullptr;
         if (reason) {

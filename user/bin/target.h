@@ -8,25 +8,15 @@
 #include <stdio.h>
 #include <stdlib.h>
 
-inline int compare_names(const void *left, const void *right)
+/* Whether one of these has the name. */
+inline bool has_name(char *const *paths, char *const *end, const last_name &name)
 {
-    const last_name a(*static_cast<char *const *>(left)), b(*static_cast<char *const *>(right));
-    const int order = strncmp(a.at, b.at, a.length < b.length ? a.length : b.length);
-    return order != 0 ? order : a.length - b.length;
-}
-
-/* Two that would become one: the first would be lost. */
-inline void refuse_equal_names(char **paths, int count)
-{
-    auto **sorted = static_cast<char **>(malloc(count * sizeof(char *)));
-    if (!sorted)
-        err(1, "the list of paths");
-    memcpy(sorted, paths, count * sizeof(char *));
-    qsort(sorted, count, sizeof(char *), compare_names);
-    for (int i = 1; i < count; i++)
-        if (compare_names(&sorted[i - 1], &sorted[i]) == 0)
-            errx(2, "%s and %s have the same name", sorted[i - 1], sorted[i]);
-    free(sorted);
+    for (; paths != end; paths++) {
+        const last_name other(*paths);
+        if (other.length == name.length && strncmp(other.at, name.at, name.length) == 0)
+            return true;
+    }
+    return false;
 }
 
 /* `deed` gives null, or what went wrong. */
@@ -41,7 +31,6 @@ inline int for_each_target(const options &given, char **paths,
     const bool folder = stat(last, &status) == 0 && S_ISDIR(status.st_mode);
     if (count > 3 && !folder)
         errx(2, "%s: not a folder", last);
-    refuse_equal_names(paths + 1, count - 2);
 
     bool all = true;
     for (int i = 1; i < count - 1; i++) {
@@ -49,9 +38,13 @@ inline int for_each_target(const options &given, char **paths,
         const last_name name(paths[i]);
         snprintf(inside, sizeof(inside), "%s/%.*s", last, name.length, name.at);
         const char *const to = folder ? inside : last;
-        if (const char *complaint = deed(paths[i], to)) {
+        /* What went there just now is not replaced. */
+        const bool again = i > 1 && lstat(to, &status) == 0 && has_name(paths + 1, paths + i, name);
+        if (const char *complaint = again ? "two of the same name" : deed(paths[i], to)) {
+            static char none[] = "";
             warnx("%s, %s: %s", paths[i], to, complaint);
             all = false;
+            paths[i] = none;
         }
     }
     return !all;

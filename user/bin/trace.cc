@@ -12,12 +12,12 @@
 #include <sys/ktrace.h>
 #include <unistd.h>
 
-int main(int, char **words)
+int main(int count, char **words)
 {
-    const options none(words, "", "trace FILE COMMAND [WORD]...");
     constexpr int version = 2;
 
-    none.need(words[1] && words[2]);
+    if (count < 3 || words[1][0] == '-')
+        errx(NOT_UNDERSTOOD, "usage: trace FILE COMMAND [WORD]...");
     const char *const file = words[1], *const command = words[2];
     /* A new one: who forgets to name it names the command here. */
     const int fd = open(file, O_WRONLY | O_CREAT | O_EXCL, 0600);

@@ -1,6 +1,7 @@
 /*
  * The options that stand before everything else: single letters behind a dash. What a tool does not
- * know it refuses, instead of taking it for a path.
+ * know it refuses, instead of taking it for a path; and so it does with options that stand behind
+ * the first path, where other systems take them, too: `rm * -i` must not remove all.
  */
 #pragma once
 
@@ -22,7 +23,6 @@ public:
         for (; words[1] && words[1][0] == '-' && words[1][1] != '\0'; words++) {
             if (strcmp(words[1], "--") == 0) {
                 words++;
-                closed_ = true;
                 return;
             }
             for (const char *letter = words[1] + 1; *letter != '\0'; letter++) {
@@ -32,6 +32,9 @@ public:
                 given_ |= 1u << (known - letters);
             }
         }
+        for (char **later = words; *later && *++later;)
+            if (later[0][0] == '-' && later[0][1] != '\0')
+                refuse();
     }
 
     /* By its place among the letters. */
@@ -46,18 +49,9 @@ public:
 
     [[noreturn]] void refuse() const { errx(NOT_UNDERSTOOD, "usage: %s", usage_); }
 
-    /* Other systems take options behind the paths, too: `rm * -i` must not remove all. */
-    void refuse_later(char *const *words) const
-    {
-        while (!closed_ && *++words)
-            if (words[0][0] == '-' && words[0][1] != '\0')
-                refuse();
-    }
-
 private:
     const char *usage_;
     unsigned given_ = 0;
-    bool closed_ = false; /* by -- */
 };
 
 inline void refuse_words(char *const *words, const char *usage)

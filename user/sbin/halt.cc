@@ -12,7 +12,8 @@ int main(int, char **words)
 
     const options given(words, "d", again ? "reboot [-d]" : "halt [-d]");
 
-    given.need(!words[1]);
+    if (words[1])
+        given.refuse();
     reboot((again ? 0 : HOWTO_HALT) | (given[0] ? HOWTO_DUMP : 0), nullptr);
     err(1, "the kernel refuses");
 }

@@ -71,7 +71,7 @@ static unsigned parse_number(const char *word, unsigned most)
 {
     long long number;
     if (!word || !read_number(word, 0, most, &number))
-        errx(2, "%s: not a number up to %u", word ? word : "nothing", most);
+        errx(NOT_UNDERSTOOD, "%s: not a number up to %u", word ? word : "nothing", most);
     return unsigned(number);
 }
 
@@ -94,10 +94,10 @@ static sockaddr_in parse_words(char **words, std::initializer_list<numbered_opti
         *found->value = parse_number(words[2], found->most);
     }
     if (!words[1] || words[2])
-        errx(2, "usage: %s", usage);
+        errx(NOT_UNDERSTOOD, "usage: %s", usage);
     sockaddr_in host = {.sin_len = sizeof(host), .sin_family = AF_INET};
     if (inet_pton(AF_INET, words[1], &host.sin_addr) != 1)
-        errx(2, "%s: not an address", words[1]);
+        errx(NOT_UNDERSTOOD, "%s: not an address", words[1]);
     return host;
 }
 

@@ -11,6 +11,7 @@
  * A destination is an address, a network as in 10.0.0.0/8, or `default`.
  */
 #include "numbers.h"
+#include "options.h"
 #include <arpa/inet.h>
 #include <climits>
 #include <err.h>
@@ -118,7 +119,7 @@ static unsigned parse_bits(const char *word)
     long long bits;
 
     if (!read_number(word, 0, 32, &bits))
-        errx(2, "%s: a network has up to 32 bits", word);
+        errx(NOT_UNDERSTOOD, "%s: a network has up to 32 bits", word);
     return unsigned(bits);
 }
 
@@ -134,7 +135,7 @@ static void add_destination(route_message *message, char *word, sockaddr_in *mas
         *slash = '\0';
     }
     if (!read_address(strcmp(word, "default") == 0 ? "0.0.0.0" : word, &destination))
-        errx(2, "%s: not an address", word);
+        errx(NOT_UNDERSTOOD, "%s: not an address", word);
     if (!slash && strcmp(word, "default") != 0)
         message->rtm.rtm_flags |= RTF_HOST;
     message->add(RTAX_DST, &destination, sizeof(destination));
@@ -247,7 +248,7 @@ static void watch(const char *count)
 {
     long long left = -1;
     if (count && !read_number(count, 0, INT_MAX, &left))
-        errx(2, "%s: not a number", count);
+        errx(NOT_UNDERSTOOD, "%s: not a number", count);
     const int routing = open_routing();
     route_message message;
 
@@ -285,6 +286,7 @@ int main(int count, char **words)
             return 0;
         }
     }
-    errx(2, "usage: route [get ADDRESS | add DESTINATION GATEWAY | change DESTINATION GATEWAY |\n"
-            "              delete DESTINATION | watch [COUNT]]");
+    errx(NOT_UNDERSTOOD,
+         "usage: route [get ADDRESS | add DESTINATION GATEWAY | change DESTINATION GATEWAY |\n"
+         "              delete DESTINATION | watch [COUNT]]");
 }

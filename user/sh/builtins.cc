@@ -23,7 +23,7 @@ static bool is_name(const char *word)
 
 static int leave_shell(int, char **words)
 {
-    long long status = last_status;
+    long long status = status_at_end();
     if (words[1] && !read_number(words[1], 0, INT_MAX, &status))
         return refuse("exit", words[1]);
     fflush(stdout);
@@ -60,7 +60,8 @@ static int print_variables(int, char **words)
     if (words[1])
         return refuse("set", words[1]);
     for (const variable *v = variables; v; v = v->next)
-        printf("%s=%s\n", v->name, v->value);
+        if (v->value)
+            printf("%s=%s\n", v->name, v->value);
     return 0;
 }
 
@@ -93,15 +94,21 @@ static int read_line(int, char **words)
     char c;
     ssize_t count;
 
-    if (words[1] && strcmp(words[1], "-r") == 0)
-        words++;
+    for (char **name = words + 1; *name; name++)
+        if (is_name(*name))
+            miss_variable(*name);
+    const bool raw = words[1] && strcmp(words[1], "-r") == 0;
+    words += raw;
     for (char **name = words + 1; name == words + 1 || *name; name++)
         if (!*name || !is_name(*name)) {
             warnx("usage: read [-r] NAME...");
             return give_up();
         }
-    while ((count = read(0, &c, 1)) == 1 && c != '\n')
+    while ((count = read(0, &c, 1)) == 1 && c != '\n') {
+        if (c == '\\' && !raw)
+            return refuse("read", "a backslash, without -r,");
         line.add(c);
+    }
     if (count == -1 && errno != EINTR) {
         /* A loop must not take this for the end, and what follows not for success. */
         warn("read");
@@ -128,8 +135,10 @@ static int read_line(int, char **words)
     return !complete;
 }
 
-static int run_file(int, char **words)
+static int run_file(int count, char **words)
 {
+    if (count > 2)
+        return refuse(".", words[2]);
     const int fd = open_commands(words[1] ? words[1] : "");
     if (fd == -1)
         return give_up();
@@ -144,6 +153,8 @@ static int wait_for_jobs(int, char **words)
     if (words[1]) {
         int status = 0;
         while (*++words && !interrupted) {
+            if (**words == '-')
+                return refuse("wait", *words);
             job *j = find_job(*words);
             status = j ? wait_for(j) : 127;
         }
@@ -157,8 +168,10 @@ static int wait_for_jobs(int, char **words)
     return 0;
 }
 
-static int list_jobs(int, char **)
+static int list_jobs(int, char **words)
 {
+    if (words[1])
+        return refuse("jobs", words[1]);
     tell_of_jobs();
     for (const job *j = jobs; j; j = j->next)
         printf("[%d] %s  %s\n", j->number, state_of(j), j->text);
@@ -177,10 +190,11 @@ static int continue_named(const char *name, bool foreground)
 /* Jobs have numbers of their own: %1. */
 static int kill_jobs(int, char **words)
 {
-    return kill_each(words, [](const char *name) {
+    const int status = kill_each(words, [](const char *name) {
         const job *j = *name == '%' ? find_job(name) : nullptr;
         return !j ? 0 : j->group != 0 ? -j->group : j->last;
     });
+    return is_refusal(status) ? give_up() : status;
 }
 
 static int set_mask(int, char **words)
@@ -204,10 +218,9 @@ static int replace_shell(int, char **words)
 {
     if (!words[1])
         return 0;
-    const int status = execute(words + 1);
-    if (!interactive)
-        exit(status);
-    return status;
+    if (char *program = find_program(words[1]))
+        execute(program, words + 1);
+    return give_up(status_without_program());
 }
 
 static constexpr builtin builtins[] = {

@@ -49,6 +49,14 @@ public:
     bool ended() const { return token_ == end; }         /* there is no further line */
     const char *complaint() const { return complaint_; } /* null: the line can be understood */
 
+    /*
+     * After a complaint: past the whole command, as other shells would read it. Its further lines
+     * are no commands by themselves.
+     */
+    void skip_command();
+
+    growing<const char *> &assignments() { return assignments_; } /* all words like NAME=VALUE */
+
 private:
     enum token {
         end,
@@ -65,8 +73,11 @@ private:
     };
 
     void advance();
+    void read_token();
     void read_word();
     void read_redirection(int fd);
+    void read_document();
+    void skip_documents();
     void fail(const char *complaint);
     void unexpected();
 
@@ -89,10 +100,19 @@ private:
     const char *text_ = nullptr; /* of a word */
     redirection redirection_;    /* of a redirect, without its word */
     const char *complaint_ = nullptr;
+
+    struct document {
+        const char *closing;
+        bool tabs; /* before its lines do not count */
+    };
+    growing<document> documents_; /* that begin behind this line */
+    growing<const char *> assignments_;
+    growing<const char *> awaited_; /* what closes the commands that are open */
+    bool begins_ = true;            /* the next word may begin a command, or close one */
+    bool goes_on_ = false;          /* the next line belongs to this one */
 };
 
 /*
  * One character, or what belongs together: a quoted text, an expansion. False when it never ends.
  */
 bool read_part(source &, growing<char> &to, bool quoted);
-extern const char *unknown_syntax; /* what the last one came upon; null: nothing */

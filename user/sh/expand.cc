@@ -35,6 +35,7 @@ private:
     const char *dollar(const char *, bool quoted);
     void arguments_apart(bool quoted);
     void substitute(const char *commands, bool quoted);
+    void named(const char *variable, bool quoted);
     void value(const char *text, bool quoted);
     void number(long long, bool quoted);
 
@@ -117,6 +118,17 @@ void expansion::value(const char *text, bool quoted)
     }
 }
 
+void expansion::named(const char *variable, bool quoted)
+{
+    const struct variable *v = find_variable(variable);
+    if (v && v->value)
+        return value(v->value, quoted);
+    if (v) {
+        warnx("$%s: nothing has set it", variable);
+        failed_ = true;
+    }
+}
+
 void expansion::number(long long number, bool quoted)
 {
     char digits[24];
@@ -186,7 +198,7 @@ void expansion::substitute(const char *commands, bool quoted)
             interrupted = true;
     take_terminal();
     substituted_status = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
-    failed_ = failed_ || interrupted || substituted_status == NOT_UNDERSTOOD;
+    failed_ = failed_ || interrupted || is_refusal(substituted_status);
 
     while (output.count() != 0 && output[output.count() - 1] == '\n')
         output.shorten(output.count() - 1);
@@ -205,8 +217,7 @@ const char *expansion::dollar(const char *at, bool quoted)
         char *inner = part.terminated() + 2;
         part[length - 1] = '\0';
         if (next == '{') {
-            if (const char *found = get_variable(inner))
-                value(found, quoted);
+            named(inner, quoted);
         } else if (inner[0] == '(' && part[length - 2] == ')') {
             part[length - 2] = '\0';
             const char *text = expand_whole(inner + 1);
@@ -224,8 +235,7 @@ const char *expansion::dollar(const char *at, bool quoted)
         growing<char> name;
         for (std::size_t i = 1; i <= length; i++)
             name.add(at[i]);
-        if (const char *found = get_variable(name.terminated()))
-            value(found, quoted);
+        named(name.terminated(), quoted);
         return at + 1 + length;
     }
     if (next >= '0' && next <= '9') {

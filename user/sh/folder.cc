@@ -11,11 +11,8 @@ static bool leads_here(const char *path)
            is_same_file(there, here);
 }
 
-/*
- * A folder that is gone keeps its path, so that one can leave it. Where there is none, "." leads
- * here: `rm -r $PWD/sub` must never begin at the root.
- */
-static const char *name_of_here()
+/* A folder that is gone keeps its path, so that one can leave it. */
+const char *name_of_here()
 {
     static char path[1024];
     const char *const known = get_variable("PWD");

@@ -15,6 +15,7 @@ pid_t last_background;
 void become_child()
 {
     forget_terminal();
+    forget_outputs();
     jobs = nullptr;
 
     /* A ^C that the shell got instead. */
@@ -54,7 +55,7 @@ job *new_job(const command *c)
         commands++;
     auto *j = static_cast<job *>(malloc(sizeof(job) + commands * sizeof(pid_t)));
     if (!j)
-        errx(2, "out of memory");
+        errx(NOT_UNDERSTOOD, "out of memory");
     *j = {};
     j->next = jobs;
     j->number = number;
@@ -127,6 +128,9 @@ pid_t fork_into(job *j, bool foreground)
     return child;
 }
 
+/* With which a process has ended that nobody must rely on, of whatever job. 0: none has. */
+static int refusal;
+
 static void note_change(pid_t child, int status)
 {
     for (job *j = jobs; j; j = j->next)
@@ -140,8 +144,8 @@ static void note_change(pid_t child, int status)
                 j->members[i] = 0; /* its number may come again */
                 j->live--;
             }
-            if (WIFEXITED(status) && WEXITSTATUS(status) == NOT_UNDERSTOOD)
-                j->refused = true;
+            if (WIFEXITED(status) && is_refusal(WEXITSTATUS(status)))
+                refusal = WEXITSTATUS(status);
             if (child == j->last) {
                 j->signal = stops ? WSTOPSIG(status) : WIFEXITED(status) ? 0 : WTERMSIG(status);
                 j->status = j->signal != 0 ? 128 + j->signal : WEXITSTATUS(status);
@@ -159,7 +163,7 @@ const char *state_of(const job *j)
 {
     if (j->live != 0)
         return j->stopped ? "stopped" : "running";
-    return j->signal != 0 ? strsignal(j->signal) : "done";
+    return j->signal != 0 ? strsignal(j->signal) : is_refusal(j->status) ? "refused" : "done";
 }
 
 int wait_for(job *j)
@@ -202,9 +206,12 @@ int wait_for(job *j)
         interrupted = interactive;
     else if (j->signal != 0 && j->signal != SIGPIPE)
         fprintf(stderr, "%s\n", strsignal(j->signal));
-    const bool refused = j->refused;
     forget_job(j);
-    return refused ? give_up(true) : status;
+    if (refusal == 0)
+        return status;
+    const int refused = refusal;
+    refusal = 0;
+    return give_up(refused, true);
 }
 
 void leave_in_background(job *j)
@@ -222,6 +229,8 @@ void leave_in_background(job *j)
 void tell_of_jobs()
 {
     int status;
+    if (interactive)
+        refusal = 0; /* of a job in the background: whoever types has read why */
     for (pid_t child; (child = waitpid(-1, &status, WNOHANG | WUNTRACED)) > 0;)
         note_change(child, status);
     for (job *j = jobs, *next; j; j = next) {

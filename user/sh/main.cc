@@ -28,6 +28,10 @@ int main(int count, char **words)
     take_environment();
     note_folder();
     note_errors();
+    /* Other shells set these themselves. */
+    for (const char *name :
+         {"_", "PPID", "UID", "EUID", "USER", "LOGNAME", "HOSTNAME", "LINENO", "RANDOM", "SECONDS"})
+        miss_variable(name);
 
     if (count > 1 && strcmp(words[1], "-c") == 0) {
         if (count == 2)
@@ -56,7 +60,8 @@ int main(int count, char **words)
     }
     enter_terminal();
     source in(0, false, true); /* a terminal gives one line at a time */
-    const int status = run_all(in);
+    run_all(in);
+    const int status = status_at_end();
     leave_terminal();
     fprintf(stderr, "exit\n"); /* the next prompt may be another shell's */
     return status;

@@ -8,15 +8,23 @@ static bool ends_word(int c)
     return c == source::END || c == '\0' || strchr(word_ends, c);
 }
 
-const char *unknown_syntax;
+/* What is not known to this shell in the word that is being read, up to its end nevertheless. */
+static const char *unknown_syntax;
+
+static void note_unknown(const char *what)
+{
+    if (!unknown_syntax)
+        unknown_syntax = what;
+}
 
 /* No text has it: half of a word, or of a file, would pass for all of it. */
 static constexpr char zero[] = "a byte of zero";
+static constexpr char endless[] = "a quote that never ends";
 
 static bool is_character(int c)
 {
     if (c == '\0')
-        unknown_syntax = zero;
+        note_unknown(zero);
     return c != '\0' && c != source::END;
 }
 
@@ -42,7 +50,7 @@ static bool read_nested(source &in, growing<char> &to, int closing)
 }
 
 /* What is within a $(...) is known before anything of its line runs. */
-static bool check_commands(const char *text)
+static void check_commands(const char *text)
 {
     source in(text);
 
@@ -50,41 +58,36 @@ static bool check_commands(const char *text)
         parser line(in);
         line.next_line();
         if (line.complaint())
-            unknown_syntax = line.complaint();
-        if (line.complaint() || line.ended())
-            return !line.complaint();
+            return note_unknown(line.complaint());
+        if (line.ended())
+            return;
     }
 }
 
 /* Only what is expanded in it matters. */
-static bool check_calculation(const char *text)
+static void check_calculation(const char *text)
 {
     source in(text);
     growing<char> read;
 
     while (in.peek() != source::END)
         if (!read_part(in, read, true))
-            return false;
-    return true;
+            return note_unknown(endless);
 }
 
 /* Behind a $, with its brackets. */
-static bool check_expansion(char *text, std::size_t length)
+static void check_expansion(char *text, std::size_t length)
 {
     const char closing = text[length - 1];
 
     text[length - 1] = '\0';
-    bool known;
-    if (closing == '}') {
-        known = length > 2 && text[1 + name_length(text + 1)] == '\0';
-        if (!known)
-            unknown_syntax = "${: this shell knows ${NAME} only";
-    } else {
+    if (closing != '}') {
         const bool calculation = text[1] == '(' && text[length - 2] == ')';
-        known = (calculation ? check_calculation : check_commands)(text + 1);
+        (calculation ? check_calculation : check_commands)(text + 1);
+    } else if (length == 2 || text[1 + name_length(text + 1)] != '\0') {
+        note_unknown("${: this shell knows ${NAME} only");
     }
     text[length - 1] = closing;
-    return known;
 }
 
 bool read_part(source &in, growing<char> &to, bool quoted)
@@ -102,18 +105,20 @@ bool read_part(source &in, growing<char> &to, bool quoted)
         return is_character(escaped);
     }
     to.add(c);
-    if (c == '`') {
-        unknown_syntax = "`: this shell knows $(...) only";
-        return false;
-    }
-    if (c == '\'' && !quoted) {
+    if (c == '`')
+        note_unknown("`: this shell knows $(...) only");
+    if (c == '$' && in.peek() == '\'' && !quoted)
+        note_unknown("$', which this shell does not know");
+    if (c == '`' || (c == '\'' && !quoted)) {
         for (;;) {
             const int inner = in.next();
             if (!is_character(inner))
                 return false;
             to.add(inner);
-            if (inner == '\'')
+            if (inner == c)
                 return true;
+            if (inner == '\\' && c == '`')
+                to.add(in.next());
         }
     }
     if (c == '"' && !quoted) {
@@ -131,7 +136,9 @@ bool read_part(source &in, growing<char> &to, bool quoted)
         open_brackets++;
         const bool closed = read_nested(in, to, opening == '(' ? ')' : '}');
         open_brackets--;
-        return closed && (open_brackets != 0 || check_expansion(&to[start], to.count() - start));
+        if (closed && open_brackets == 0)
+            check_expansion(&to[start], to.count() - start);
+        return closed;
     }
     return true;
 }
@@ -149,12 +156,47 @@ void parser::unexpected()
     fail(token_ == word ? text_ : names[token_]);
 }
 
+/* <<WORD, <<-WORD: lines up to that word stand behind this one. But <<<WORD is a text by itself. */
+void parser::read_document()
+{
+    growing<char> word;
+
+    in_.next();
+    fail("<<, which this shell does not know");
+    if (in_.peek() == '<')
+        return;
+    const bool tabs = in_.peek() == '-';
+    if (tabs)
+        in_.next();
+    while (in_.peek() == ' ' || in_.peek() == '\t')
+        in_.next();
+    while (!ends_word(in_.peek()))
+        if (const int c = in_.next(); !strchr("'\"\\", c))
+            word.add(c);
+    documents_.add({word.terminated(), tabs});
+}
+
+void parser::skip_documents()
+{
+    for (const document &d : documents_) {
+        growing<char> line;
+        do {
+            line.shorten(0);
+            for (int c; (c = in_.next()) != '\n' && c != source::END;)
+                if (c != '\t' || !d.tabs || line.count() != 0)
+                    line.add(c);
+        } while (strcmp(line.terminated(), d.closing) != 0 && in_.peek() != source::END);
+    }
+    documents_.shorten(0);
+}
+
 void parser::read_redirection(int fd)
 {
     const int c = in_.next();
 
+    token_ = redirect;
     if (c == '<' && in_.peek() == '<')
-        return fail("<<, which this shell does not know");
+        return read_document();
     redirection_ = {nullptr,
                     fd != -1   ? fd
                     : c == '<' ? 0
@@ -167,33 +209,46 @@ void parser::read_redirection(int fd)
         in_.next();
         redirection_.how = redirection::duplicate;
     }
-    token_ = redirect;
 }
 
 void parser::read_word()
 {
     growing<char> text;
-    bool digits = true;
+    bool digits = true, complete = true;
+    const char *const outer = unknown_syntax; /* of the word with the $(...) that has this one */
+    const char *braces = "{,}";
 
-    while (!ends_word(in_.peek())) {
-        digits = digits && in_.peek() >= '0' && in_.peek() <= '9';
-        if (!read_part(in_, text, false)) {
-            token_ = end;
-            return fail(unknown_syntax ? unknown_syntax : "a quote that never ends");
-        }
+    unknown_syntax = nullptr;
+    while (complete && !ends_word(in_.peek())) {
+        const int c = in_.peek();
+        digits = digits && c >= '0' && c <= '9';
+        if (c == *braces || (c == '.' && *braces == ','))
+            braces++;
+        if (c == '^' && text.count() != 0 && text[text.count() - 1] == '[')
+            note_unknown("[^, which some take for [!");
+        complete = read_part(in_, text, false);
+    }
+    if (!*braces)
+        note_unknown("{, }: this shell knows no lists in words");
+    if (unknown_syntax || !complete)
+        fail(unknown_syntax ? unknown_syntax : endless);
+    unknown_syntax = outer;
+    if (!complete) {
+        token_ = end;
+        return;
     }
     if (digits && text.count() == 1 && (in_.peek() == '<' || in_.peek() == '>'))
         return read_redirection(text[0] - '0');
     text_ = text.terminated();
     token_ = word;
     const char *value = assigned_value(text_);
-    if (*text_ == '~' || (value && *value == '~'))
+    if (*text_ == '~' || (value && (*value == '~' || strstr(value, ":~"))))
         fail("~, which this shell does not know: take $HOME");
     if (strncmp(text_, "IFS=", 4) == 0)
         fail("IFS: this shell always divides words at blanks");
 }
 
-void parser::advance()
+void parser::read_token()
 {
     while (in_.peek() == ' ' || in_.peek() == '\t')
         in_.next();
@@ -217,6 +272,8 @@ void parser::advance()
     switch (c) {
     case '&':
         token_ = one_or_two(ampersand, two_ampersands);
+        if (token_ == ampersand && in_.peek() == '>')
+            fail("&>, which this shell does not know");
         return;
     case '|':
         token_ = one_or_two(bar, two_bars);
@@ -240,6 +297,80 @@ void parser::advance()
         return;
     }
     in_.next();
+    if (token_ == newline)
+        skip_documents();
+}
+
+/* Words that begin a command or a part of one, and what closes it. */
+struct reserved_word {
+    const char *text, *closing;
+    const char *complaint; /* null: this shell knows it */
+};
+
+static constexpr reserved_word reserved_words[] = {
+    {"if", "fi"},
+    {"then"},
+    {"elif"},
+    {"else"},
+    {"for", "done"},
+    {"while", "done"},
+    {"until", "done"},
+    {"do"},
+    {"{", "}"},
+    {"!"},
+    {"case", "esac", "case, which this shell does not know"},
+    {"select", "done", "select, which this shell does not know"},
+    {"time", nullptr, "time, which this shell does not know"},
+    {"function", nullptr, "function, which this shell does not know"},
+};
+
+/* Goes on to the next token, and notes what it opens or closes. */
+void parser::advance()
+{
+    const token before = token_;
+    const bool begins = begins_;
+    read_token();
+
+    auto closes = [&](const char *text) {
+        const std::size_t open = awaited_.count();
+        const bool last = open != 0 && strcmp(awaited_[open - 1], text) == 0;
+        if (last)
+            awaited_.shorten(open - 1);
+        return last;
+    };
+    if (token_ != newline)
+        goes_on_ = token_ == bar || token_ == two_bars || token_ == two_ampersands ||
+                   (before == open && token_ == close);
+    begins_ = token_ != word && token_ != redirect;
+    if (token_ == word && assigned_value(text_))
+        assignments_.add(text_);
+    if (token_ == open)
+        awaited_.add(")");
+    if (token_ == close)
+        closes(")");
+    if (token_ != word || !begins)
+        return;
+
+    begins_ = closes(text_);
+    for (const reserved_word &reserved : reserved_words) {
+        if (strcmp(reserved.text, text_) != 0)
+            continue;
+        begins_ = true;
+        if (reserved.closing)
+            awaited_.add(reserved.closing);
+        if (reserved.complaint)
+            fail(reserved.complaint);
+    }
+    if (at("function")) {
+        read_token(); /* its name */
+        goes_on_ = true;
+    }
+}
+
+void parser::skip_command()
+{
+    while (token_ != end && (token_ != newline || goes_on_ || awaited_.count() != 0))
+        advance();
 }
 
 bool parser::at(const char *reserved) const
@@ -273,8 +404,6 @@ static command *make(command::kind what, command *left = nullptr, command *right
 
 command *parser::next_line()
 {
-    unknown_syntax = nullptr;
-    in_.expect_command();
     advance();
     command *all = list(true);
     if (token_ != newline && token_ != end)
@@ -390,10 +519,6 @@ command *parser::simple()
 {
     command *made = make(command::simple);
     growing<const char *> words;
-
-    if (at("case") || at("function"))
-        fail(at("case") ? "case, which this shell does not know"
-                        : "function, which this shell does not know");
 
     while (!complaint_) {
         if (token_ == word) {

@@ -1,4 +1,5 @@
 #include "../bin/streams.h"
+#include "../lib/format.h"
 #include "shell.h"
 #include <err.h>
 #include <errno.h>
@@ -49,16 +50,20 @@ static void tell_of_end(bool elsewhere)
     warnx("ends here: %s", text.terminated());
 }
 
-int give_up(bool elsewhere)
+int give_up(int status, bool elsewhere)
 {
+    undo_outputs();
     if (elsewhere || !interactive)
         tell_of_end(elsewhere);
-    if (!interactive) {
-        fflush(stdout);
-        exit(getpid() == shell_pid ? 2 : NOT_UNDERSTOOD);
-    }
+    if (!interactive)
+        exit(status);
     given_up = true;
-    return 2;
+    return status;
+}
+
+int status_at_end()
+{
+    return interactive && is_refusal(last_status) ? 1 : last_status;
 }
 
 /* With their words expanded. */
@@ -75,6 +80,7 @@ static bool expand_redirections(const redirection *r, redirections &expanded)
             warnx("%s: not a descriptor", name);
             return false;
         }
+        note_output(r->how, name);
         expanded.add({nullptr, r->fd, r->how, name});
     }
     return true;
@@ -181,13 +187,13 @@ public:
 
     void save(const char *assignment)
     {
-        growing<char> name, value;
-        for (std::size_t i = 0; i < name_length(assignment); i++)
-            name.add(assignment[i]);
-        const variable *old = find_variable(name.terminated());
-        if (old)
+        growing<char> value;
+        const char *const name = assigned_name(assignment);
+        const variable *old = find_variable(name);
+        const bool there = old && old->value;
+        if (there)
             add_text(value, old->value);
-        saved_.add({name.terminated(), old ? value.terminated() : nullptr, old && old->exported});
+        saved_.add({name, there ? value.terminated() : nullptr, there && old->exported});
     }
 
 private:
@@ -230,53 +236,49 @@ static void execute_file(char *path, char *const *words)
     execve(shell, script.terminated(), environment());
 }
 
-/*
- * Scripts take these for granted, and use what they print: without one, `rm -r $(dirname x)/old*`
- * would begin at the root.
- */
-static bool is_expected(const char *name)
+int status_without_program()
 {
-    static constexpr const char *names[] = {
-        "awk",  "basename", "cmp",   "comm",  "cut",      "dd",       "df",   "diff",  "dirname",
-        "du",   "env",      "expr",  "find",  "head",     "hostname", "id",   "join",  "mktemp",
-        "od",   "paste",    "patch", "pgrep", "readlink", "realpath", "sed",  "seq",   "sort",
-        "stat", "tail",     "tar",   "tee",   "touch",    "tr",       "uniq", "which", "xargs",
-    };
-    for (const char *known : names)
-        if (strcmp(name, known) == 0)
-            return true;
-    return false;
+    return errno == ENOENT ? NOT_FOUND : NOT_PERMITTED;
 }
 
-int execute(char *const *words)
+static void tell_without_program(const char *name, int error)
 {
-    char *const name = words[0];
-    int error = ENOENT;
-
-    if (strchr(name, '/')) {
-        execute_file(name, words);
-        error = errno;
-    } else {
-        const char *path = get_variable("PATH");
-        for (const char *at = path ? path : "/bin:/sbin"; *at;) {
-            growing<char> file;
-            while (*at && *at != ':')
-                file.add(*at++);
-            if (*at)
-                at++;
-            file.add('/');
-            add_text(file, name);
-            execute_file(file.terminated(), words);
-            if (errno != ENOENT && errno != ENOTDIR)
-                error = errno;
-        }
-    }
     errno = error;
     if (error == ENOENT)
         warnx("%s: not found", name);
     else
         warn("%s", name);
-    return error != ENOENT ? 126 : is_expected(name) ? NOT_UNDERSTOOD : 127;
+    errno = error;
+}
+
+char *find_program(const char *name)
+{
+    int error = ENOENT;
+    const char *path = get_variable("PATH");
+    const char *at = strchr(name, '/') ? "" : path ? path : "/bin:/sbin";
+
+    for (;; at++) {
+        growing<char> file;
+        while (*at && *at != ':')
+            file.add(*at++);
+        if (file.count() != 0)
+            file.add('/');
+        add_text(file, name);
+        if (access(file.terminated(), X_OK) == 0)
+            return file.terminated();
+        if (errno != ENOENT && errno != ENOTDIR)
+            error = errno;
+        if (!*at)
+            break;
+    }
+    tell_without_program(name, error);
+    return nullptr;
+}
+
+void execute(char *program, char *const *words)
+{
+    execute_file(program, words);
+    tell_without_program(words[0], errno);
 }
 
 static int run_simple(const command *c, bool in_place)
@@ -322,16 +324,26 @@ static int run_simple(const command *c, bool in_place)
             return give_up();
         if (own && strcmp(own->name, "exec") == 0 && !words[1])
             redirected.keep();
-        return own ? own->run(fields.count(), words) : substituted_status;
+        if (!own)
+            return substituted_status;
+        const int status = status_with_output(own->run(fields.count(), words));
+        output_error = 0;
+        return status;
     }
     if (!assign_all())
         return give_up();
+
+    /* Before the file for its output is emptied. */
+    char *const program = find_program(words[0]);
+    if (!program)
+        return give_up(status_without_program());
 
     auto run_program = [&] {
         for (const redirection &r : wanted)
             if (!redirect(r))
                 exit(2);
-        exit(execute(words));
+        execute(program, words);
+        exit(status_without_program());
     };
     if (in_place)
         run_program();
@@ -344,6 +356,14 @@ static int run_simple(const command *c, bool in_place)
 }
 
 static int run_part(const command *, bool in_place);
+
+/* Of a part of a pipeline. What a $(...) would print is not known before it runs. */
+static void note_outputs(const command *part)
+{
+    for (const redirection *r = part->redirections; r; r = r->next)
+        if (const char *name = strstr(r->word, "$(") ? nullptr : expand_whole(r->word))
+            note_output(r->how, name);
+}
 
 static int run_job(const command *c, bool foreground)
 {
@@ -361,13 +381,16 @@ static int run_job(const command *c, bool foreground)
             complete = false;
             break;
         }
+        const command *const part = more ? c->left : c;
+        if (foreground)
+            note_outputs(part);
         const pid_t child = fork_into(j, foreground);
         if (child == 0) {
             if (more)
                 close(ends[0]); /* which may be 1, if the shell has no output */
             move_descriptor(input, 0);
             move_descriptor(ends[1], 1);
-            exit(run_part(more ? c->left : c, true));
+            exit(run_part(part, true));
         }
         if (input != -1)
             close(input);
@@ -490,6 +513,7 @@ static int run_bare(const command *c, bool in_place)
 static int run_part(const command *c, bool in_place)
 {
     scratch_scope scope;
+    outputs_for_now outputs;
 
     if (c->what == command::simple || !c->redirections ||
         (c->what == command::subshell && !in_place))
@@ -513,6 +537,8 @@ int run_all(source &in)
         parser line(in);
 
         if (in.prompts()) {
+            if (given_up && !interrupted)
+                forget_typed();
             if (interrupted) {
                 fprintf(stderr, "\n");
                 read_terminal_again();
@@ -520,21 +546,25 @@ int run_all(source &in)
             interrupted = given_up = false;
             tell_of_jobs();
         }
+        in.expect_command();
         const command *c = line.next_line();
         if (in.failed())
             return last_status = give_up(); /* this may be half of a command */
         if (line.complaint()) {
             if (!interrupted)
                 warnx("syntax error at %s", line.complaint());
-            last_status = 2;
+            last_status = give_up();
             if (!in.prompts())
-                return give_up();
+                return last_status;
+            line.skip_command();
             in.discard_line();
-            continue;
-        }
-        if (c)
+        } else if (c) {
             run(c);
-        if (line.ended() && !(in.prompts() && interrupted))
+        }
+        if (given_up)
+            for (const char *word : line.assignments())
+                miss_variable(assigned_name(word));
+        if (!line.complaint() && line.ended() && !(in.prompts() && interrupted))
             return last_status;
     }
 }

@@ -1,4 +1,5 @@
 #include "scratch.h"
+#include "options.h"
 #include <err.h>
 #include <stdlib.h>
 
@@ -19,7 +20,7 @@ void *take_scratch(std::size_t size)
         const std::size_t room = size > USUAL_SIZE ? size : USUAL_SIZE;
         auto *next = static_cast<chunk *>(malloc(sizeof(chunk) + room));
         if (!next)
-            errx(2, "out of memory");
+            errx(NOT_UNDERSTOOD, "out of memory");
         *next = {top, room};
         top = next;
         used = 0;

@@ -9,7 +9,7 @@
 
 struct variable {
     variable *next;
-    char *name, *value;
+    char *name, *value; /* null: missing */
     bool exported;
 };
 extern variable *variables;
@@ -18,10 +18,17 @@ variable *find_variable(const char *name); /* null: there is none */
 const char *get_variable(const char *name);
 variable *set_variable(const char *name, const char *value);
 void unset_variable(const char *name);
+
+/*
+ * Unless it is there already: people rely on it, but what should have set it was refused. Who uses
+ * it is refused, too. Without it, `rm -r $folder/sub` would begin at the root.
+ */
+void miss_variable(const char *name);
 std::size_t name_length(const char *text); /* of the name that it begins with; 0: none */
 
 /* NAME=VALUE: where the value begins; otherwise null. */
 const char *assigned_value(const char *word);
+const char *assigned_name(const char *word);
 variable *assign(const char *word); /* null: its value could not be expanded */
 
 /* --- Words. --- */
@@ -66,19 +73,34 @@ extern bool next_round;
 
 /*
  * After a command that means something else than this shell can do: what follows may rely on it. A
- * script ends with status 2, and says so where the shell's errors went at the start; at the prompt
- * the rest of the line does not run. A shell's own children tell it, and it gives up, too.
+ * script ends, and says so where the shell's errors went at the start; at the prompt, neither the
+ * rest of the line runs nor what was typed or pasted behind it. Whoever waits for the script gives
+ * up, too, if it is a shell: the status tells.
  *
  * `elsewhere`: another process has complained, and nobody may have seen that.
  */
-int give_up(bool elsewhere = false);
+int give_up(int status = NOT_UNDERSTOOD, bool elsewhere = false);
 void note_errors(); /* where they go now */
 extern bool given_up;
 
+/* Also those of what could not even start. */
+enum : int { NOT_PERMITTED = 126, NOT_FOUND = 127 };
+inline bool is_refusal(int status)
+{
+    return status >= NOT_UNDERSTOOD && status <= NOT_FOUND;
+}
+
+/* At the prompt people have read what was refused: who waits for the shell need not know. */
+int status_at_end();
+
 void move_descriptor(int from, int to); /* -1: there is none */
 
-/* Runs the program in place of the shell. If it does not start: the status to end with. */
-int execute(char *const *words);
+/* Null, after a complaint: there is none that may run. */
+char *find_program(const char *name);
+int status_without_program(); /* after that, or after the next */
+
+/* Runs the program in place of the shell. It comes back after a complaint. */
+void execute(char *program, char *const *words);
 
 struct builtin {
     const char *name;
@@ -94,6 +116,28 @@ int test(int count, char **words);
 int change_directory(int count, char **words);
 int print_directory(int count, char **words);
 void note_folder(); /* in PWD */
+/* Where there is no path, "." leads here: `rm -r $PWD/sub` must never begin at the root. */
+const char *name_of_here();
+
+/*
+ * What `>` has done to files is undone if its command is refused before it has written anything:
+ * what was in them is there again, and new ones are gone. So `mv new old` loses nothing, if
+ * somebody types it nevertheless.
+ */
+class outputs_for_now
+{
+public:
+    outputs_for_now();
+    ~outputs_for_now();
+    outputs_for_now(const outputs_for_now &) = delete;
+    outputs_for_now &operator=(const outputs_for_now &) = delete;
+
+private:
+    struct output *const outer_;
+};
+void note_output(int how, const char *name); /* as in a redirection, which comes next */
+void undo_outputs();
+void forget_outputs(); /* in a child: they are its parent's */
 
 /* --- The terminal. --- */
 
@@ -110,6 +154,7 @@ void forget_terminal(); /* in a child */
  */
 bool regain_terminal();
 void read_terminal_again(); /* instead of what `exec` has put in its place */
+void forget_typed();        /* what nobody has read yet */
 
 /*
  * While others have the terminal, a program stays in the job's group, whose end the shell hears of.
@@ -144,7 +189,6 @@ struct job {
     pid_t front; /* the group that had the terminal last: a shell in the job has its own */
     int live;    /* processes that have not ended */
     bool stopped;
-    bool refused;       /* one of them did not understand what it was asked for */
     pid_t last;         /* it gives the status */
     int status, signal; /* the latter is what ended or stopped it; 0: nothing did */
     char *text;

@@ -4,6 +4,7 @@
 #include <array>
 #include <err.h>
 #include <fcntl.h>
+#include <poll.h>
 #include <signal.h>
 #include <sys/sysctl.h>
 #include <sys/time.h>
@@ -130,6 +131,19 @@ void read_terminal_again()
 {
     if (!isatty(0))
         dup2(terminal, 0);
+}
+
+void forget_typed()
+{
+    pollfd input = {terminal, POLLIN, 0};
+    bool any = false;
+
+    /* A text that is being pasted comes line by line. */
+    for (; poll(&input, 1, 100) == 1 && input.revents == POLLIN; any = true)
+        tcflush(terminal, TCIFLUSH);
+    tcflush(terminal, TCIFLUSH);
+    if (any)
+        warnx("what was typed behind it does not run");
 }
 
 bool give_terminal(pid_t group)

@@ -18,19 +18,30 @@ const char *get_variable(const char *name)
     return v ? v->value : nullptr;
 }
 
-variable *set_variable(const char *name, const char *value)
+static variable *find_or_make(const char *name)
 {
     variable *v = find_variable(name);
-    if (!v) {
-        v = static_cast<variable *>(malloc(sizeof(variable)));
-        if (!v)
-            errx(2, "out of memory");
-        *v = {variables, strdup(name), nullptr, false};
-        variables = v;
-    }
+    if (v)
+        return v;
+    v = static_cast<variable *>(malloc(sizeof(variable)));
+    char *copy = strdup(name);
+    if (!v || !copy)
+        errx(NOT_UNDERSTOOD, "out of memory");
+    *v = {variables, copy, nullptr, false};
+    return variables = v;
+}
+
+void miss_variable(const char *name)
+{
+    find_or_make(name);
+}
+
+variable *set_variable(const char *name, const char *value)
+{
+    variable *v = find_or_make(name);
     char *copy = strdup(value);
-    if (!copy || !v->name)
-        errx(2, "out of memory");
+    if (!copy)
+        errx(NOT_UNDERSTOOD, "out of memory");
     free(v->value);
     v->value = copy;
     return v;
@@ -66,13 +77,18 @@ const char *assigned_value(const char *word)
     return length != 0 && word[length] == '=' ? word + length + 1 : nullptr;
 }
 
-variable *assign(const char *word)
+const char *assigned_name(const char *word)
 {
     const std::size_t length = name_length(word);
     auto *name = static_cast<char *>(take_scratch(length + 1));
 
     memcpy(name, word, length);
     name[length] = '\0';
-    const char *value = expand_whole(word + length + 1);
-    return value ? set_variable(name, value) : nullptr;
+    return name;
+}
+
+variable *assign(const char *word)
+{
+    const char *value = expand_whole(assigned_value(word));
+    return value ? set_variable(assigned_name(word), value) : nullptr;
 }

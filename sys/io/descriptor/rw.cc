@@ -39,7 +39,7 @@ static bool has_to_stop()
 bool writes_on_after_stop(int error, bool moved)
 {
     return error == ERESTART && moved && curlwp->l_fd->fd_refcnt == 1 && has_to_stop() &&
-           stop_here(error) == 0 && !has_to_stop();
+           stop_here(error) == 0;
 }
 
 /* How many bytes were moved goes to the result, after a failure too. */

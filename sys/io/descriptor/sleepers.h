@@ -15,13 +15,11 @@ public:
     /* Ticks of 0: for ever. EWOULDBLOCK, EINTR, ERESTART. */
     int sleep(kcondvar *cv, kmutex *lock, int ticks = 0) REQUIRES(*lock)
     {
+        const unsigned before = times_sent_off_;
         sleepers_++;
-        int error = cv_timedwait_sig(cv, lock, ticks);
-        if (error == 0 && sent_off_)
-            error = ERESTART;
-        if (--sleepers_ == 0)
-            sent_off_ = false;
-        return error;
+        const int error = cv_timedwait_sig(cv, lock, ticks);
+        sleepers_--;
+        return error == 0 && times_sent_off_ != before ? ERESTART : error;
     }
 
     /*
@@ -31,16 +29,19 @@ public:
      */
     int sleep_until(kcondvar *cv, kmutex *lock, const timespec *time_of_day) REQUIRES(*lock);
 
-    /* For `fo_restart`, which then wakes them. False: nobody sleeps. */
+    /*
+     * For `fo_restart`, which then wakes them. Who comes again sleeps, also beside those who have
+     * not left yet. False: nobody sleeps.
+     */
     bool send_off()
     {
-        sent_off_ = sleepers_ > 0;
-        return sent_off_;
+        times_sent_off_++;
+        return sleepers_ > 0;
     }
 
     bool empty() const { return sleepers_ == 0; }
 
 private:
     unsigned sleepers_;
-    bool sent_off_;
+    unsigned times_sent_off_;
 };

@@ -190,7 +190,7 @@ static void let_waiters_try(bool more_came)
          */
         if (!more_came && somebody_waits())
             kpause("pgdaemon", false, 1, nullptr);
-    } else if (uvm_find_greediest(); uvmexp.paging > 0 && uvm_reclaimable() && !nothing_moves()) {
+    } else if (uvmexp.paging > 0 && uvm_reclaimable() && !nothing_moves()) {
         return; /* uvm_pageout_done() does it */
     } else if (uvmexp.paging == 0 && ++fruitless < SWEEPS) {
         return;
@@ -230,6 +230,8 @@ void uvm_pageout(void *)
 
         const int freed = uvmexp.freed;
         const bool needsfree = uvm_availmem(false) + uvmexp.paging < uvmexp.free_target;
+        if (needsfree)
+            uvm_find_greediest();
         if (needsfree || uvmpdpol_needsscan_p())
             uvmpd_scan();
         if (needsfree || uvm_km_va_starved_p())

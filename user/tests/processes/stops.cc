@@ -14,6 +14,7 @@
 #include <pty.h>
 #include <string.h>
 #include <sys/event.h>
+#include <sys/eventfd.h>
 #include <sys/mman.h>
 #include <sys/socket.h>
 #include <sys/un.h>
@@ -31,6 +32,17 @@ static constexpr timespec limit = {0, LIMIT * 1000000}; /* nobody can write here
 static void have_pipe()
 {
     CHECK(pipe(fds) == 0);
+}
+
+static void have_sockets()
+{
+    CHECK(socketpair(AF_LOCAL, SOCK_STREAM, 0, fds) == 0);
+}
+
+static void have_counter()
+{
+    fds[0] = eventfd(0, 0);
+    fds[1] = dup(fds[0]);
 }
 
 static void have_half_a_message()
@@ -372,9 +384,40 @@ static void go_on_after_stops()
     }
 }
 
-static void have_sockets()
+/* How long all its threads had the processor. The process ends by this. */
+static int worked(pid_t pid)
 {
-    CHECK(socketpair(AF_LOCAL, SOCK_STREAM, 0, fds) == 0);
+    rusage used = {};
+    kill(pid, SIGKILL);
+    CHECK(wait4(pid, nullptr, 0, &used) == pid);
+    return int(used.ru_utime.tv_sec + used.ru_stime.tv_sec) * 1000 +
+           int(used.ru_utime.tv_usec + used.ru_stime.tv_usec) / 1000;
+}
+
+/* Who waits at the same file as one whose descriptor is closed may be woken, but not for long. */
+static void sleep_on_beside_a_close()
+{
+    static constexpr struct {
+        void (*prepare)();
+        void (*call)();
+    } waits[] = {
+        {have_pipe, [] { read(fds[0], bytes, 1); }},
+        {have_sockets, [] { read(fds[0], bytes, 1); }},
+        {have_counter, [] { read(fds[0], bytes, 8); }},
+        {have_message_queue, [] { mq_receive(fds[0], bytes, sizeof(bytes), nullptr); }},
+    };
+
+    for (const auto &w : waits) {
+        w.prepare();
+        const pid_t staying[] = {in_child(w.call), in_child(w.call)}, leaving = beside_us(w.call);
+        sleep_a_moment(MOMENT);
+        CHECK(close(fds[0]) == 0);
+        expect_success(leaving);
+        sleep_a_moment(LIMIT);
+        for (const pid_t pid : staying)
+            CHECK(worked(pid) < LIMIT / 4);
+        close(fds[1]);
+    }
 }
 
 static void have_terminal()
@@ -451,6 +494,7 @@ int main()
         mmap(nullptr, 8192, PROT_READ | PROT_WRITE, MAP_ANON | MAP_SHARED, -1, 0));
     get_past_stopped_programs();
     go_on_after_stops();
+    sleep_on_beside_a_close();
     write_all_in_spite_of_stops();
     stop_thread_for_signals();
     return failures + failed_checks != 0;
