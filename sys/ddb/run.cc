@@ -313,7 +313,7 @@ void db_trace_until_matching_cmd(std::uint32_t, bool, std::uint32_t, const char 
     if (known && returns_to(ddb_regs[TF_PC], db_end_of_run))
         known = db_find_return(1, &db_end_of_run);
     if (!known)
-        db_error("nobody knows where this returns to\n");
+        db_error("this never returns, or nobody knows where to\n");
     db_runner = curlwp;
     run(RUN_RETURN, modifier);
 }

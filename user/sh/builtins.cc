@@ -41,8 +41,10 @@ static int leave_loops(char **words, bool go_on)
     return 0;
 }
 
-static int export_variables(int, char **words)
+static int export_variables(int count, char **words)
 {
+    if (count == 1)
+        return refuse("export", "no name");
     while (*++words) {
         const char *value = assigned_value(*words);
         if (value)

@@ -25,7 +25,7 @@ void note_output(int how, const char *name)
     if (how != redirection::out && how != redirection::append)
         return;
 
-    struct stat status;
+    struct stat status = {};
     growing<char> path;
     auto *made = static_cast<output *>(take_scratch(sizeof(output)));
 

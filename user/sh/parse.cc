@@ -224,8 +224,8 @@ void parser::read_word()
         digits = digits && c >= '0' && c <= '9';
         if (c == *braces || (c == '.' && *braces == ','))
             braces++;
-        if (c == '^' && text.count() != 0 && text[text.count() - 1] == '[')
-            note_unknown("[^, which some take for [!");
+        if ((c == '^' || c == ':') && text.count() != 0 && text[text.count() - 1] == '[')
+            note_unknown("[^ or [:, which this shell does not know");
         complete = read_part(in_, text, false);
     }
     if (!*braces)

@@ -1,9 +1,10 @@
 #include "ddb/command/basic.h"
 #include "abi/reboot.h"
+#include "arch/mips/cpu/cp0.h"
+#include "arch/mips/ddb/registers.h"
 #include "ddb/lex.h"
 #include "kern/base/printf.h"
 #include "kern/base/system.h"
-#include "kern/cpu/info.h"
 #include "kern/sync/lockdebug.h"
 #include "machine/ipl.h"
 
@@ -53,21 +54,20 @@ void db_fncall(std::uint32_t, bool, std::uint32_t, const char *)
 }
 
 /*
- * Errors on the way down are the system's again. Nobody waits for a file system who has panicked,
- * as its locks or the disk's may be his own; nor does an interrupt, in which a break on the console
- * comes.
+ * Errors on the way down are the system's again. Nobody waits for a file system who was stopped in
+ * the kernel, as its locks or the disk's may be his own.
  */
 [[noreturn]] static void leave_for_good(const char *reason, int howto)
 {
-    const bool stands_still = panicstr || fatal_trap || cpu_intr_p() || cpu_softintr_p();
+    const bool in_program = ddb_regs[TF_SR] & MIPS_SR_KSU_USER;
 
     db_recover = nullptr;
     panicstr = reason;
-    if (stands_still) {
+    if (in_program) {
+        spl0();
+    } else {
         doing_shutdown = 1;
         howto |= HOWTO_NOSYNC;
-    } else {
-        spl0();
     }
     kern_reboot(howto, nullptr);
 }

@@ -5,6 +5,7 @@
 #include "kern/test/processes.h"
 #include "kern/test/pseudo_terminal.h"
 #include "kern/test/threads.h"
+#include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
 #include <initializer_list>
 
@@ -276,6 +277,34 @@ KTEST(a_close_ends_reads)
         threads.join();
         KCHECK_EQ(result, -ERESTART);
     }
+}
+
+/* The input ends, and before the reader has seen it something else ends its sleep. */
+KTEST(a_reader_that_is_interrupted_leaves_the_block)
+{
+    static constinit int result;
+    static constinit dev_t slave;
+    pseudo_terminal pty;
+    test_threads threads;
+    char c;
+
+    KCHECK_EQ(set(pty, TIOCREMOTE, 1), 0);
+    slave = pty.slave;
+    lwp *reader = threads.start(
+        [](void *) {
+            char c;
+            result = pseudo_terminal::transfer(slave, UIO_READ, &c, 1, 0);
+            kthread_exit(0);
+        },
+        nullptr, PRI_USER);
+    KCHECK(wait_until_asleep_on(reader, &pty.terminal()->t_cancv));
+    KCHECK_EQ(pty.type(""), 0);
+    lwp_lock(reader);
+    reader->l_flag |= LW_CANCELLED;
+    lwp_unlock(reader);
+    threads.join();
+    KCHECK_EQ(result, -EINTR);
+    KCHECK_EQ(pty.transfer(pty.slave, UIO_READ, &c, 1), 0);
 }
 
 /* Also where the slave takes no notice of the carrier. */

@@ -178,24 +178,29 @@ static int wait_for_foreground(tty *tp) REQUIRES(tty_lock)
     return 0;
 }
 
+/* Until a block is there, or the master is gone: then there will be none. */
+static int wait_for_block(tty *tp, int flags) REQUIRES(tty_lock)
+{
+    for (;;) {
+        if (int error = wait_for_foreground(tp))
+            return error;
+        if (tp->t_canq.c_count > 0 || !tp->t_oproc)
+            return 0;
+        if (flags & IO_NDELAY)
+            return EWOULDBLOCK;
+        if (int error = ttysleep(tp, &tp->t_cancv, true, 0))
+            return error;
+    }
+}
+
 /* One block, whose last character only marks its end. */
 static int read_block(tty *tp, uio *uio, int flags)
 {
-    int error;
     mutex_spin_guard guard(tty_lock);
+    int error = wait_for_block(tp, flags);
 
-    do {
-        if ((error = wait_for_foreground(tp)) != 0)
-            return error;
-        if (tp->t_canq.c_count > 0)
-            break;
-        if (!tp->t_oproc)
-            return 0; /* without a master there will be no other block */
-        if (flags & IO_NDELAY)
-            return EWOULDBLOCK;
-        error = ttysleep(tp, &tp->t_cancv, true, 0);
-    } while (error == 0);
-
+    if (error != 0)
+        return error;
     while (error == 0 && tp->t_canq.c_count > 1 && uio->uio_resid > 0) {
         const int c = getc(&tp->t_canq);
         mutex_spin_exit(&tty_lock);

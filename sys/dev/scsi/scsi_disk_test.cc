@@ -160,7 +160,10 @@ KTEST(what_is_written_is_flushed)
     t->fail(medium_error, WRITE_10);
     const auto dump = [&](int blocks) {
         const dk_softc &disk = sd->sc_dksc;
-        return disk.sc_dkdev.dk_driver->d_dumpblocks(disk.sc_dev, data, 0, blocks);
+        panicstr = "test";
+        const int error = disk.sc_dkdev.dk_driver->d_dumpblocks(disk.sc_dev, data, 0, blocks);
+        panicstr = nullptr;
+        return error;
     };
     KCHECK_EQ(dump(1), EIO);
     check_idle(t, sd);

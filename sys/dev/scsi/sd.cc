@@ -417,12 +417,15 @@ static int flush_alone(sd_softc *sd) SYSTEM_STANDS_STILL
     return error == EINVAL ? 0 : error;
 }
 
-/* No blocks: what was written leaves the disk's cache. */
+/*
+ * No blocks: what was written leaves the disk's cache. In an orderly restart, the page daemon may
+ * still use the disk, and each command waits for its turn.
+ */
 static int sd_dumpblocks(device *dev, void *address, daddr_t block, int count) SYSTEM_STANDS_STILL
 {
     sd_softc *sd = softc_of(dev);
     if (count == 0)
-        return flush_alone(sd);
+        return panicstr ? flush_alone(sd) : sd_flush(sd, 0);
     if (block + count > std::int64_t{0x100000000})
         return EINVAL;
 
@@ -430,7 +433,11 @@ static int sd_dumpblocks(device *dev, void *address, daddr_t block, int count) S
     *reinterpret_cast<be32 *>(write + 2) = std::uint32_t(block);
     *reinterpret_cast<be16 *>(write + 7) = std::uint16_t(count);
     sd->flags |= SDF_DIRTY;
-    return send_alone(sd, write, address, count * int(sd->params.blksize), SD_DUMP_TIMEOUT);
+    const int length = count * int(sd->params.blksize);
+    if (panicstr)
+        return send_alone(sd, write, address, length, SD_DUMP_TIMEOUT);
+    return scsipi_command(sd->sc_periph, write, sizeof(write), static_cast<std::uint8_t *>(address),
+                          length, SDRETRIES, SD_DUMP_TIMEOUT, nullptr, XS_CTL_DATA_OUT);
 }
 
 static int sddump(dev_t dev, daddr_t block, void *address, std::size_t size)

@@ -1,4 +1,5 @@
 /* Whole tables: how processes get, share and leave them. */
+#include "abi/ioctl.h"
 #include "io/descriptor/fd_impl.h"
 #include "kern/alloc/pool.h"
 #include "kern/process/life/fork.h"
@@ -226,6 +227,18 @@ void fd_free()
     }
 }
 
+/*
+ * A socket may linger, for hours, and the process be stopped meanwhile. An exec has locks that
+ * others need: what is left to send goes on by itself.
+ */
+static void forbid_lingering(file *fp)
+{
+    int yes = 1;
+
+    if (fp->f_type == DTYPE_SOCKET && fp->f_count == 1)
+        fp->f_ops->fo_ioctl(fp, FIONBIO, &yes);
+}
+
 void fd_closeexec() HAS_IT_ALONE
 {
     proc *p = curproc();
@@ -248,6 +261,7 @@ void fd_closeexec() HAS_IT_ALONE
     for (int fd = 0; fd <= fdp->fd_lastfile; fd++) {
         fdfile *ff = fdp->fd_dt->dt_ff[fd];
         if (ff && ff->ff_file && ff->ff_exclose) {
+            forbid_lingering(ff->ff_file);
             ff->ff_refcnt = ff->ff_refcnt + 1;
             fd_close(fd);
         }

@@ -89,8 +89,9 @@ struct file {
     /* Descriptors, calls and messages that refer to it. */
     unsigned f_count WRITES_GUARDED_BY(f_lock);
     unsigned f_msgcount WRITES_GUARDED_BY(f_lock); /* the messages among them */
-    unsigned f_unpcount GUARDED_BY(filelist_lock); /* references that are dropped later */
-    file *f_unplist GUARDED_BY(filelist_lock);     /* the next file that has such */
+    /* 1: it was lost in a message, and is closed soon. Then, the next such file. */
+    unsigned f_unpcount GUARDED_BY(filelist_lock);
+    file *f_unplist GUARDED_BY(filelist_lock);
 };
 
 /* The order shows in kern.file. */

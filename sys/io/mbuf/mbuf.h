@@ -122,7 +122,7 @@ struct m_hdr {
     struct mbuf *m_next;
     struct mbuf *m_nextpkt;
     char *m_data;
-    void *m_owner_rec;
+    void *m_owner_rec; /* of a message with open files: the uidinfo of its sender */
     int m_len;
     int m_flags;
     std::uint64_t m_physaddr; /* of the mbuf itself */

@@ -11,6 +11,7 @@
 #include "io/socket/domain.h"
 #include "io/socket/records.h"
 #include "io/socket/transfer.h"
+#include "kern/sched/switch.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 
@@ -297,6 +298,10 @@ static bool await_more(incoming &in) REQUIRES(lock_of(in.so))
         tell_protocol(in);
         if (in.restarts != so->so_restarts || sbwait(sb) != 0)
             return false;
+        /* Two long calls that wake each other would always be more urgent than all programs. */
+        solockrelease(in.so);
+        yield();
+        solockacquire(in.so);
     }
     in.ended = false;
     return true;

@@ -95,6 +95,8 @@ struct socket {
     unsigned short so_abortrefs GUARDED_BY(lock_of(this)); /* soabort() in progress */
     /* Moved on by sorestart(): who slept since before leaves with ERESTART. */
     unsigned so_restarts GUARDED_BY(lock_of(this));
+    /* The connect() that waits here, or did so last: another socket at this address has another. */
+    unsigned so_connect GUARDED_BY(lock_of(this));
     /* Who gets SIGIO and SIGURG: a process, or the negative of a group. */
     pid_t so_sigowner GUARDED_BY(lock_of(this));
     /* Bytes before the urgent one; 0: there is none. */

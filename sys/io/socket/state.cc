@@ -7,6 +7,9 @@
 #include "io/socket/accept_filter.h"
 #include "io/socket/domain.h"
 #include "io/socket/socket.h"
+#include "kern/process/identity/uidinfo.h"
+#include "kern/process/limits/limits.h"
+#include <climits>
 
 void soqinsque(socket *head, socket *so, int q)
 {
@@ -15,6 +18,7 @@ void soqinsque(socket *head, socket *so, int q)
     KASSERT_TEXT(!so->so_onq, "so->so_onq == NULL");
     KASSERT_TEXT(!so->so_head, "so->so_head == NULL");
 
+    uid_take(head->so_uinfo, &uidinfo::ui_waitingcnt, 1, UINT_MAX);
     so->so_head = head;
     if (q == 0) {
         head->so_partialqlen++;
@@ -41,6 +45,7 @@ int soqremque(socket *so, int q)
     so->so_onq->remove(so);
     so->so_onq = nullptr;
     so->so_head = nullptr;
+    uid_give(head->so_uinfo, &uidinfo::ui_waitingcnt, 1);
     return 1;
 }
 
@@ -51,9 +56,16 @@ static void tell_listener(socket *head) REQUIRES(lock_of(head))
     cv_broadcast(&head->so_cv);
 }
 
+/* Who listens at many sockets has not more connections that wait than he may have files open. */
+static bool has_too_many(const uidinfo *user)
+{
+    return user->ui_uid != 0 && user->ui_waitingcnt >= maxfiles / 2;
+}
+
 bool soqisfull(const socket *head)
 {
-    return head->so_completeqlen + head->so_partialqlen > 3 * head->so_qmax / 2;
+    return head->so_completeqlen + head->so_partialqlen > 3 * head->so_qmax / 2 ||
+           has_too_many(head->so_uinfo);
 }
 
 /* A full queue has room for one more if it lets go of a connection that its filter still holds. */

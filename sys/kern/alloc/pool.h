@@ -253,6 +253,7 @@ bool pool_drain(pool **);
 /* Before anybody goes without memory: all pools, also what they used a moment ago. */
 bool pool_drain_all();
 unsigned pool_totalpages();   /* held by all pools, in pages of the system */
+unsigned pool_idlepages();    /* as many could be had back of them, more or less */
 extern kmutex pool_head_lock; /* of the lists of all pools */
 unsigned pool_totalpages_locked() REQUIRES(pool_head_lock);
 std::uint64_t pool_nget(pool *);

@@ -188,3 +188,17 @@ unsigned pool_totalpages()
     mutex_guard guard(pool_head_lock);
     return pool_totalpages_locked();
 }
+
+unsigned pool_idlepages()
+{
+    std::uint64_t bytes = 0;
+
+    mutex_guard guard(pool_head_lock);
+    for (const pool &p : pool_head) {
+        bytes += std::uint64_t{p.pr_nidle} * p.pr_alloc->pa_pagesz;
+        if (const pool_cache *pc = p.pr_cache)
+            for (unsigned i = 0; i < pc->pc_ncpu; i++)
+                bytes += std::uint64_t{pc->pc_cpus[i]->cc_nfull} * pc->pc_pcgsize * p.pr_size;
+    }
+    return bytes / PAGE_SIZE;
+}

@@ -261,7 +261,7 @@ KTEST(idle_cpu_never_sleeps_over_a_wakeup)
 static volatile bool stop;
 static volatile std::uint32_t work[2];
 
-static void compute(void *which)
+static void work_until_stop(void *which)
 {
     auto number = reinterpret_cast<std::uintptr_t>(which) - 1;
     while (!stop) {
@@ -269,28 +269,73 @@ static void compute(void *which)
         preempt_point();
     }
     KCHECK(curlwp->l_nivcsw > 0);
+}
+
+static void compute(void *which)
+{
+    work_until_stop(which);
     kthread_exit(0);
+}
+
+/* The first one has slept in its call. */
+static void compute_in_call(void *which)
+{
+    if (which == reinterpret_cast<void *>(1))
+        kpause("test", false, 1, nullptr);
+    work_until_stop(which);
+    end_process(0);
+}
+
+/* Somebody urgent ends the work after 20 slices, and runs for a moment after each pause. */
+static void let_them_work(unsigned pauses)
+{
+    kthread_join(start(
+        PRI_KTHREAD + 1, 0,
+        [](void *argument) {
+            const auto pauses = reinterpret_cast<std::uintptr_t>(argument);
+            for (unsigned i = 0; i < pauses; i++)
+                kpause("alarm", false, 20 * sched_rrticks / int(pauses), nullptr);
+            stop = true;
+            kthread_exit(0);
+        },
+        pauses));
+}
+
+static void begin_work()
+{
+    stop = false;
+    work[0] = 0;
+    work[1] = 0;
+}
+
+static void expect_equal_shares()
+{
+    KCHECK(work[0] > 0 && work[1] > 0);
+    KCHECK(work[0] / 2 < work[1] && work[1] / 2 < work[0]);
 }
 
 KTEST(busy_threads_share_the_cpu)
 {
     for (int flags : {0, int{KTHREAD_TS}}) {
-        stop = false;
-        work[0] = 0;
-        work[1] = 0;
+        begin_work();
         lwp *threads[] = {start(PRI_NONE, flags, compute, 1), start(PRI_NONE, flags, compute, 2)};
-        lwp *alarm = start(
-            PRI_KTHREAD + 1, 0,
-            [](void *ticks) {
-                kpause("alarm", false, int(reinterpret_cast<std::uintptr_t>(ticks)), nullptr);
-                stop = true;
-                kthread_exit(0);
-            },
-            8 * sched_rrticks);
+        let_them_work(1);
         for (lwp *l : threads)
             kthread_join(l);
-        kthread_join(alarm);
-        KCHECK(work[0] > 0 && work[1] > 0);
-        KCHECK(work[0] / 2 < work[1] && work[1] / 2 < work[0]);
+        expect_equal_shares();
     }
+}
+
+/* While memory is short, the page daemon runs again and again. */
+KTEST(who_has_slept_in_a_long_call_shares_the_cpu)
+{
+    begin_work();
+    run_process([] {
+        const pid_t pids[] = {start_process(compute_in_call, reinterpret_cast<void *>(1)),
+                              start_process(compute_in_call, reinterpret_cast<void *>(2))};
+        let_them_work(100);
+        for (const pid_t pid : pids)
+            KCHECK_EQ(wait_for(P_PID, pid).status, 0);
+    });
+    expect_equal_shares();
 }

@@ -238,8 +238,8 @@ void preempt()
 
     lwp_lock(l);
     KASSERT(l->l_stat == LSONPROC);
-    if (l->l_cpu->ci_schedstate.spc_flags & SPCF_SHOULDYIELD)
-        l->l_kpriority = false;
+    /* A long call would keep it for as long as others interrupt it, and nobody else would run. */
+    l->l_kpriority = false;
     l->l_pflag |= LP_PREEMPTING;
     mi_switch(l);
 }

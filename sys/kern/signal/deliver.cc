@@ -135,8 +135,7 @@ static void stop_looking(lwp *l) REQUIRES(l->l_proc->p_lock)
     l->l_flag &= ~LW_PENDSIG;
     lwp_unlock(l);
     l->l_sigpendset = nullptr;
-    if (l->l_proc->p_nlwps > 1 && has_signals(l))
-        offer_what_is_left(l->l_proc, l);
+    offer_to_other_threads(l);
 }
 
 int issignal(lwp *l)

@@ -95,6 +95,7 @@ public:
         sigminusset(&stops, &all);
         sigdelset(&all, SIGKILL);
         l_->l_sigmask = all;
+        offer_to_other_threads(l_);
     }
     ~deaf_thread()
     {

@@ -125,6 +125,12 @@ void offer_what_is_left(proc *p, const lwp *but)
     }
 }
 
+void offer_to_other_threads(const lwp *l)
+{
+    if (l->l_proc->p_nlwps > 1 && has_signals(l))
+        offer_what_is_left(l->l_proc, l);
+}
+
 static void leave_stop(proc *p) REQUIRES(proc_lock, p->p_lock)
 {
     if (p->p_stat == SSTOP && p->p_waited == 0)

@@ -129,13 +129,13 @@ static void open_gate()
     cv_broadcast(&gate);
 }
 
-static void with_deaf_thread(void *)
+static void idle_beside(void (*other)(void *))
 {
     const sigset_t mask = {};
     lwp *l;
 
     KCHECK_EQ(lwp_create(curlwp, curlwp->l_proc,
-                         {.entry = {.function = deaf},
+                         {.entry = {.function = other},
                           .uarea = uvm_uarea_alloc(),
                           .flags = LWP_DETACHED,
                           .sigmask = &mask},
@@ -143,6 +143,11 @@ static void with_deaf_thread(void *)
               0);
     lwp_start(l, 0);
     idle(nullptr);
+}
+
+static void with_deaf_thread(void *)
+{
+    idle_beside(deaf);
 }
 
 /* The deaf thread has to run the handler after a stop. */
@@ -230,6 +235,42 @@ static void continue_sleepers()
 KTEST(a_continued_sleeper_wakes_only_for_a_handler)
 {
     run_process(continue_sleepers);
+}
+
+/* The newest thread is told of the signal first. */
+static void block_too_late(void *)
+{
+    KCHECK_EQ(send(curproc()->p_pid, SIGTERM), 0);
+    block(SIG_BLOCK, {SIGTERM});
+    lwp_userret(curlwp);
+    idle(nullptr);
+}
+
+static void wait_for_others(void *)
+{
+    sigset_t blocked = {};
+
+    sigaddset(&blocked, SIGTERM);
+    KCHECK_EQ(send(curproc()->p_pid, SIGTERM), 0);
+    sigsuspend1(curlwp, &blocked);
+    idle(nullptr);
+}
+
+static void pass_signal_on()
+{
+    for (void (*body)(void *) : {+[](void *) { idle_beside(block_too_late); },
+                                 +[](void *) { idle_beside(wait_for_others); }}) {
+        const pid_t pid = start_process(body);
+        const proc *p = find(pid);
+        KCHECK(wait_until([p] { return p->p_stat == SZOMB; }));
+        KCHECK_EQ(send(pid, SIGKILL), 0);
+        KCHECK_EQ(status_of(pid, WEXITED), SIGTERM);
+    }
+}
+
+KTEST(a_signal_that_a_thread_blocks_too_late_is_for_another_one)
+{
+    run_process(pass_signal_on);
 }
 
 /* A signal that asks for a core dump waits until all other threads stand still. */

@@ -61,6 +61,9 @@ inline bool is_stopping(const proc *p)
 /* If there are any for it, have the thread take them before it is back in user mode. */
 bool look_for_signals(lwp *l) REQUIRES(l->l_proc->p_lock);
 
+/* The thread was told of what is pending, and does not take it now: another one may. */
+void offer_to_other_threads(const lwp *l) REQUIRES(l->l_proc->p_lock);
+
 /* With proc_lock and p_lock held: offer a signal to a thread; true when it will take it soon. */
 bool sigpost(lwp *l, bool by_default, std::uint32_t prop, int sig) REQUIRES(l->l_proc->p_lock);
 

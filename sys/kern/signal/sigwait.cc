@@ -19,7 +19,8 @@ void sigsuspendsetup(lwp *l, const sigset_t *set)
     l->l_sigoldmask = l->l_sigmask;
     l->l_sigmask = *set;
     sigminusset(&sigcantmask, &l->l_sigmask);
-    look_for_signals(l);
+    if (!look_for_signals(l))
+        offer_to_other_threads(l);
 }
 
 void sigsuspendteardown(lwp *l)

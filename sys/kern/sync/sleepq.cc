@@ -148,6 +148,10 @@ static constexpr unsigned INTERRUPTION =
     if (ktrace_on)
         ktracer->csw(true, false, so);
     if (!catch_signals || !sleepq_cancel(l, &error)) {
+        if (l->l_flag & LW_CLOCKSET && ticks > 0) {
+            l->l_flag &= ~LW_CLOCKSET;
+            ticks = 1;
+        }
         if (ticks > 0)
             callout_schedule(&l->l_timeout_ch, ticks);
         mi_switch(l);

@@ -102,14 +102,15 @@ static void look_at_run_queue(unsigned now) UNCHECKED_LOCKS
             continue;
         processor_wait &wait =
             processor_waits[reinterpret_cast<std::uintptr_t>(&l) / LWP_ALIGNMENT % 1024];
+        /* One that ran in the tick of the last look may have done so after it. */
         const bool goes_on =
-            wait.waiter == &l && wait.last_seen == last_look && int(l.l_rticks - last_look) <= 0;
+            wait.waiter == &l && wait.last_seen == last_look && int(l.l_rticks - last_look) < 0;
         const int before = goes_on ? wait.ticks : 0;
         wait = {&l, now, goes_on ? before + int(now - last_look) : 0};
         if (is_too_long(wait.ticks) && !is_too_long(before))
             report(&l, wait.ticks, "the processor", curcpu(), running);
     }
-    last_look = now;
+    last_look = getticks(); /* who has waited while something was printed begins anew */
 }
 
 static void look_at_waits(void *)
@@ -124,6 +125,10 @@ static void look_at_waits(void *)
         report(wait.ww_waiter, ticks, wait.ww_what, wait.ww_object,
                wait.ww_owner ? wait.ww_owner(wait.ww_object) : nullptr);
     }
+    /* The console is slow, and nobody can help that. */
+    if (const unsigned printed = getticks() - now)
+        for (wait_watch &wait : waits)
+            wait.ww_since += printed;
     look_at_run_queue(now);
     callout_schedule(&next_look, PERIOD);
 }

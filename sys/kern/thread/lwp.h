@@ -73,6 +73,7 @@ enum : unsigned {
     LW_CANCELLED = 0x2000000, /* somebody wants it out of its sleep, or of the next one */
     LW_UNPARKED = 0x4000000,  /* its next park ends at once */
     LW_WREBOOT = 0x8000000,
+    LW_CLOCKSET = 0x10000000, /* the limit of its next sleep was computed with another time */
 
     LW_USERRET = 0x091a0002, /* what sends a thread through lwp_userret() */
 };

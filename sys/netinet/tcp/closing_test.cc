@@ -1,5 +1,6 @@
 /* Connections whose peer leaves no room for data, and those that their program has closed. */
 #include "kern/base/printf.h"
+#include "kern/process/identity/uidinfo.h"
 #include "kern/test/ktest.h"
 #include "kern/test/pages.h"
 #include "netinet/tcp/tcp_impl.h"
@@ -152,7 +153,7 @@ static void limit_abandoned(unsigned long bytes)
     const mutex_guard guard(*softnet_lock);
 
     tcp_abandoned_limit = bytes;
-    tcp_limit_abandoned();
+    tcp_limit_abandoned(uid_lookup(0));
 }
 
 /* Peers who take nothing push each other out, but not the first one, who takes a little. */
@@ -185,6 +186,30 @@ KTEST(much_left_by_programs)
     }
     limit_abandoned(0);
     KCHECK_EQ(connections(), 0);
+    tcp_abandoned_init();
+}
+
+/* Whoever leaves much pushes out his own, and not what another user has left before. */
+KTEST(each_user_has_room_for_what_he_leaves)
+{
+    constexpr int LENGTH = 8000, MOST = 10;
+    static uidinfo greedy = {.ui_uid = 1000, .ui_sbsize = 1 << 30};
+    static uidinfo modest = {.ui_uid = 1001, .ui_sbsize = 1 << 30};
+    tcp_peer peer;
+
+    limit_abandoned(MOST * 12000);
+    for (int i = 0; i < 3 * MOST; i++) {
+        peer.port = std::uint16_t(100 + i);
+        peer.connect({.flags = TH_SYN | TH_ACK, .window = 100});
+        peer.so->so_uinfo = i == 0 ? &modest : &greedy;
+        peer.write(LENGTH);
+        peer.leave();
+        KCHECK(modest.ui_leftsize > LENGTH);
+        KCHECK(greedy.ui_leftsize <= MOST * 12000 / 2);
+    }
+    KCHECK(greedy.ui_leftsize > MOST * 12000 / 4);
+    limit_abandoned(0);
+    KCHECK(modest.ui_leftsize == 0 && greedy.ui_leftsize == 0);
     tcp_abandoned_init();
 }
 

@@ -75,6 +75,7 @@ bool tcp_abandoned(const tcpcb *tp)
 static void tcp_disconnect1(tcpcb *tp) REQUIRES(softnet_lock)
 {
     socket *so = tcp_socket(tp);
+    const uidinfo *user = so->so_uinfo;
 
     if (tp->t_state < TCPS_ESTABLISHED)
         return tcp_close(tp);
@@ -87,7 +88,7 @@ static void tcp_disconnect1(tcpcb *tp) REQUIRES(softnet_lock)
     tcp_freeq(tp); /* nobody will read it */
     tcp_count_abandoned(tp);
     tcp_output(tp);
-    tcp_limit_abandoned();
+    tcp_limit_abandoned(user);
 }
 
 static int tcp_disconnect(socket *so) REQUIRES(softnet_lock)

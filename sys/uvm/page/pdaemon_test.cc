@@ -10,6 +10,7 @@
 #include "kern/test/user_memory.h"
 #include "kern/time/clock/ticks.h"
 #include "uvm/page/pdaemon.h"
+#include <utility>
 
 static constexpr int PROGRAMS = 6;
 static constexpr int FILE_PAGES = 300;
@@ -123,6 +124,35 @@ KTEST(a_lone_program_gets_its_own_pages_back)
     for (int page = 0; page < PAGES; page++)
         KCHECK_EQ(user_load(vm, va + ptoa(page)), std::uint8_t(page + 2));
     uvmspace_free(vm);
+}
+
+/* What thousands had who have just gone is there for others at once. */
+KTEST(pools_do_not_keep_much)
+{
+    struct one_page {
+        one_page *next;
+        char rest[PAGE_SIZE - sizeof(one_page *)];
+    };
+    pool_cache_of<one_page> *cache = pool_cache_init<one_page>({.name = "onepage"});
+    const int many = uvmexp.npages / 8;
+    one_page *all = nullptr;
+
+    for (int i = 0; i < many; i++) {
+        one_page *page = pool_cache_get(cache, PR_WAITOK);
+        page->next = all;
+        all = page;
+    }
+    while (all)
+        pool_cache_put(cache, std::exchange(all, all->next));
+    {
+        const page_hog others(uvmexp.freemin / 2);
+        for (int i = 0; i < 3 && uvm_availmem(false) < many / 2; i++) {
+            uvm_kick_pdaemon();
+            kpause("test", false, hz / 2, nullptr);
+        }
+        KCHECK(uvm_availmem(false) >= many / 2);
+    }
+    pool_cache_destroy(cache);
 }
 
 /* It is not memory that is missing, and whoever has it runs only if the others sleep. */

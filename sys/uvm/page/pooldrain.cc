@@ -58,6 +58,20 @@ static pool *drain_next()
     return drained;
 }
 
+/*
+ * What thousands of threads had, for instance, once they are gone. Pages of programs would be
+ * written to swap before it was the turn of all pools. Once a second.
+ */
+static bool pools_keep_much()
+{
+    static constinit unsigned looked = 0;
+
+    if (getticks() - looked < unsigned(hz))
+        return false;
+    looked = getticks();
+    return pool_idlepages() > unsigned(uvmexp.npages) / 16;
+}
+
 static void uvmpd_pool_drain_thread(void *)
 {
     const pool *first = nullptr;
@@ -66,7 +80,7 @@ static void uvmpd_pool_drain_thread(void *)
     for (;;) {
         bool everything;
         const bool later = await_request(&everything);
-        if (everything) {
+        if (everything || pools_keep_much()) {
             const int before = uvm_availmem(false);
             pool_drain_all();
             uvmpd_pool_drains = {uvmpd_pool_drains.count + 1, uvm_availmem(false) - before};

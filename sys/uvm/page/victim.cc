@@ -69,6 +69,7 @@ static unsigned pages_held(const proc &p) REQUIRES(proc_lock)
     vm_map *map = &p.p_vmspace->vm_map_;
     const std::size_t entries = std::size_t(read_unlocked(map->nentries)) * sizeof(vm_map_entry);
     std::size_t bytes = ptoa(map->pmap->pm_uobject.uo_npages) + memory_of_descriptors(p.p_fd) +
+                        ptoa(p.p_nlwps) + /* each thread has a page in the kernel */
                         (has_unborn_child(&p) ? 2 * entries : entries);
 
     if (rw_tryenter(&map->lock, RW_READER)) {
@@ -124,7 +125,7 @@ static void count_memory() REQUIRES(proc_lock)
 }
 
 /* The superuser's programs belong to nobody else's work: each counts alone. */
-static unsigned pages_of_owner(const proc &p)
+static unsigned pages_of_owner(const proc &p) REQUIRES(proc_lock)
 {
     const uidinfo *owner = owner_of(p);
     return owner->ui_uid == 0 ? p.p_pages : owner->ui_pages;
@@ -141,13 +142,22 @@ static bool is_before(const proc &p, const proc &other) REQUIRES(proc_lock)
     return may_end(p) != may_end(other) ? may_end(p) : p.p_pages > other.p_pages;
 }
 
+/* By the thread's own credentials: another one may just be replacing those of the process. */
+static const uidinfo *owner_of(const lwp *l)
+{
+    return uid_lookup(kauth_cred_getuid(l->l_cred));
+}
+
 /* Who holds a larger part of memory than this lets others go first. */
 static constexpr unsigned MODEST_SHARE = 8;
 
 bool uvm_holds_much(const lwp *l)
 {
-    return !(l->l_flag & LW_SYSTEM) &&
-           pages_of_owner(*l->l_proc) > unsigned(uvmexp.npages) / MODEST_SHARE;
+    if (l->l_flag & LW_SYSTEM)
+        return false;
+    const uidinfo *owner = owner_of(l);
+    const unsigned pages = owner->ui_uid == 0 ? l->l_proc->p_pages : owner->ui_pages;
+    return pages > unsigned(uvmexp.npages) / MODEST_SHARE;
 }
 
 /* Who holds most, if that is an ordinary user. */
@@ -155,7 +165,7 @@ static constinit const uidinfo *greediest = nullptr;
 
 bool uvm_holds_most(const lwp *l)
 {
-    return greediest && !(l->l_flag & LW_SYSTEM) && owner_of(*l->l_proc) == greediest;
+    return greediest && !(l->l_flag & LW_SYSTEM) && owner_of(l) == greediest;
 }
 
 /* As counted last. With `patience` it may be one that is about to end, if its user has no other. */

@@ -3,6 +3,7 @@
 #include "dev/switch/devsw.h"
 #include "io/descriptor/filedesc.h"
 #include "kern/process/proc.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/thread/head.h"
 #include "machine/atomic.h"
 #include "vfs/calls/syscalls.h"
@@ -11,16 +12,19 @@
 #include "vfs/name/namei.h"
 #include "vfs/vnode/spec.h"
 
-/* O_SHLOCK and O_EXLOCK. The vnode is unlocked while somebody else has the lock. */
+/*
+ * O_SHLOCK and O_EXLOCK. The vnode is unlocked while somebody else has the lock. The call does not
+ * begin anew: it would find the file that it has made.
+ */
 static int lock_whole_file(file *fp, vnode *vp, int flags)
 {
     flock whole = {};
     whole.l_type = flags & O_EXLOCK ? F_WRLCK : F_RDLCK;
     whole.l_whence = SEEK_SET;
     VOP_UNLOCK(vp);
-    if (int error =
-            VOP_ADVLOCK(vp, fp, F_SETLK, &whole, F_FLOCK | (flags & FNONBLOCK ? 0 : int{F_WAIT})))
-        return error;
+    const int how = F_FLOCK | (flags & FNONBLOCK ? 0 : int{F_WAIT});
+    if (int error = try_between_stops([&] { return VOP_ADVLOCK(vp, fp, F_SETLK, &whole, how); }))
+        return error == ERESTART && flags & O_EXCL ? EINTR : error;
     vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
     atomic_or_uint(&fp->f_flag, FHASLOCK);
     return 0;

@@ -6,6 +6,7 @@
  * usage: greedy MILLISECONDS LONGEST_WAIT [WAY]...
  */
 #include "children.h"
+#include "threads.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <poll.h>
@@ -17,6 +18,7 @@
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/un.h>
 
 static constexpr unsigned PAGE = 8192, MUCH = 1700u << 20, PAGES_OF_OTHER = (20 << 20) / PAGE;
 static constexpr uid_t GREEDY = 1000, OTHER = 1001;
@@ -92,6 +94,34 @@ static void take_sockets()
     }
 }
 
+/* Connections that nobody accepts stay with who listens, though the clients have gone. */
+static void leave_connections()
+{
+    sockaddr_un name = {};
+    name.sun_family = AF_UNIX;
+    strcpy(name.sun_path, "/tmp/aaaa");
+    const auto at = reinterpret_cast<const sockaddr *>(&name);
+    for (unsigned number = 0;;) {
+        const int listening = socket(AF_UNIX, SOCK_STREAM, 0);
+        if (listening == -1) {
+            if (fork() != 0)
+                keep();
+            for (int fd = 3; fd < 200; fd++)
+                close(fd);
+            continue;
+        }
+        for (unsigned i = 5, rest = number++; i < 9; i++, rest /= 26)
+            name.sun_path[i] = char('a' + rest % 26);
+        if (bind(listening, at, sizeof(name)) != 0 || listen(listening, 128) != 0)
+            keep();
+        for (int client; (client = socket(AF_UNIX, SOCK_STREAM, 0)) != -1; close(client))
+            if (connect(client, at, sizeof(name)) != 0) {
+                close(client);
+                break;
+            }
+    }
+}
+
 static void cut_mappings()
 {
     for (;;) {
@@ -127,6 +157,19 @@ static void note_events()
         if (kevent(queue, changes, 1000, nullptr, 0, nullptr) != 0)
             keep();
     }
+}
+
+/* Each has a page in the kernel, and none of its program's. */
+static void make_threads()
+{
+    static thread last;
+    rlimit limit;
+    getrlimit(RLIMIT_NTHR, &limit);
+    limit.rlim_cur = limit.rlim_max;
+    setrlimit(RLIMIT_NTHR, &limit);
+    while (start_thread(&last, nullptr, 0, LWP_SUSPENDED) == 0)
+        continue;
+    take_pages();
 }
 
 static void make_processes()
@@ -218,13 +261,14 @@ static constexpr struct {
     const char *name;
     void (*take)();
 } ways[] = {
-    {"pages", take_pages},           {"program", take_one_large_program},
-    {"tables", take_page_tables},    {"sockets", take_sockets},
-    {"mappings", cut_mappings},      {"places", fill_tables},
-    {"events", note_events},         {"processes", make_processes},
-    {"storm", make_short_processes}, {"chain", make_a_chain},
-    {"work", work_in_many},          {"shared", share_memory},
-    {"both", write_and_take_pages},  {"files", write_small_files},
+    {"pages", take_pages},         {"program", take_one_large_program},
+    {"tables", take_page_tables},  {"sockets", take_sockets},
+    {"queues", leave_connections}, {"mappings", cut_mappings},
+    {"places", fill_tables},       {"events", note_events},
+    {"processes", make_processes}, {"storm", make_short_processes},
+    {"chain", make_a_chain},       {"work", work_in_many},
+    {"shared", share_memory},      {"both", write_and_take_pages},
+    {"files", write_small_files},  {"threads", make_threads},
 };
 
 /* What comes of somebody's commands, in memory that all see. */

@@ -3,6 +3,7 @@
  * Another one still gets nearly as much, and there are some places left for the superuser.
  */
 #include "children.h"
+#include "sockets/rights.h"
 #include <aio.h>
 #include <fcntl.h>
 #include <initializer_list>
@@ -90,12 +91,44 @@ static int take_timers()
     return int(timer.ident);
 }
 
+/* One descriptor, again and again, in messages that nobody reads. */
+static int take_places_in_messages()
+{
+    constexpr int SIZE = 200000;
+    int ends[2], count = 0;
+    CHECK(socketpair(AF_LOCAL, SOCK_STREAM, 0, ends) == 0);
+    CHECK(setsockopt(ends[0], SOL_SOCKET, SO_SNDBUF, &SIZE, sizeof(SIZE)) == 0);
+    while (pass(ends[0], ends, 1) == 1)
+        count++;
+    return count;
+}
+
+/* A pipe that is filled at once gets a larger buffer, as long as there are not too many of these.
+ */
+static int take_large_pipes()
+{
+    static char bytes[20000];
+    for (int count = 0;; count++) {
+        int ends[2];
+        CHECK(pipe2(ends, O_NONBLOCK) == 0);
+        if (write(ends[1], bytes, sizeof(bytes)) != sizeof(bytes))
+            return count;
+    }
+}
+
 static constexpr struct {
     const char *name;
     int (*take)();
-} shared_things[] = {{"processes", take_processes},    {"open files", take_files},
-                     {"trace files", take_trace_file}, {"requests", take_requests},
-                     {"semaphores", take_semaphores},  {"timers", take_timers}};
+} shared_things[] = {
+    {"processes", take_processes},
+    {"open files", take_files},
+    {"trace files", take_trace_file},
+    {"requests", take_requests},
+    {"semaphores", take_semaphores},
+    {"timers", take_timers},
+    {"places in messages", take_places_in_messages},
+    {"large pipes", take_large_pipes},
+};
 
 /* In a program of the user's own, which stays. */
 static int take_and_stay(int number)

@@ -17,6 +17,7 @@
 #include <sys/eventfd.h>
 #include <sys/mman.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/un.h>
 #include <unistd.h>
 
@@ -123,6 +124,9 @@ static constexpr struct {
     {"a socket is closed that connects", have_server,
      [] { CHECK(at_name(connect, fds[1]) == -1 && errno == EBADF); },
      [] { CHECK(close(fds[1]) == 0); }},
+    {"another socket takes its place", have_server,
+     [] { CHECK(at_name(connect, fds[1]) == -1 && errno == EBADF); },
+     [] { CHECK(close(fds[1]) == 0 && socket(AF_LOCAL, SOCK_STREAM, 0) == fds[1]); }},
     {"only one is woken", have_pipe, [] { CHECK(wait_for_word(&limit) == -ETIMEDOUT); },
      [] {
          const pid_t second = in_child([] { CHECK(wait_for_word(nullptr) == 0); });
@@ -215,6 +219,19 @@ static void have_unread_connection()
     fcntl(fds[0], F_SETFL, O_NONBLOCK);
     CHECK(write(fds[0], bytes, sizeof(bytes)) > 0);
     fcntl(fds[0], F_SETFL, 0);
+}
+
+/* Nobody would hear how the connection ended, and others wait for who begins a program. */
+static void run_program_without_lingering()
+{
+    const int start = milliseconds();
+    expect_success(in_child([] {
+        static constexpr const char *words[] = {"/bin/stops", "nothing", nullptr};
+        have_unread_connection();
+        CHECK(fcntl(fds[0], F_SETFD, FD_CLOEXEC) == 0);
+        CHECK(execve(words[0], words, words + 2) == 0);
+    }));
+    CHECK(milliseconds() - start < 1000);
 }
 
 static aiocb reading_request()
@@ -468,6 +485,24 @@ static void write_all_in_spite_of_stops()
     }
 }
 
+/* There is nobody any more for whom the rest could be written. */
+static void leave_terminal_that_is_closed()
+{
+    struct stat info;
+    have_terminal();
+    const pid_t pid = in_child([] {
+        const ssize_t written = write_all();
+        CHECK(written > 0 && written < ssize_t(sizeof(bytes)));
+    });
+    sleep_a_moment(MOMENT);
+    CHECK(fstat(fds[1], &info) == 0);
+    CHECK(mknod("stops.test.tty", S_IFCHR | 0600, info.st_rdev) == 0);
+    CHECK(revoke("stops.test.tty") == 0 && unlink("stops.test.tty") == 0);
+    expect_success(pid);
+    close(fds[0]);
+    close(fds[1]);
+}
+
 /* One thread takes all signals for the others, and the terminal's stop is not for it. */
 static void stop_thread_for_signals()
 {
@@ -488,14 +523,18 @@ static void stop_thread_for_signals()
     expect_success(pid);
 }
 
-int main()
+int main(int count, char **words)
 {
+    if (count == 2 && strcmp(words[1], "nothing") == 0)
+        return 0;
     word = static_cast<int *>(
         mmap(nullptr, 8192, PROT_READ | PROT_WRITE, MAP_ANON | MAP_SHARED, -1, 0));
     get_past_stopped_programs();
     go_on_after_stops();
     sleep_on_beside_a_close();
     write_all_in_spite_of_stops();
+    leave_terminal_that_is_closed();
     stop_thread_for_signals();
+    run_program_without_lingering();
     return failures + failed_checks != 0;
 }

@@ -57,6 +57,40 @@ static void too_many()
     close(ends[1]);
 }
 
+static constexpr char open_to_all[] = "/tmp/socket";
+
+/* Clients come and leave until one finds no room; how many connections they have left there. */
+static int fill_queue()
+{
+    int count = -1, error;
+    do {
+        const int client = socket(AF_UNIX, SOCK_STREAM, 0);
+        error = at_name(connect, client, open_to_all);
+        count++;
+        close(client);
+    } while (error == 0);
+    CHECK(errno == ECONNREFUSED);
+    return count;
+}
+
+/* One user has many listening sockets, and the next one is not bothered. */
+static void waiting_connections()
+{
+    constexpr int FULL = 193, SOCKETS = 10;
+    for (const uid_t user : {7, 8})
+        expect_success(in_child([=] {
+            CHECK(setuid(user) == 0);
+            int counts[SOCKETS];
+            for (int &count : counts) {
+                const int listening = socket(AF_UNIX, SOCK_STREAM, 0);
+                CHECK(at_name(bind, listening, open_to_all) == 0 && listen(listening, 128) == 0);
+                count = fill_queue();
+                unlink(open_to_all);
+            }
+            CHECK(counts[0] == FULL && counts[SOCKETS - 1] == 0);
+        }));
+}
+
 /* The credentials that come with the next message; 0: none. */
 static int sender_of(int fd, int *uid)
 {
@@ -260,6 +294,7 @@ int main()
     credentials();
     peers();
     nobody_accepts();
+    waiting_connections();
     changed_ends();
     listing();
     bad_address();

@@ -1,11 +1,13 @@
 /* Calls that have as much to do as a program likes: others run meanwhile, and SIGKILL ends them. */
 #include "children.h"
 #include "measure.h"
+#include "threads.h"
 #include <errno.h>
 #include <poll.h>
 #include <signal.h>
 #include <sys/event.h>
 #include <sys/mman.h>
+#include <sys/socket.h>
 #include <time.h>
 
 static constexpr unsigned PAGE = 8192, PIECES = 10000, CHANGES = 100000;
@@ -27,6 +29,32 @@ static void watch(volatile int *longest)
 static struct kevent changes[CHANGES];
 static char *pieces;
 static pid_t child;
+
+/* 200 MB from another process, who writes them with one call. */
+static constexpr int STREAM = 200, PART = 1 << 20;
+static iovec parts[STREAM];
+static int stream[2];
+
+static void write_stream()
+{
+    static char data[PART];
+    for (iovec &part : parts)
+        part = {data, PART};
+    CHECK(socketpair(AF_UNIX, SOCK_STREAM, 0, stream) == 0);
+    child = in_child([] {
+        close(stream[0]);
+        CHECK(thread_call(SYS_writev, stream[1], parts, STREAM) == STREAM * PART);
+    });
+    close(stream[1]);
+}
+
+static void read_stream()
+{
+    msghdr message = {.msg_iov = parts, .msg_iovlen = STREAM};
+    CHECK(recvmsg(stream[0], &message, MSG_WAITALL) == STREAM * PART);
+    close(stream[0]);
+    expect_success(child);
+}
 
 static constexpr struct {
     const char *what;
@@ -60,6 +88,7 @@ static constexpr struct {
              waitpid(child, nullptr, 0);
      },
      [] { CHECK(munmap(pieces, 2 * PIECES * PAGE) == 0); }},
+    {"reading a stream", write_stream, read_stream},
 };
 
 static void let_others_run()
@@ -108,8 +137,8 @@ static void end_when_killed(int call)
     close(ends[1]);
 }
 
-/* Who signals a group also means the child that one of it is just making. */
-static void signal_a_growing_group()
+/* A process in a group of its own that is just making a child; both tell `news` of the birth. */
+static pid_t begin_long_fork(int *news)
 {
     int ends[2];
     char ready;
@@ -127,12 +156,38 @@ static void signal_a_growing_group()
     close(ends[1]);
     CHECK(read(ends[0], &ready, 1) == 1);
     sleep_a_moment(10);
+    *news = ends[0];
+    return parent;
+}
+
+/* All who could tell something have ended. */
+static void expect_no_news(int news)
+{
+    char teller;
+    pollfd end = {news, POLLIN, 0};
+    CHECK(poll(&end, 1, 1000) == 1 && read(news, &teller, 1) == 0);
+    close(news);
+}
+
+/* Who signals a group also means the child that one of it is just making. */
+static void signal_a_growing_group()
+{
+    int news;
+    const pid_t parent = begin_long_fork(&news);
     CHECK(kill(-parent, SIGCONT) == 0 && kill(-parent, SIGSTOP) == 0);
-    pollfd rest = {ends[0], POLLIN, 0};
-    CHECK(poll(&rest, 1, 3000) == 0); /* by then it is born */
+    pollfd end = {news, POLLIN, 0};
+    CHECK(poll(&end, 1, 3000) == 0); /* by then it is born */
     CHECK(kill(-parent, SIGKILL) == 0 && waitpid(parent, nullptr, 0) == parent);
-    CHECK(poll(&rest, 1, 1000) == 1 && read(ends[0], &ready, 1) == 0);
-    close(ends[0]);
+    expect_no_news(news);
+}
+
+/* Its child has but a part of the memory. */
+static void kill_a_parent_to_be()
+{
+    int news;
+    const pid_t parent = begin_long_fork(&news);
+    CHECK(kill(parent, SIGKILL) == 0 && waitpid(parent, nullptr, 0) == parent);
+    expect_no_news(news);
 }
 
 int main()
@@ -141,5 +196,6 @@ int main()
     end_when_killed(0);
     end_when_killed(3);
     signal_a_growing_group();
+    kill_a_parent_to_be();
     return failed_checks != 0;
 }

@@ -4,6 +4,7 @@
  */
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/primitives.h"
+#include "arch/mips/cpu/routines.h"
 #include "arch/mips/ddb/machine.h"
 #include "arch/mips/ddb/prologue.h"
 #include "arch/mips/ddb/registers.h"
@@ -201,6 +202,16 @@ void stacktrace_subr(std::uint32_t a0, std::uint32_t a1, std::uint32_t a2, std::
 
 static void say_nothing(const char *, ...) {}
 
+/* A kernel thread never returns from its first function: there is nothing behind it. */
+static bool is_end_of_thread(std::uint32_t place)
+{
+    std::uint32_t offset;
+
+    return (curlwp->l_flag & LW_SYSTEM) &&
+           db_search_symbol(place, DB_STGY_XTRN, &offset) ==
+               reinterpret_cast<std::uint32_t>(mips32r2_lwp_trampoline);
+}
+
 bool db_find_return(unsigned outwards, db_return_place *place)
 {
     call_frame frame = {.pc = std::uint32_t(ddb_regs[TF_PC]),
@@ -208,7 +219,7 @@ bool db_find_return(unsigned outwards, db_return_place *place)
                         .ra = std::uint32_t(ddb_regs[TF_RA])};
 
     for (unsigned frames = 0; frames <= outwards; frames++) {
-        if (!read_frame(&frame, say_nothing) || frame.ra == 0)
+        if (!read_frame(&frame, say_nothing) || frame.ra == 0 || is_end_of_thread(frame.ra))
             return false;
         frame = {.pc = frame.ra, .sp = frame.sp + frame.size, .returns = true};
     }

@@ -160,6 +160,7 @@ ENTRY(softint_fast_dispatch)
     jr      $ra
     addiu   $sp, $sp, CALLFRAME_SIZ
 END(softint_fast_dispatch)
+    nop /* else a backtrace takes the frame for given back */
 
     .globl  softint_cleanup
 softint_cleanup:

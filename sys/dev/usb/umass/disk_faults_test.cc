@@ -24,8 +24,7 @@
 static constexpr dev_t DISK = MAKEDISKDEV(8, 0, RAW_PART);
 static constexpr int SIZE = 20 * 1024; /* of a transfer */
 
-/* 0 when all of it moved. */
-static int transfer(unsigned flags, daddr_t block, void *data)
+static buf *begin_transfer(unsigned flags, daddr_t block, void *data)
 {
     buf *bp = getiobuf(nullptr, true);
     bp->b_flags = flags;
@@ -35,11 +34,22 @@ static int transfer(unsigned flags, daddr_t block, void *data)
     bp->b_bcount = bp->b_bufsize = SIZE;
     bp->b_cflags = BC_BUSY;
     bdev_strategy(bp);
+    return bp;
+}
+
+/* 0 when all of it moved. */
+static int end_transfer(buf *bp)
+{
     int error = biowait(bp);
     if (!error && bp->b_resid)
         error = EIO;
     putiobuf(bp);
     return error;
+}
+
+static int transfer(unsigned flags, daddr_t block, void *data)
+{
+    return end_transfer(begin_transfer(flags, block, data));
 }
 
 KTEST(a_failing_disk_never_lies)
@@ -91,10 +101,13 @@ KTEST(requests_take_any_flags)
     KCHECK_EQ(data[0], 18);
 }
 
-/* As after a panic: nobody can sleep. Interrupts may come all the same, or not. */
+/*
+ * As after a panic: nobody can sleep. Interrupts may come all the same, or not. In an orderly
+ * restart, the page daemon still writes to the disk.
+ */
 KTEST(a_dump_reaches_the_disk)
 {
-    constexpr int BLOCK = 1000;
+    constexpr int BLOCK = 1000, OTHERS = 5000;
     char *written = kmem_alloc_array<char>(SIZE), *read = kmem_alloc_array<char>(SIZE);
     KREQUIRE(bdev_open(DISK, FREAD | FWRITE, 0, curlwp) == 0);
     const dkdriver *driver = disk_find("sd0")->dk_driver;
@@ -108,6 +121,14 @@ KTEST(a_dump_reaches_the_disk)
             panicstr = nullptr;
         }
         KCHECK_EQ(transfer(B_READ, BLOCK, read), 0);
+        KCHECK(memcmp(read, written, SIZE) == 0);
+    }
+    memset(written, 'o', SIZE);
+    buf *bp = begin_transfer(0, OTHERS, written);
+    KCHECK_EQ(driver->d_dumpblocks(device_lookup(&sd_cd, 0), written, BLOCK, SIZE / 512), 0);
+    KCHECK_EQ(end_transfer(bp), 0);
+    for (const int block : {BLOCK, OTHERS}) {
+        KCHECK_EQ(transfer(B_READ, block, read), 0);
         KCHECK(memcmp(read, written, SIZE) == 0);
     }
     bdev_close(DISK, FREAD | FWRITE, 0, curlwp);

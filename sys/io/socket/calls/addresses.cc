@@ -6,6 +6,7 @@
 #include "io/socket/transfer.h"
 #include "kern/signal/in_sleep.h"
 #include "lib/libkern/minmax.h"
+#include "machine/atomic.h"
 #include "machine/copy.h"
 
 static constexpr std::size_t LONGEST_CONTROL = 8192;
@@ -142,8 +143,8 @@ static int await_connection(socket *so, unsigned restarts) REQUIRES(lock_of(so))
     return error;
 }
 
-/* `*begun`: the socket that was told to connect before the process was stopped, or null. */
-static int connect_and_wait(int fd, const sockaddr *address, const socket **begun)
+/* `*begun`: the number of the connect() that has begun before the process was stopped, or 0. */
+static int connect_and_wait(int fd, const sockaddr *address, unsigned *begun)
 {
     held_socket held;
 
@@ -153,8 +154,8 @@ static int connect_and_wait(int fd, const sockaddr *address, const socket **begu
     std::optional<spl_guard> network_waits;
     socket_guard guard(so);
     const unsigned restarts = so->so_restarts;
-    if (*begun)
-        return so == *begun ? await_connection(so, restarts) : EBADF;
+    if (*begun != 0)
+        return so->so_connect == *begun ? await_connection(so, restarts) : EBADF;
     if (so->so_state & SS_CONNECTING)
         return EALREADY;
     hold_network_back(so, &network_waits);
@@ -164,13 +165,14 @@ static int connect_and_wait(int fd, const sockaddr *address, const socket **begu
     }
     if ((so->so_state & (SS_NONBLOCK | SS_CONNECTING)) == (SS_NONBLOCK | SS_CONNECTING))
         return EINPROGRESS;
-    *begun = so;
+    static constinit volatile unsigned last_connect = 0;
+    *begun = so->so_connect = atomic_inc_uint_nv(&last_connect);
     return await_connection(so, restarts);
 }
 
 int do_sys_connect(int fd, const sockaddr *address)
 {
-    const socket *begun = nullptr;
+    unsigned begun = 0;
     const int error = try_between_stops([&] { return connect_and_wait(fd, address, &begun); });
 
     return error == ERESTART ? EINTR : error;

@@ -212,27 +212,27 @@ static void collect_rings()
 void unp_discard_later(file *fp)
 {
     mutex_guard guard(filelist_lock);
-    if (fp->f_unpcount++ > 0)
-        return;
+    KASSERT(fp->f_unpcount == 0);
+    fp->f_unpcount = 1;
     fp->f_unplist = unp_thread_discard;
     unp_thread_discard = fp;
     cv_signal(&unp_thread_cv);
 }
 
 /* Nothing may keep this thread for long, not even the close of a socket that lingers. */
-static void discard(file *fp)
+static void close_quickly(file *fp)
 {
     if (fp->f_type == DTYPE_VNODE) {
-        file_leave_to_errand(fp, unp_discard_now);
+        file_leave_to_errand(fp, [](file *left) { closef(left); });
         return;
     }
-    if (fp->f_count == 1 && fp->f_type == DTYPE_SOCKET) {
+    if (fp->f_type == DTYPE_SOCKET) {
         socket *so = socket_of(fp);
         solockacquire(so);
         so->so_state |= SS_NONBLOCK;
         solockrelease(so);
     }
-    unp_discard_now(fp);
+    closef(fp);
 }
 
 /* With the list locked before and after. */
@@ -241,10 +241,9 @@ static void close_discarded() REQUIRES(filelist_lock)
     while (file *fp = unp_thread_discard) {
         unp_thread_discard = fp->f_unplist;
         fp->f_unplist = nullptr;
-        const unsigned count = std::exchange(fp->f_unpcount, 0);
+        fp->f_unpcount = 0;
         mutex_exit(&filelist_lock);
-        for (unsigned i = 0; i < count; i++)
-            discard(fp);
+        close_quickly(fp);
         mutex_enter(&filelist_lock);
     }
 }

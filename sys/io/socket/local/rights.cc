@@ -6,6 +6,7 @@
 #include "io/descriptor/filedesc.h"
 #include "io/mbuf/mbuf.h"
 #include "kern/auth/cred.h"
+#include "kern/process/identity/uidinfo.h"
 #include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
@@ -37,16 +38,21 @@ std::span<file *> rights_in(mbuf *m)
             (message->cmsg_len - CMSG_LEN(0)) / sizeof(file *)};
 }
 
-/* The descriptor's file with a reference for the message. */
-static int take_file(std::int32_t fd, file **taken)
+/* One of the places for files that the message's sender has taken. */
+static void give_place_back(const mbuf *m)
 {
-    if (atomic_inc_uint_nv(&unp_rights) > places_for(curlwp->l_cred, maxfiles / unp_rights_ratio)) {
-        atomic_dec_uint(&unp_rights);
+    uid_give_place(static_cast<uidinfo *>(m->m_owner_rec), &uidinfo::ui_sentfilecnt, &unp_rights);
+}
+
+/* The descriptor's file with a reference for the message. */
+static int take_file(const mbuf *m, std::int32_t fd, file **taken)
+{
+    if (!uid_take_place(curlwp->l_cred, &uidinfo::ui_sentfilecnt, &unp_rights,
+                        maxfiles / unp_rights_ratio))
         return EAGAIN;
-    }
     const fd_guard fp(fd);
     if (!fp || fp->f_type == DTYPE_KQUEUE) {
-        atomic_dec_uint(&unp_rights);
+        give_place_back(m);
         return EBADF;
     }
     mutex_guard guard(fp->f_lock);
@@ -58,9 +64,23 @@ static int take_file(std::int32_t fd, file **taken)
     return 0;
 }
 
-/* A message that was given to nobody refers to nothing. */
-static void forget_rights(mbuf *m)
+/* The message refers to the file no more, and the last one who did closes it. */
+static void unp_discard_now(const mbuf *m, file *fp)
 {
+    {
+        mutex_guard guard(fp->f_lock);
+        KASSERT(fp->f_msgcount > 0);
+        fp->f_msgcount--;
+    }
+    give_place_back(m);
+    closef(fp);
+}
+
+/* A message that was given to nobody refers to nothing. */
+static void forget_rights(mbuf *m, std::span<file *> files)
+{
+    for (file *fp : files)
+        unp_discard_now(m, fp);
     message_in(m)->cmsg_len = CMSG_LEN(0);
     m->m_len = CMSG_LEN(0);
 }
@@ -74,14 +94,13 @@ int unp_internalize(mbuf *m)
         return EINVAL;
 
     const std::span<file *> files = rights_in(m);
+    m->m_owner_rec = uid_acting(curlwp->l_cred);
     for (std::size_t i = 0; i < files.size(); i++) {
-        const int error = take_file(reinterpret_cast<const std::int32_t &>(files[i]), &files[i]);
-        if (error == 0)
-            continue;
-        for (file *fp : files.first(i))
-            unp_discard_now(fp);
-        forget_rights(m);
-        return error;
+        const auto fd = reinterpret_cast<const std::int32_t &>(files[i]);
+        if (const int error = take_file(m, fd, &files[i])) {
+            forget_rights(m, files.first(i));
+            return error;
+        }
     }
 
     /* What the program had behind its first message does not go on. */
@@ -118,7 +137,7 @@ static int reserve_descriptor(proc *p, int *fd)
 }
 
 /* The message's reference goes, as the descriptor has one of its own. */
-static int give_file(file *fp, lwp *l, bool exclose, std::int32_t *given)
+static int give_file(const mbuf *m, file *fp, lwp *l, bool exclose, std::int32_t *given)
 {
     int fd;
     if (!may_receive(fp, l))
@@ -127,7 +146,7 @@ static int give_file(file *fp, lwp *l, bool exclose, std::int32_t *given)
         return error;
     fd_set_exclose(l, fd, exclose);
     fd_affix(proc_of(l), fp, fd);
-    unp_discard_now(fp);
+    unp_discard_now(m, fp);
     *given = fd;
     return 0;
 }
@@ -137,17 +156,32 @@ int unp_externalize(mbuf *m, lwp *l, int flags)
     const std::span<file *> files = rights_in(m);
     auto *fds = reinterpret_cast<std::int32_t *>(files.data());
     for (std::size_t i = 0; i < files.size(); i++) {
-        const int error = give_file(files[i], l, flags & O_CLOEXEC, &fds[i]);
+        const int error = give_file(m, files[i], l, flags & O_CLOEXEC, &fds[i]);
         if (error == 0)
             continue;
         for (std::int32_t fd : std::span(fds, i))
             fd_guard(fd).close();
-        for (file *fp : files.subspan(i))
-            unp_discard_now(fp);
-        forget_rights(m);
+        forget_rights(m, files.subspan(i));
         return error;
     }
     return 0;
+}
+
+/* With locks held under which no file can be closed. */
+static void throw_away(const mbuf *m, file *fp)
+{
+    bool is_last;
+    {
+        mutex_guard guard(fp->f_lock);
+        KASSERT(fp->f_msgcount > 0);
+        fp->f_msgcount--;
+        is_last = fp->f_count == 1;
+        if (!is_last)
+            fp->f_count--;
+    }
+    give_place_back(m);
+    if (is_last)
+        unp_discard_later(fp);
 }
 
 void unp_dispose(mbuf *chain)
@@ -155,16 +189,5 @@ void unp_dispose(mbuf *chain)
     for (mbuf *record = chain; record; record = record->m_nextpkt)
         for (mbuf *m = record; m; m = m->m_next)
             for (file *fp : rights_in(m))
-                unp_discard_later(fp);
-}
-
-void unp_discard_now(file *fp)
-{
-    {
-        mutex_guard guard(fp->f_lock);
-        KASSERT(fp->f_msgcount > 0);
-        fp->f_msgcount--;
-    }
-    atomic_dec_uint(&unp_rights);
-    closef(fp);
+                throw_away(m, fp);
 }

@@ -2,9 +2,10 @@
  * Open files on their way from one process to another.
  *
  * Programs see descriptors in a control message. While it waits in a socket, pointers to the files
- * stand in their place, each with a reference that `f_msgcount` counts, too. Whoever throws such a
- * message away may hold locks under which no file can be closed, so the collector's thread does
- * that. It also finds sockets that only messages in each other still refer to.
+ * stand in their place, each with a reference that `f_msgcount` counts, too, and with one of the
+ * sender's places. Whoever throws such a message away may hold locks under which no file can be
+ * closed, so the collector's thread does that. It also finds sockets that only messages in each
+ * other still refer to.
  */
 #pragma once
 
@@ -30,9 +31,8 @@ int unp_externalize(mbuf *rights, lwp *, int flags);
 /* The chain's messages are thrown away, which the caller does. */
 void unp_dispose(mbuf *chain);
 
-void unp_discard_now(file *);
-void unp_discard_later(file *);
-void unp_watch(); /* there are files in messages */
+void unp_discard_later(file *); /* which nothing refers to but the caller */
+void unp_watch();               /* there are files in messages */
 void unp_start_collector();
 }
 

@@ -118,3 +118,18 @@ KTEST(environments_are_private)
 {
     run_process(look_at_environments);
 }
+
+/* Without a limit, a count ends where it would begin again. */
+KTEST(counts_of_users_do_not_wrap)
+{
+    constexpr auto COUNT = &uidinfo::ui_sbsize;
+    constexpr unsigned MOST = ~0u;
+    static constinit uidinfo user = {.ui_uid = 1000};
+
+    KCHECK(uid_take(&user, COUNT, MOST - 5, UINT64_MAX));
+    KCHECK(!uid_take(&user, COUNT, 6, UINT64_MAX) && !uid_take(&user, COUNT, MOST, UINT64_MAX));
+    KCHECK(uid_take(&user, COUNT, 5, UINT64_MAX) && user.ui_sbsize == MOST);
+    uid_give(&user, COUNT, MOST);
+    KCHECK(!uid_take(&user, COUNT, 6, 5) && uid_take(&user, COUNT, 5, 5));
+    KCHECK_EQ(user.ui_sbsize, 5);
+}

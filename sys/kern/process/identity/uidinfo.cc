@@ -91,21 +91,29 @@ int chgsemcnt(uid_t uid, int diff)
     return semcnt;
 }
 
+/* The superuser's count of bytes has no limit. Whoever has none otherwise ends where it does. */
+static bool may_wrap(const uidinfo *user)
+{
+    return user->ui_uid == 0;
+}
+
 bool uid_take(uidinfo *user, volatile unsigned uidinfo::*count, std::uint64_t amount,
               std::uint64_t most)
 {
     if (amount > most)
         return false;
-    if (unsigned(atomic_add_int_nv(&(user->*count), int(amount))) <= most)
-        return true;
-    uid_give(user, count, amount);
-    return false;
+    for (;;) {
+        const unsigned before = user->*count, after = before + unsigned(amount);
+        if (after > most || (after < before && !may_wrap(user)))
+            return false;
+        if (atomic_cas_uint(&(user->*count), before, after) == before)
+            return true;
+    }
 }
 
 void uid_give(uidinfo *user, volatile unsigned uidinfo::*count, std::uint64_t amount)
 {
-    /* The superuser's count of bytes has no limit, and may wrap around. */
-    KASSERT(user->*count >= amount || user->ui_uid == 0);
+    KASSERT(user->*count >= amount || may_wrap(user));
     atomic_add_int(&(user->*count), -int(amount));
 }
 

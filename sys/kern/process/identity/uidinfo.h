@@ -22,13 +22,17 @@ struct uidinfo {
     volatile unsigned ui_semcnt;
     volatile unsigned ui_semnamecnt; /* semaphores with a name */
     volatile unsigned ui_filecnt;
-    volatile unsigned ui_tracecnt; /* trace files */
-    volatile unsigned ui_timercnt; /* of event queues */
-    volatile unsigned ui_aiocnt;   /* asynchronous requests that wait */
-    volatile unsigned ui_sbsize;   /* bytes */
-    volatile unsigned ui_mqsize;   /* bytes that the user's message queues may take */
-    volatile unsigned ui_ttysize;  /* bytes that long queues of terminals take */
-    unsigned ui_pages;             /* that the user's processes hold; see uvm/page/victim.cc */
+    volatile unsigned ui_sentfilecnt; /* open files in messages */
+    volatile unsigned ui_waitingcnt;  /* connections that nobody has accepted */
+    volatile unsigned ui_bigpipecnt;  /* pipes with a big buffer */
+    volatile unsigned ui_tracecnt;    /* trace files */
+    volatile unsigned ui_timercnt;    /* of event queues */
+    volatile unsigned ui_aiocnt;      /* asynchronous requests that wait */
+    volatile unsigned ui_sbsize;      /* bytes */
+    volatile unsigned ui_leftsize;    /* bytes of connections that no program has open any more */
+    volatile unsigned ui_mqsize;      /* bytes that the user's message queues may take */
+    volatile unsigned ui_ttysize;     /* bytes that long queues of terminals take */
+    unsigned ui_pages;                /* that the user's processes hold; see uvm/page/victim.cc */
     int ui_execcnt; /* programs whose arguments are on their way; see kern/exec/execsw.cc */
 };
 

@@ -330,6 +330,27 @@ KTEST(an_exit_ends_all_threads)
     run_process(end_threads);
 }
 
+/* The signal was for all of the group, and did not find the child. */
+static void fork_after_the_kill(void *)
+{
+    register_t result[2];
+
+    send_signal(curproc()->p_pid, SIGKILL);
+    KCHECK_EQ(fork1(curlwp, {.exit_signal = SIGCHLD, .entry = {.function = loiter}}, result),
+              EINTR);
+    lwp_userret(curlwp);
+}
+
+static void kill_parent()
+{
+    KCHECK_EQ(wait_for(P_PID, start_process(fork_after_the_kill)).status, SIGKILL);
+}
+
+KTEST(who_is_killed_has_no_more_children)
+{
+    run_process(kill_parent);
+}
+
 static void disown(void *)
 {
     curlwp->l_proc->p_flag |= PK_NOCLDWAIT;

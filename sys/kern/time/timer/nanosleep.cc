@@ -35,15 +35,25 @@ time_of_day_limit::~time_of_day_limit()
         return;
     mutex_spin_guard guard(itimer_mutex);
     all.remove(this);
+    if (sleeper_->l_flag & LW_CLOCKSET) {
+        lwp_lock(sleeper_);
+        sleeper_->l_flag &= ~LW_CLOCKSET;
+        lwp_unlock(sleeper_);
+    }
 }
 
 void time_of_day_limit::clock_is_set()
 {
     mutex_spin_guard guard(itimer_mutex);
     for (time_of_day_limit &limit : all) {
+        lwp *l = limit.sleeper_;
         limit.clock_was_set_ = true;
-        if (callout_pending(&limit.sleeper_->l_timeout_ch))
-            callout_schedule(&limit.sleeper_->l_timeout_ch, 1);
+        lwp_lock(l);
+        if (callout_pending(&l->l_timeout_ch))
+            callout_schedule(&l->l_timeout_ch, 1);
+        else
+            l->l_flag |= LW_CLOCKSET; /* it may be about to fall asleep */
+        lwp_unlock(l);
     }
 }
 

@@ -5,6 +5,7 @@
 #include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
 #include "kern/time/clock/timespec.h"
+#include "kern/time/timer/nanosleep.h"
 #include "kern/time/timer/ratecheck.h"
 #include "kern/time/timer/timeout.h"
 #include <climits>
@@ -138,6 +139,26 @@ KTEST(cpu_clock_counts_work_and_not_sleep)
     clock_gettime1(CLOCK_THREAD_CPUTIME_BIT, &before);
     const timespec worked = before - after;
     KCHECK((timespec{1, 480000000}) < worked && worked < (timespec{1, 520000000}));
+}
+
+static unsigned sleep_long()
+{
+    const unsigned start = getticks();
+    kpause("test", false, 20, nullptr);
+    return getticks() - start;
+}
+
+/* Between the look at the clock and the sleep for which it is computed. */
+KTEST(a_clock_that_is_set_ends_the_sleep_that_is_to_begin)
+{
+    {
+        const time_of_day_limit limit(true);
+        time_of_day_limit::clock_is_set();
+        KCHECK(sleep_long() <= 2);
+        KCHECK(sleep_long() >= 20);
+        time_of_day_limit::clock_is_set();
+    }
+    KCHECK(sleep_long() >= 20);
 }
 
 KTEST(rates_are_limited)
