@@ -19,7 +19,8 @@ TRUE_IF_TAKEN = {"mutex_tryenter", "rw_tryenter"}
 ZERO_IF_TAKEN = {"fstrans_start_nowait", "fstrans_start_lazy_nowait", "journal_transaction::begin",
                  "vn_lock", "VOP_LOCK", "vfs_suspend", "vfs_suspend_surely"}
 GIVES = {
-    "mutex_exit": 0, "mutex_spin_exit": 0, "rw_exit": 0, "mtsleep_unlock": 4, "solockrelease": "softnet_lock",
+    "mutex_exit": 0, "mutex_spin_exit": 0, "rw_exit": 0, "mtsleep_unlock": 4,
+    "solockrelease": "softnet_lock",
     "fstrans_done": "TRANSACTION", "fstrans_guard::done": "TRANSACTION",
     "journal_transaction::end": "JOURNAL", "VOP_UNLOCK": "VNODE", "vput": "VNODE",
     "buf_guard::release": "BUFFER", "buf_guard::keep": "BUFFER", "vm_map_unbusy": "BUSY_MAP",

@@ -193,7 +193,7 @@ ENTRY(mips_wait_idle)
     nop
 END(mips_wait_idle)
 
-/* a0 user word, a1 expected, a2 wanted, a3 where to put what was there. 0, or why there is no word. */
+/* a0 user word, a1 expected, a2 wanted, a3 where to put what was there. 0 or an error. */
 ENTRY(ras_ucas_32)
     bltz    $a0, 1f
     lw      $v1, L_ADDR($t8)
