@@ -14,11 +14,13 @@ TAKES = {
     "vfs_suspend_surely": "SUSPENSION",
 }
 TRIES = re.compile(r".*(_try|_nowait)")  # they do not wait for it
+TRIES_IF = dict.fromkeys(["vn_lock", "VOP_LOCK"], (1, 0x100))  # nor with a bit of an argument
 TRUE_IF_TAKEN = {"mutex_tryenter", "rw_tryenter"}
 ZERO_IF_TAKEN = {"fstrans_start_nowait", "fstrans_start_lazy_nowait", "journal_transaction::begin",
                  "vn_lock", "VOP_LOCK", "vfs_suspend", "vfs_suspend_surely"}
 GIVES = {
-    "mutex_exit": 0, "mutex_spin_exit": 0, "rw_exit": 0, "solockrelease": "softnet_lock",
+    "mutex_exit": 0, "mutex_spin_exit": 0, "rw_exit": 0, "mtsleep_unlock": 4,
+    "solockrelease": "softnet_lock",
     "fstrans_done": "TRANSACTION", "fstrans_guard::done": "TRANSACTION",
     "journal_transaction::end": "JOURNAL", "VOP_UNLOCK": "VNODE", "vput": "VNODE",
     "buf_guard::release": "BUFFER", "buf_guard::keep": "BUFFER", "vm_map_unbusy": "BUSY_MAP",
@@ -37,6 +39,7 @@ TOUCHES = {
     "copyin_proc", "ufetch_32", "ustore_32", "ucas_32", "uiomove", "uvm_fault_internal",
     "uvm_fault_wire", "uvm_vslock",
 }
+FAULT = "uvm_fault_internal"  # to which that may lead
 # Who waits for memory: always, or if a bit of an argument is 1, or 0: (argument, bit, value).
 WAITS = {
     **dict.fromkeys(["uvm_wait", "kmem_asprintf", "percpu_alloc", "kthread_create"]),
@@ -58,6 +61,8 @@ REGISTERS = re.compile(
     r"callout_(setfunc|reset)|softint_establish|kthread_create|workqueue_create|pool_.*|evcnt.*"
     r"|threadpool_job_init|.*_establish|.*hook.*|kauth_listen.*|sysctl_create.*|RUN_ONCE"
     r"|config_(defer|mountroot|interrupts|finalize).*")
+# Calls each function of a list, its first argument.
+CALLS_ALL = "call_all"
 # These end the system, print, or switch threads: nothing is to be found there.
 LEFT_OUT = re.compile(
     r"v?panic|_?kern_assert.*|(cpu|kern)_reboot|Debugger|u?printf\w*|log|aprint.*|.*db_.*|mi_switch"

@@ -4,8 +4,8 @@ import collections
 import re
 
 from dump import split
-from kernel import (GIVES, LEFT_OUT, NEEDED, NEEDED_LATER, REGISTERS, SAME, TAKES, TOUCHES, TRIES,
-                    TRUE_IF_TAKEN, WAITS, ZERO_IF_TAKEN)
+from kernel import (CALLS_ALL, FAULT, GIVES, LEFT_OUT, NEEDED, NEEDED_LATER, REGISTERS, SAME, TAKES,
+                    TOUCHES, TRIES, TRIES_IF, TRUE_IF_TAKEN, WAITS, ZERO_IF_TAKEN)
 
 # A lock that is held, by a guard if that has a name here. As long as nobody has looked at the
 # result of taking it, it is held only if that was 0 (`zero`), or was not. `again`: it is the
@@ -61,6 +61,16 @@ class System:
         self.find_tables(sources)
         self.resolved = {}
         self.find_effects()
+        self.spin = self.spin_locks()
+        self.find_given_locks()
+        self.needed = self.find_needed()
+
+    def faults(self):
+        """What nobody has allowed, as find_pairs() gives it."""
+        return {(lock, what, holder): path
+                for (lock, what, holder), path in sorted(self.find_pairs().items())
+                if lock not in self.spin and (what == "PAGE" or lock in self.needed) and
+                not self.is_allowed(f"{lock} {what} {holder}", f"{lock} {what} *")}
 
     def is_allowed(self, *lines):
         """Does tools/waits/allowed have one of these?"""
@@ -73,7 +83,12 @@ class System:
     def find_tables(self, sources):
         """Which functions may a field point to? Tables say it, `.fo_read = pipe_read`, and code."""
         self.fields = collections.defaultdict(dict)
+        self.pointers = {}  # constant ones, and lists of them, by which the core calls up
         for path, text in sources.items():
+            for name, one, list_ in re.findall(
+                    r"constinit [\w ]+\*const (\w+)(?:\[\])? = (?:(\w+)|\{([\w,\s]+)\});", text):
+                keys = sum([self.by_title.get(to, []) for to in [one, *split(list_)]], [])
+                self.pointers[name] = dict.fromkeys(keys)
             for field, name in re.findall(r"\.(\w+)\s*=\s*&?(\w+)\b(?!\s*[(.\-])", text):
                 alike = self.by_title.get(name, ())
                 near = [key for key in alike if self.functions[key].unit == path]
@@ -109,7 +124,11 @@ class System:
         """The functions that a call may lead to."""
         if id(call) not in self.resolved:
             key = self.named(f, call.function)
-            self.resolved[id(call)] = [key] if key else self.pointed_to(f, call)
+            if key and self.functions[key].title == CALLS_ALL:
+                found = [*self.pointers.get(f.origin(call.arguments[0]).lstrip("&"), ())]
+            else:
+                found = [key] if key else self.pointed_to(f, call)
+            self.resolved[id(call)] = found
         return self.resolved[id(call)]
 
     def pointed_to(self, f, call):
@@ -117,6 +136,8 @@ class System:
         if len(given) == 1 and re.match(r"vop_\w+_args", given[0] or ""):
             return self.by_record[given[0]]
         name = f.origin(call.function)
+        if name in self.pointers:
+            return [*self.pointers[name]]
         found = dict(self.handed.get((f.key, f.parameters.index(name)), {})) \
             if name in f.parameters else {}
         for value in f.values.get(call.function, ()):
@@ -197,7 +218,9 @@ class System:
         if not mine and not guard:
             given.update(filter(None, gives))
         for lock in filter(None, takes):
-            held.add(Held(lock, guard, result, title in ZERO_IF_TAKEN, lock in given))
+            # The scope of a guard may give its lock back for a while.
+            self.guards[f.key, lock] = owner = guard or self.guards.get((f.key, lock), "")
+            held.add(Held(lock, owner, result, title in ZERO_IF_TAKEN, lock in given))
             given.discard(lock)
         return State(frozenset(held), frozenset(given))
 
@@ -244,12 +267,12 @@ class System:
 
     def find_effects(self):
         """The states in all functions, and what those take or give back for their callers."""
-        self.effects, self.states = {}, {}
-        callers = collections.defaultdict(dict)
+        self.effects, self.states, self.guards = {}, {}, {}
+        self.callers = collections.defaultdict(dict)
         for key, f in self.functions.items():
             for call in sum(f.blocks.values(), []):
                 for to in self.targets(f, call):
-                    callers[to][key] = None
+                    self.callers[to][key] = None
         ahead = dict.fromkeys(self.functions)
         for _ in range(6):
             changed = {}
@@ -258,7 +281,7 @@ class System:
                 effect = {h.lock for h in end.held if not h.result and not h.again}, end.given
                 if effect != self.effects.get(key, (set(), set())):
                     self.effects[key] = effect
-                    changed.update(callers[key])
+                    changed.update(self.callers[key])
             ahead = changed
 
     # Waiting.
@@ -354,35 +377,85 @@ class System:
                     levels[lock].add(int(level) if level.isdigit() else 0)
         return {lock for lock, known in levels.items() if min(known) >= LEAST_SPIN_LEVEL}
 
-    def needed(self):
-        """Locks that those wait for without whom no memory comes free: {lock: path}."""
-        ahead = {key: None for title in NEEDED for key in self.by_title[title]}
+    def only_tries(self, f, call):
+        """Does a call that takes a lock go on without it, if somebody else has it?"""
+        title = self.title(f, call)
+        if title not in TRIES_IF:
+            return TRIES.match(title)
+        number, bit = TRIES_IF[title]
+        return self.bits(f, call.arguments[number], bit) == {bit}
+
+    def waited_for(self, f, call):
+        """The locks that a call waits for: its own, and those that it is given."""
+        title = self.title(f, call)
+        if title in TAKES:
+            if self.only_tries(f, call) or self.is_allowed(f"{f.title} >> {title}"):
+                return set()
+            return self.locks_of(f, call, TAKES[title])
+        return {self.bound(f, call.arguments, lock)
+                for to in self.goes_on(f, call) for lock in self.given_locks[to]
+                if not self.is_allowed(f"{f.title} >> {self.functions[to].title}")}
+
+    def find_given_locks(self):
+        """Which of their parameters are locks that functions wait for?"""
+        self.given_locks = collections.defaultdict(set)
+        ahead = [*self.functions]
+        while ahead:
+            key = ahead.pop()
+            f = self.functions[key]
+            found = {lock for call in sum(f.blocks.values(), [])
+                     for lock in self.waited_for(f, call) if isinstance(lock, Parameter)}
+            if found != self.given_locks[key]:
+                self.given_locks[key] = found
+                ahead += self.callers[key]
+
+    def find_needed(self):
+        """Locks that those wait for without whom no memory comes free: {lock: path}. Who has one of
+        these is needed himself, as long as he has it."""
+        ahead = {(key, None): None for title in NEEDED for key in self.by_title[title]}
+        holders = collections.defaultdict(list)
         for key, f in self.functions.items():
-            for call in sum(f.blocks.values(), []):
+            for call, state in self.calls(key):
                 if self.title(f, call) in NEEDED_LATER:
                     for a in call.arguments:
                         if to := self.named(f, a.lstrip("&")):
-                            ahead.setdefault(to, None)
-        ahead, found = collections.deque((key, None) for key in ahead), {}
-        seen = {key for key, _ in ahead}
+                            ahead.setdefault((to, None), None)
+                for h in state.held:
+                    holders[h.lock].append((f, call))
+        found, seen, faults = {}, set(ahead), self.by_title[FAULT]
+        ahead = collections.deque((key, held, None) for key, held in ahead)
+
+        def take(lock, path):
+            if lock in found or not isinstance(lock, str):
+                return
+            found[lock] = path
+            if lock in self.spin or self.is_allowed(f"{lock} MEMORY *"):
+                return
+            for f, call in holders[lock]:
+                if not self.is_allowed(f"{lock} MEMORY {f.title}"):
+                    look(f, call, lock, (lock, path))
+
+        def look(f, call, held, path):
+            title, path = self.title(f, call), (f"{f.title} {call.place}", path)
+            if title in GIVES and held in self.locks_of(f, call, GIVES[title]):
+                return
+            for lock in self.waited_for(f, call):
+                take(lock, path)
+            if title in TAKES:
+                return
+            # With a lock in hand, to touch a page is a fault of its own.
+            for to in self.goes_on(f, call) or (faults if title in TOUCHES and not held else ()):
+                if not self.is_allowed(f"{f.title} >> {self.functions[to].title}") \
+                        and (to, held) not in seen:
+                    seen.add((to, held))
+                    ahead.append((to, held, path))
+
         while ahead:
-            key, path = ahead.popleft()
+            key, held, path = ahead.popleft()
             f = self.functions[key]
-            calls = [(self.title(f, call), call) for call in sum(f.blocks.values(), [])]
-            last = max((line_of(call) for title, call in calls if title == NEEDED.get(f.title)),
-                       default=None)
-            for title, call in calls:
-                here = f"{f.title} {call.place}", path
-                if last and line_of(call) > last:
-                    continue
-                if title in TAKES:
-                    if not TRIES.match(title) and not self.is_allowed(f"{f.title} >> {title}"):
-                        for lock in self.locks_of(f, call, TAKES[title]):
-                            found.setdefault(lock, here)
-                    continue
-                for to in self.goes_on(f, call):
-                    if not self.is_allowed(f"{f.title} >> {self.functions[to].title}") \
-                            and to not in seen:
-                        seen.add(to)
-                        ahead.append((to, here))
+            last = max((line_of(call) for call in sum(f.blocks.values(), [])
+                        if self.title(f, call) == NEEDED.get(f.title)), default=None)
+            for call, state in self.calls(key):
+                if (not last or line_of(call) <= last) and held not in state.given:
+                    look(f, call, held, path)
         return found

@@ -309,12 +309,17 @@ static int dkwedge_detach(device *self, int flags)
 {
     dkwedge_softc *sc;
     {
-        rw_write_guard guard(dkwedges_lock);
+        rw_read_guard guard(dkwedges_lock);
         sc = find_by_device(self);
-        if (!sc)
-            return ENXIO;
-        if (int error = disk_begindetach(&sc->sc_dk, nullptr, self, flags))
-            return error;
+    }
+    if (!sc)
+        return ENXIO;
+    /* Whoever is opening the wedge may wait for memory; and swap, which needs that lock, be on
+     * another. */
+    if (int error = disk_begindetach(&sc->sc_dk, nullptr, self, flags))
+        return error;
+    {
+        rw_write_guard guard(dkwedges_lock);
         sc->sc_state = DKW_STATE_DYING;
     }
     pmf_device_deregister(self);

@@ -227,6 +227,24 @@ std::uint8_t *nextc(clist *q, std::uint8_t *place, int *c)
     return place;
 }
 
+std::uint8_t *firstc_behind(clist *q, int last, int *c)
+{
+    std::uint8_t *place = q->c_last;
+
+    for (int behind = 0; behind < q->c_count; behind++) {
+        std::uint8_t *before = (place == q->c_start ? q->c_end : place) - 1;
+        if (char_at(q, before) == last) {
+            chars_to_visit = behind;
+            if (behind == 0)
+                return nullptr;
+            *c = char_at(q, place);
+            return place;
+        }
+        place = before;
+    }
+    return firstc(q, c);
+}
+
 bool maybe_quoted(const clist *q, int count)
 {
     if (!q->c_quote || count == 0)

@@ -37,23 +37,28 @@ static void ttyrubo(tty *tp, int columns) REQUIRES(tty_lock)
         show(tp, "\b \b");
 }
 
-/* How far a tab behind what is left of the line had moved the cursor. */
+/*
+ * How far a tab behind what is left of the line had moved the cursor. Another one before it tells
+ * where that was: a line may consist of thousands, which are erased together.
+ */
 static int measure_tab(tty *tp) REQUIRES(tty_lock)
 {
     const std::int16_t column = tp->t_column;
+    int c;
+    std::uint8_t *p = firstc_behind(&tp->t_rawq, '\t', &c);
+    const bool from_start = p ? p == tp->t_rawq.c_first : tp->t_rawq.c_count == 0;
 
     tp->t_state |= TS_CNTTB;
     tp->t_termios.c_lflag |= FLUSHO;
-    tp->t_column = tp->t_echocol;
-    int c;
-    for (std::uint8_t *p = firstc(&tp->t_rawq, &c); p; p = nextc(&tp->t_rawq, p, &c))
+    tp->t_column = from_start ? tp->t_echocol : std::int16_t{0};
+    for (; p; p = nextc(&tp->t_rawq, p, &c))
         ttyecho(c, tp);
     tp->t_termios.c_lflag &= ~FLUSHO;
     tp->t_state &= ~TS_CNTTB;
 
-    const int width = column - tp->t_column;
+    const int width = 8 - (tp->t_column & 7);
     tp->t_column = column;
-    return min(width, 8);
+    return width;
 }
 
 /* False: the line was typed again without the character. */

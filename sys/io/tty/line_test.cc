@@ -2,6 +2,7 @@
 #include "kern/base/printf.h"
 #include "kern/test/ktest.h"
 #include "kern/test/pseudo_terminal.h"
+#include "kern/time/clock/ticks.h"
 #include <initializer_list>
 
 static bool same(const char *what, const char *got, const char *wanted)
@@ -29,6 +30,8 @@ KTEST(lines_are_edited)
         {"erase at the beginning", "\177a\n", "a\n", "a\r\n"},
         {"erase a control character", "a\026\001\177b\n", "ab\n", "a^\b^A\b \b\b \bb\r\n"},
         {"erase a tab", "ab\t\177c\n", "abc\n", "ab\t\b\b\b\b\b\bc\r\n"},
+        {"erase tabs behind a tab", "a\t\t\177b\t\177\n", "a\tb\n",
+         "a\t\t\b\b\b\b\b\b\b\bb\t\b\b\b\b\b\b\b\r\n"},
         {"erase a quoted tab", "a\026\t\177b\n", "ab\n", "a^\b^I\b \b\b \bb\r\n"},
         {"erase on paper", "abc\177\177d\n", "ad\n", "abc\\cb/d\r\n", ECHOPRT, ECHOE},
         {"kill", "abc\025d\n", "d\n", "abc\b \b\b \b\b \bd\r\n"},
@@ -156,6 +159,26 @@ KTEST(a_full_line_rings_or_is_flushed)
         KCHECK_EQ(pty.terminal()->t_rawq.c_count, rings ? size : 0);
         KCHECK_EQ(pty.type("\025"), 1);
     }
+}
+
+/* Everybody waits meanwhile. */
+KTEST(a_long_line_of_tabs_is_erased_soon)
+{
+    pseudo_terminal pty;
+    tty *tp = pty.terminal();
+
+    KCHECK_EQ(tty_set_qsize(tp, 16384), 0);
+    for (const char *erases : {"\025", "\027"}) {
+        for (int i = 0; i < 16000; i++)
+            ttyinput('\t', tp);
+        KCHECK_EQ(tp->t_rawq.c_count, 16000);
+        const unsigned start = getticks();
+        KCHECK_EQ(pty.type(erases), 1);
+        KCHECK(getticks() - start < unsigned(hz));
+        KCHECK_EQ(tp->t_rawq.c_count, 0);
+    }
+    const mutex_spin_guard guard(tty_lock);
+    tp->t_column = 0; /* for the next test */
 }
 
 KTEST(modes_change_with_input_waiting)

@@ -117,7 +117,7 @@ struct tty {
     void *t_softc;
     std::int16_t t_column GUARDED_BY(tty_lock);
     /* Characters of the current line, shown since the last other output; and where it begins. */
-    std::int16_t t_echocount GUARDED_BY(tty_lock);
+    int t_echocount GUARDED_BY(tty_lock);
     std::int16_t t_echocol GUARDED_BY(tty_lock);
     int t_hiwat WRITES_GUARDED_BY(tty_lock);
     int t_lowat WRITES_GUARDED_BY(tty_lock);

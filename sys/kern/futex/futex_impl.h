@@ -82,6 +82,7 @@ private:
 };
 
 void futex_rele(futex *);
+void futex_robust_init();
 
 /* Wake up to `count` waiters that have one of the bits. How many it were. */
 int futex_wake(futex *f, int count, int bitset) REQUIRES(f->fx_qlock);

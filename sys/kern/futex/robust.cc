@@ -2,6 +2,8 @@
  * Words that a thread holds when it ends. The program keeps a list of them in its own memory, so
  * nothing there is to be trusted: what makes no sense is left alone, and the walk has an end.
  */
+#include "abi/errno.h"
+#include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
 #include "kern/futex/futex.h"
 #include "kern/futex/futex_impl.h"
@@ -10,49 +12,101 @@
 #include "kern/thread/lwp.h"
 #include "kern/time/timer/ratecheck.h"
 #include "machine/copy.h"
+#include "uvm/map/map.h"
 #include "uvm/uio.h"
 #include <utility>
 
 static constexpr int FUTEX_ROBUST_LIST_LIMIT = 2048; /* a list may be a ring */
 
+/*
+ * How far the walk along a list has come. While the memory of a process that ends is still to be
+ * given back, a walk stops at a page of a file that has to be fetched. The last thread walks on
+ * then, also for those that have ended before, with nothing left in the process's memory that is
+ * not shared.
+ */
+struct robust_walk {
+    const proc *process;
+    lwpid_t owner;
+    vaddr_t head, entry, pending;
+    int futex_offset;
+    int left;
+    int patience; /* in ticks; the page daemon has as much with those whom it ends */
+    list_link<robust_walk> link;
+};
+
+static constinit struct {
+    kmutex lock;
+    list<robust_walk, &robust_walk::link> walks;
+} unfinished = {};
+
+void futex_robust_init()
+{
+    mutex_init(&unfinished.lock, MUTEX_DEFAULT, IPL_NONE);
+}
+
+/*
+ * An access to the program's memory. Who has been killed is not kept waiting for a page, but others
+ * who end give theirs back soon.
+ */
+template <class Access>
+static int access_patiently(robust_walk *w, Access access)
+{
+    int error;
+
+    while ((error = access()) == ENOMEM && w->patience > 0) {
+        kpause("robust", false, 1, nullptr);
+        w->patience--;
+    }
+    return error;
+}
+
+static int fetch(robust_walk *w, vaddr_t address, std::uint32_t *value)
+{
+    return access_patiently(w, [=] { return ufetch_32(futex_word(address), value); });
+}
+
 /* Wake one who waits for the word. Words that outlive their owner are found by all who share it. */
-static void wake_next_owner(futex_word word)
+static void wake_next_owner(vaddr_t address)
 {
     futex_key key;
 
-    if (key.find(word, true) == 0)
+    if (key.find(futex_word(address), true) == 0)
         futex_wake_at(key, 1, FUTEX_BITSET_MATCH_ANY);
 }
 
-/* False: the word is not the thread's. */
-static bool mark_owner_died(futex_word word, std::uint32_t owner, std::uint32_t *before)
+/* Unless the word is another thread's. */
+static int mark_owner_died(robust_walk *w, vaddr_t address, std::uint32_t value)
 {
-    if (ufetch_32(word, before))
-        return false;
-    while ((*before & FUTEX_TID_MASK) == owner) {
+    while ((value & FUTEX_TID_MASK) == std::uint32_t(w->owner)) {
         std::uint32_t found;
-        if (ucas_32(word, *before, *before | FUTEX_OWNER_DIED, &found))
-            return false;
-        if (found == *before)
-            return true;
-        *before = found;
+        const int error = access_patiently(w, [=, &found] {
+            return ucas_32(futex_word(address), value, value | FUTEX_OWNER_DIED, &found);
+        });
+        if (error)
+            return error;
+        if (found == value) {
+            if (value & FUTEX_WAITERS)
+                wake_next_owner(address);
+            break;
+        }
+        value = found;
     }
-    return false;
+    return 0;
 }
 
-static void release_futex(futex_word word, std::uint32_t owner, bool pending)
+static int release_futex(robust_walk *w, vaddr_t entry)
 {
+    const vaddr_t address = entry + w->futex_offset;
     std::uint32_t value;
 
-    if (word.address() % sizeof(value) != 0 || ufetch_32(word, &value))
-        return;
+    if (int error = fetch(w, address, &value))
+        return error;
     /* Released already, but perhaps nobody was woken. */
-    if (pending && (value & ~FUTEX_WAITERS) == 0) {
-        wake_next_owner(word);
-        return;
+    if (entry == w->pending && (value & ~FUTEX_WAITERS) == 0) {
+        wake_next_owner(address);
+        return 0;
     }
-    if (mark_owner_died(word, owner, &value) && (value & FUTEX_WAITERS))
-        wake_next_owner(word);
+    return mark_owner_died(w, address, value);
 }
 
 static vaddr_t without_mark(std::uint32_t link)
@@ -60,46 +114,103 @@ static vaddr_t without_mark(std::uint32_t link)
     return link & ~std::uint32_t{1};
 }
 
-static void complain_of_list(const lwp *l, const char *what)
+static void complain_of_list(lwpid_t owner, const char *what)
 {
     static constexpr timeval interval = {10, 0};
     static constinit timeval last_complaint = {};
-    const proc *p = l->l_proc;
+    const proc *p = curproc();
 
     if (!ratecheck(&last_complaint, &interval))
         return;
-    printf("WARNING: pid %d (%s) lwp %d: %s\n", p->p_pid, p->p_comm, l->l_lid, what);
+    printf("WARNING: pid %d (%s) lwp %d: %s\n", p->p_pid, p->p_comm, owner, what);
 }
 
-void futex_release_all_lwp(lwp *l)
+/* False: not all the way. */
+static bool walk_on(robust_walk *w)
+{
+    for (; w->entry != w->head && w->left > 0; w->left--) {
+        /* First: the next owner may take the entry into a list of his own at once. */
+        std::uint32_t next;
+        const int error = fetch(w, w->entry, &next);
+        if (error == EDEADLK || (w->entry != w->pending && release_futex(w, w->entry) == EDEADLK))
+            return false;
+        w->entry = error ? w->head : without_mark(next);
+        preempt_point();
+    }
+    if (w->left == 0)
+        complain_of_list(w->owner, "exhausted robust futex limit");
+    return !w->pending || release_futex(w, w->pending) != EDEADLK;
+}
+
+/* False: there is no list. */
+static bool begin_walk(lwp *l, robust_walk *w)
 {
     const vaddr_t address = std::exchange(l->l_robust_head, 0);
     robust_list_head head;
 
     if (address == 0)
-        return;
+        return false;
     KASSERT((l->l_lid & FUTEX_TID_MASK) == std::uint32_t(l->l_lid));
-    if (copyin(user_ptr<const robust_list_head>(address), &head)) {
-        complain_of_list(l, "unmapped robust futex list head");
+    *w = {.process = l->l_proc,
+          .owner = l->l_lid,
+          .head = address,
+          .left = FUTEX_ROBUST_LIST_LIMIT,
+          .patience = 50};
+    if (access_patiently(
+            w, [&] { return copyin(user_ptr<const robust_list_head>(address), &head); })) {
+        complain_of_list(l->l_lid, "unmapped robust futex list head");
+        return false;
+    }
+    w->entry = without_mark(head.list.next);
+    w->pending = without_mark(head.pending_list);
+    w->futex_offset = head.futex_offset;
+    return true;
+}
+
+static void leave_to_last_thread(const robust_walk &w)
+{
+    robust_walk *rest = kmem_new<robust_walk>(KM_NOSLEEP);
+
+    if (!rest)
+        return;
+    *rest = w;
+    mutex_guard guard(unfinished.lock);
+    unfinished.walks.push_front(rest);
+}
+
+/* One that another thread of the process has left. */
+static robust_walk *take_unfinished(const proc *p)
+{
+    if (unfinished.walks.empty())
+        return nullptr; /* as nearly always; what was left for the caller would be there by now */
+    mutex_guard guard(unfinished.lock);
+    for (robust_walk &w : unfinished.walks)
+        if (w.process == p) {
+            unfinished.walks.remove(&w);
+            return &w;
+        }
+    return nullptr;
+}
+
+void futex_release_all_lwp(lwp *l)
+{
+    proc *p = l->l_proc;
+    robust_walk own;
+    const bool is_left = begin_walk(l, &own) && !walk_on(&own);
+
+    if (p->p_nlwps > 1) {
+        if (is_left)
+            leave_to_last_thread(own);
         return;
     }
-
-    const vaddr_t pending = without_mark(head.pending_list);
-    vaddr_t entry = without_mark(head.list.next);
-    int left = FUTEX_ROBUST_LIST_LIMIT;
-    for (; entry != address && left > 0; left--) {
-        /* First: the next owner may take the entry into a list of his own at once. */
-        std::uint32_t next;
-        const bool is_last = ufetch_32(futex_word(entry), &next) != 0;
-        if (entry != pending)
-            release_futex(futex_word(entry + head.futex_offset), l->l_lid, false);
-        if (is_last)
-            break;
-        entry = without_mark(next);
-        preempt_point();
+    robust_walk *other = take_unfinished(p);
+    if (!is_left && !other)
+        return;
+    uvmspace_keep_shared(p->p_vmspace);
+    if (is_left)
+        walk_on(&own);
+    for (; other; other = take_unfinished(p)) {
+        walk_on(other);
+        kmem_delete(other);
     }
-    if (left == 0)
-        complain_of_list(l, "exhausted robust futex limit");
-    if (pending)
-        release_futex(futex_word(pending + head.futex_offset), l->l_lid, true);
 }

@@ -26,6 +26,7 @@ static constinit struct {
 void futex_sys_init()
 {
     mutex_init(&futex_tab.lock, MUTEX_DEFAULT, IPL_NONE);
+    futex_robust_init();
 }
 
 /* Address spaces are aligned, so a private place has none of the types that shared ones have. */

@@ -2,8 +2,10 @@
 #include "abi/errno.h"
 #include "kern/base/assert.h"
 #include "kern/cpu/count.h"
+#include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
 #include "uvm/fault/impl.h"
+#include "uvm/object/aobj.h"
 #include "uvm/page/loan.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdaemon.h"
@@ -72,6 +74,15 @@ static vm_page *get_resident_pages(fault_lookup *ufi, const fault_ctx *flt, uvm_
     return pages[flt->center_index];
 }
 
+/* See uvmspace_keep_shared(). In vfork, the memory is the parent's, who goes on with it. */
+static bool memory_goes_first(const vm_map *map, const uvm_object *uobj)
+{
+    const proc *p = curlwp->l_proc;
+    const vmspace *vm = p->p_vmspace;
+    return (p->p_sflag & PS_WEXIT) && uobj->pgops != &aobj_pager && map == &vm->vm_map_ &&
+           vm->vm_refcnt == 1 && !(map->flags & VM_MAP_ONLY_SHARED);
+}
+
 int uvm_fault_get_page(fault_lookup *ufi, vm_prot_t access, int advice, vm_page **page)
 {
     const vm_map_entry *entry = ufi->entry;
@@ -79,6 +90,8 @@ int uvm_fault_get_page(fault_lookup *ufi, vm_prot_t access, int advice, vm_page 
     const voff_t offset = entry->offset + voff_t(uvm_fault_offset(ufi));
     int npages = 1;
 
+    if (memory_goes_first(ufi->orig_map, uobj))
+        return EDEADLK;
     uobj->pgops->pgo_reference(uobj);
     ufi->unlocked_object = uobj;
     fault_release(&ufi->object_lock); /* by pgo_get() */

@@ -98,6 +98,7 @@ enum : unsigned {
     VM_MAP_DYING = 0x20,
     VM_MAP_DOWNWARD = 0x40,
     VM_MAP_VAWAIT = 0x100,
+    VM_MAP_ONLY_SHARED = 0x200, /* see uvmspace_keep_shared() */
 };
 
 /* The request word of uvm_map(). */
@@ -247,6 +248,12 @@ vmspace *uvmspace_alloc(vaddr_t minimum, vaddr_t maximum, bool topdown);
 void uvmspace_init(vmspace *, struct pmap *, vaddr_t minimum, vaddr_t maximum, bool topdown);
 void uvmspace_addref(vmspace *);
 void uvmspace_free(vmspace *);
+/*
+ * A process that ends waits for no page of a file while others may wait for its memory: such a
+ * fault is EDEADLK. If its last thread still has to look into shared files, it keeps no more from
+ * here on than what others have, too, and then can wait for them.
+ */
+void uvmspace_keep_shared(vmspace *);
 void uvmspace_share(proc *, proc *child);
 vmspace *uvmspace_fork(vmspace *);
 /* The thread's process goes on in another space; the references are the caller's. */

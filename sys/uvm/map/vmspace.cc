@@ -69,6 +69,60 @@ static void unmap_all(vm_map *map)
         uvm_unmap_detach(dead, 0);
 }
 
+/* How many of the entries show the same memory as this one. */
+static int count_alike(const vm_map_entry *list, const vm_map_entry *end, const vm_map_entry *like)
+{
+    int count = 0;
+
+    for (auto *entry = list; entry != end; entry = entry->next)
+        count += like->aref.ar_amap ? entry->aref.ar_amap == like->aref.ar_amap
+                                    : entry->object.uvm_obj == like->object.uvm_obj;
+    return count;
+}
+
+/*
+ * Others show the same, so that no memory would come free; or it is a file's, whose pages the page
+ * daemon takes when it needs them. Entries that are `dead` still have their references.
+ */
+static bool is_shared(const vm_map *map, const vm_map_entry *dead, const vm_map_entry *entry)
+    REQUIRES(map->lock)
+{
+    const uvm_object *uobj = entry->object.uvm_obj;
+    const vm_amap *amap = entry->aref.ar_amap;
+
+    if (((entry->entry_type & UVM_ET_COPYONWRITE) && entry->inheritance != UVM_INHERIT_SHARE) ||
+        (!uobj && !amap))
+        return false;
+    if (!amap && uobj->pgops != &aobj_pager)
+        return true;
+    const int own =
+        count_alike(map->header.next, &map->header, entry) + count_alike(dead, nullptr, entry);
+    return own < (amap ? amap_refs(amap) : int(uobj->uo_refs));
+}
+
+void uvmspace_keep_shared(vmspace *vm)
+{
+    vm_map *map = &vm->vm_map_;
+    vm_map_entry *dead = nullptr, **last = &dead;
+
+    KASSERT(vm->vm_refcnt == 1);
+    {
+        map_guard guard(map);
+        map->flags |= VM_MAP_ONLY_SHARED;
+        for (vm_map_entry *entry = map->header.next, *next; entry != &map->header; entry = next) {
+            next = entry->next;
+            preempt_point();
+            if (is_shared(map, dead, entry))
+                continue;
+            uvm_unmap_remove(map, entry->start, entry->end, last, 0);
+            while (*last)
+                last = &(*last)->next;
+        }
+    }
+    if (dead)
+        uvm_unmap_detach(dead, 0);
+}
+
 void uvmspace_free(vmspace *vm)
 {
     vm_map *map = &vm->vm_map_;

@@ -193,7 +193,7 @@ ENTRY(mips_wait_idle)
     nop
 END(mips_wait_idle)
 
-/* a0 user word, a1 expected, a2 wanted, a3 where to put what was there. 0 or EFAULT. */
+/* a0 user word, a1 expected, a2 wanted, a3 where to put what was there. 0 or an error. */
 ENTRY(ras_ucas_32)
     bltz    $a0, 1f
     lw      $v1, L_ADDR($t8)
@@ -201,7 +201,8 @@ ENTRY(ras_ucas_32)
     sw      $v0, PCB_ONFAULT($v1)
     b       ucas_32_body
     move    $v0, $zero
-ucas_32_fault:
+ucas_32_fault:                              /* with the error in v0 */
+    jr      $ra
     sw      $zero, PCB_ONFAULT($v1)
 1:  jr      $ra
     li      $v0, ASM_EFAULT

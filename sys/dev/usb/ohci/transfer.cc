@@ -8,6 +8,7 @@
 #include "dev/usb/ohci/ohci.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
+#include "kern/base/system.h"
 #include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/string.h"
 #include <span>
@@ -100,6 +101,8 @@ public:
     void give(ohci_softc *, std::uint32_t command) REQUIRES(usb_lock);
 
 private:
+    void begin_here();
+
     ohci_xfer *ox_;
     std::size_t used_ = 0;
     ohci_soft_td *last_ = nullptr;
@@ -139,6 +142,20 @@ void td_chain::add_data(bool isread, std::uint32_t toggle)
         add(flags, nullptr, 0, 0);
 }
 
+/*
+ * A transfer that the system has panicked in the middle of starting took the queue's first TD with
+ * it: the controller still waits for that one.
+ */
+void td_chain::begin_here()
+{
+    const ohci_pipe *opipe = ohci_pipe_of(ox_);
+    ohci_ed &ed = opipe->sed->ed;
+    ed.ed_flags = ed.ed_flags | OHCI_ED_SKIP;
+    ed.ed_headp = ox_->ox_stds[0]->physaddr | (ed.ed_headp & OHCI_TOGGLECARRY);
+    ed.ed_tailp = opipe->tail->physaddr;
+    ed.ed_flags = ed.ed_flags & ~OHCI_ED_SKIP;
+}
+
 /* The transfer's last TD tells that all is done; the command, that a list has work again. */
 void td_chain::give(ohci_softc *sc, std::uint32_t command)
 {
@@ -148,6 +165,8 @@ void td_chain::give(ohci_softc *sc, std::uint32_t command)
     /* As long as the queue is empty, the controller does not write there. */
     if (std::exchange(opipe->begin_anew, false))
         opipe->sed->ed.ed_headp = opipe->sed->ed.ed_headp & ~OHCI_TOGGLECARRY;
+    if (panicstr)
+        begin_here();
     opipe->sed->ed.ed_tailp = opipe->tail->physaddr;
     if (command)
         ohci_write(sc, OHCI_COMMAND_STATUS, command);

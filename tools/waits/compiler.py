@@ -1,0 +1,19 @@
+"""Has gcc tell what the functions of a source are."""
+
+import subprocess
+import tempfile
+
+import dump
+from kernel_sources import folders, root
+
+GCC = """mips-linux-gnu-g++ -EB -march=mips32r2 -msoft-float -mno-abicalls -fno-pic -G0 -ffixed-24
+    -std=gnu++20 -ffreestanding -fno-exceptions -fno-rtti -fno-threadsafe-statics -w -DBOARD_NAME=""
+    -DSYMBOL_SPACE=64 -flto -S -o /dev/null""".split()
+GCC += [f"-I{folder.relative_to(root)}" for folder in folders]
+
+
+def functions_of(source):
+    with tempfile.NamedTemporaryFile() as told:
+        subprocess.run([*GCC, f"-fdump-tree-ssa-lineno-asmname={told.name}", source], cwd=root,
+                       check=True)
+        return dump.parse(told.name)
