@@ -3,6 +3,7 @@
 #include "folder.h"
 #include "options.h"
 #include <sys/stat.h>
+#include <time.h>
 #include <unistd.h>
 
 static bool hidden_too, details;
@@ -25,6 +26,23 @@ static void print_mode(mode_t mode)
     printf("%s", text);
 }
 
+/* "Dec 24 20:58"; of what is half a year old, or of the future, the year: "Dec 24  2025". */
+static void print_time(long long when)
+{
+    static constexpr char months[][4] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                         "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+    constexpr int HALF_YEAR = 365 * 24 * 60 * 60 / 2;
+    const calendar time(when);
+    timespec now = {};
+
+    clock_gettime(CLOCK_REALTIME, &now);
+    printf(" %s %2u ", months[time.month - 1], time.day);
+    if (when > now.tv_sec - HALF_YEAR && when <= now.tv_sec)
+        printf("%02u:%02u", time.hour, time.minute);
+    else
+        printf("%5u", time.year);
+}
+
 static bool print(const char *path, const char *name)
 {
     struct stat status;
@@ -45,7 +63,7 @@ static bool print(const char *path, const char *name)
         printf("%4u, %4u", unsigned(status.st_rdev >> 8 & 0xfff), unsigned(status.st_rdev & 0xff));
     else
         printf("%10lld", static_cast<long long>(status.st_size));
-    printf(" %.16s", time_text(status.st_mtim.tv_sec)); /* without seconds */
+    print_time(status.st_mtim.tv_sec);
     printf(" %s", name);
     if (type == S_IFLNK) {
         char target[1024];
@@ -61,12 +79,25 @@ static bool list(const char *path)
     folder names(path);
     bool all = names.error() == 0;
 
-    for (const char *name : names.sorted()) {
-        char whole[2048];
-        snprintf(whole, sizeof(whole), "%s/%s", path, name);
-        if (name[0] != '.' || hidden_too)
-            all = print(whole, name) && all;
+    auto for_each_shown = [&](auto deed) {
+        for (const char *name : names) {
+            char whole[2048];
+            snprintf(whole, sizeof(whole), "%s/%s", path, name);
+            if (name[0] != '.' || hidden_too)
+                deed(whole, name);
+        }
+    };
+    names.sorted();
+    if (details && all) {
+        long long blocks = 0;
+        for_each_shown([&](const char *whole, const char *) {
+            struct stat status;
+            if (lstat(whole, &status) == 0)
+                blocks += status.st_blocks;
+        });
+        printf("total %lld\n", blocks / 2); /* KiB */
     }
+    for_each_shown([&](const char *whole, const char *name) { all = print(whole, name) && all; });
     if (names.error() != 0) {
         errno = names.error();
         warn("%s", path);
