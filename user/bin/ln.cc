@@ -1,4 +1,4 @@
-/* ln [-s] PATH... TARGET */
+/* ln [-s] PATH... [TARGET] */
 #include "target.h"
 
 static const char *complaint_of(int result)
@@ -8,7 +8,11 @@ static const char *complaint_of(int result)
 
 int main(int, char **paths)
 {
-    const options given(paths, "s", "ln [-s] PATH... TARGET");
+    const options given(paths, "s", "ln [-s] PATH... [TARGET]");
+    static char here[] = ".";
+    char *alone[] = {paths[0], paths[1], here, nullptr};
+    if (paths[1] && !paths[2])
+        paths = alone;
     return for_each_target(
         given, paths,
         given[0] ? [](const char *to, const char *name) { return complaint_of(symlink(to, name)); }
