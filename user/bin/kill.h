@@ -52,13 +52,19 @@ inline int kill_each(char **words, pid_t (*find)(const char *))
         warnx("usage: kill [-SIGNAL] PROCESS...");
         return 2;
     }
-    while (*++words) {
-        long long process = find(*words);
-        if (process == 0 && !read_number(*words, INT_MIN, INT_MAX, &process)) {
-            warnx("%s: no process", *words);
-            status = 2;
-            continue;
+    auto process_called = [find](const char *word, long long *process) {
+        *process = find(word);
+        return *process != 0 || read_number(word, INT_MIN, INT_MAX, process);
+    };
+    /* Before any gets it: among the words of a table, numbers may be anything. */
+    long long process;
+    for (char **word = words; *++word;)
+        if (!process_called(*word, &process)) {
+            warnx("%s: no process", *word);
+            return NOT_UNDERSTOOD;
         }
+    while (*++words) {
+        process_called(*words, &process);
         if (kill(pid_t(process), number) != 0) {
             warn("%s", *words);
             status = 1;
