@@ -21,10 +21,15 @@ int main(int count, char **words)
     const char *const file = words[1], *const command = words[2];
     /* A new one: who forgets to name it names the command here. */
     const int fd = open(file, O_WRONLY | O_CREAT | O_EXCL, 0600);
-    if (fd == -1 || close(fd) != 0 ||
-        ktrace(file, KTROP_SET | version << KTR_VERSION_SHIFT, KTR_TYPES | KTR_INHERIT, getpid()) !=
-            0)
+    if (fd == -1)
         err(1, "%s", file);
+    close(fd);
+    if (ktrace(file, KTROP_SET | version << KTR_VERSION_SHIFT, KTR_TYPES | KTR_INHERIT, getpid()) !=
+        0) {
+        warn("%s", file);
+        unlink(file);
+        return 1;
+    }
     for (const char *folder : {"", "/bin/", "/sbin/"}) {
         char path[1024];
         if ((*folder == '\0') != (strchr(command, '/') != nullptr))
@@ -34,5 +39,8 @@ int main(int count, char **words)
         if (errno != ENOENT)
             break;
     }
-    err(errno == ENOENT ? 127 : 126, "%s", command);
+    const int status = errno == ENOENT ? 127 : 126;
+    warn("%s", command);
+    unlink(file);
+    return status;
 }
