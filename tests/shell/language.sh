@@ -40,5 +40,6 @@ sleep 0 & a=$!; sh -c 'exit 3' & wait $a $!; echo $?; sh -c 'exit 3' & a=$!; sle
 mkdir d d/e d/e/f g; ln -s d/e/f link; here=$PWD
 cd link; [ "$(pwd)" = "$PWD" ]; echo $?; cd ..; ls; cd link/../g; cd "$OLDPWD"; ls; cd ./d//e/; ls ..; ls $PWD; cd "$here"
 (cd /; cd ..; pwd; cd bin/; pwd; cd ../etc/.; pwd); cd g; rmdir ../g; cd ..; PWD=/nosuch; cd d; ls; cd ..; rm -r $PWD/d; ls; rm link
+mkdir d; cd d; mv ../d ../e; cd "$(pwd -P)"; cd ..; ls; rmdir e
 X=old; Y=1; X=new sh -c 'echo $X,$Y'; echo $X; Z=1 true; echo "[$Z]"
 sleep 9 & kill -TERM $!; wait $!; echo $?; sleep 9 & kill -KILL $!; wait $!; echo $?

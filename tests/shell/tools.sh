@@ -10,6 +10,7 @@ cat bigger | cat | cat | wc -c; cat copy | grep "line 7 " | wc -l
 mkdir sub sub/deeper; mv second sub; ln first sub/hard; ln -s sub/hard soft; cp first big sub/deeper
 cat soft | wc -l; ls; ls sub sub/deeper; ls -a sub | wc -l
 rm first; cat sub/hard | wc -l
+ls -l sub/deeper | while read -r mode links user group size month day time name; do echo "$size $name"; done; ln sub/hard; ls; rm hard
 chmod 755 sub/hard; [ -x sub/hard ]; echo $?; [ -x big ]; echo $?
 rmdir sub 2>/dev/null; echo $?
 echo '#!/bin/sh

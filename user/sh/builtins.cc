@@ -28,7 +28,7 @@ static int leave_shell(int, char **words)
         return refuse("exit", words[1]);
     fflush(stdout);
     leave_terminal();
-    exit(int(status) & 0xff);
+    end_shell(int(status) & 0xff);
 }
 
 static int leave_loops(char **words, bool go_on)
@@ -139,9 +139,10 @@ static int read_line(int, char **words)
 
 static int run_file(int count, char **words)
 {
-    if (count > 2)
-        return refuse(".", words[2]);
-    const int fd = open_commands(words[1] ? words[1] : "");
+    /* Others look for a name without a slash elsewhere. */
+    if (count != 2 || !strchr(words[1], '/'))
+        return refuse(".", count == 1 ? "no file" : words[count - 1]);
+    const int fd = open_commands(words[1]);
     if (fd == -1)
         return give_up();
     source in(fd, false, false);
@@ -220,6 +221,8 @@ static int replace_shell(int, char **words)
 {
     if (!words[1])
         return 0;
+    if (const int refused = refused_behind())
+        return give_up(refused, true);
     if (char *program = find_program(words[1]))
         execute(program, words + 1);
     return give_up(status_without_program());

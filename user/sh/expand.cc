@@ -174,7 +174,7 @@ void expansion::substitute(const char *commands, bool quoted)
         close(ends[0]);
         move_descriptor(ends[1], 1);
         source in(commands);
-        exit(run_all(in));
+        end_shell(run_all(in));
     }
     close(ends[1]);
     growing<char> output;

@@ -2,6 +2,7 @@
 #include "../bin/streams.h"
 #include "shell.h"
 #include <stdio.h>
+#include <stdlib.h>
 #include <sys/stat.h>
 
 static bool leads_here(const char *path)
@@ -11,19 +12,40 @@ static bool leads_here(const char *path)
            is_same_file(there, here);
 }
 
+/* The path that led here, whatever a script makes of PWD; "." if there was none. */
+static char *way_here;
+
+static void set_way(const char *path)
+{
+    char *const copy = strdup(path);
+    if (!copy)
+        errx(NOT_UNDERSTOOD, "out of memory");
+    free(way_here);
+    way_here = copy;
+}
+
 /* A folder that is gone keeps its path, so that one can leave it. */
 const char *name_of_here()
 {
     static char path[1024];
-    const char *const known = get_variable("PWD");
-    if (!leads_here(known) && getcwd(path, sizeof(path)))
-        return path;
-    return known && known[0] == '/' ? known : ".";
+    return !leads_here(way_here) && getcwd(path, sizeof(path)) ? path : way_here;
 }
 
 void note_folder()
 {
-    set_variable("PWD", name_of_here())->exported = true;
+    const char *const known = get_variable("PWD");
+    set_way(known && known[0] == '/' ? known : ".");
+    set_way(name_of_here());
+    set_variable("PWD", way_here)->exported = true;
+}
+
+/* Other shells go on from where the old path leads now, and others' files may be there. */
+static bool was_moved(const char *command)
+{
+    if (strcmp(name_of_here(), way_here) == 0)
+        return false;
+    warnx("%s: this folder is no longer %s, but %s", command, way_here, name_of_here());
+    return true;
 }
 
 /* Goes on from a path without a slash at its end. */
@@ -71,9 +93,11 @@ int change_directory(int count, char **words)
     const char *const to = words[1] ? words[1] : get_variable("HOME");
     if (count > 2 || !to || to[0] == '-' || to[0] == '\0')
         return refuse("cd", words[1] ? words[count - 1] : "a HOME that is not there");
+    if (to[0] != '/' && was_moved("cd"))
+        return give_up();
 
     growing<char> old;
-    add_text(old, name_of_here());
+    add_text(old, way_here);
     if (!go_to(to)) {
         warn("cd: %s", to);
         return 2;
@@ -88,6 +112,8 @@ int print_directory(int count, char **words)
     const bool without_links = words[1] && strcmp(words[1], "-P") == 0;
     if (count > 1 + without_links)
         return refuse("pwd", words[count - 1]);
+    if (!without_links && was_moved("pwd"))
+        return give_up();
 
     char path[1024];
     const char *const here = without_links ? getcwd(path, sizeof(path)) : name_of_here();

@@ -7,6 +7,7 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <sys/wait.h>
+#include <time.h>
 #include <unistd.h>
 
 job *jobs;
@@ -212,6 +213,30 @@ int wait_for(job *j)
     const int refused = refusal;
     refusal = 0;
     return give_up(refused, true);
+}
+
+int refused_behind()
+{
+    /* A refusal comes at once: nobody waits for what goes on. */
+    for (int tries = 20; jobs && !interactive && refusal == 0; tries--) {
+        int status;
+        const pid_t child = waitpid(-1, &status, WNOHANG);
+        if (child > 0) {
+            note_change(child, status);
+            continue;
+        }
+        if (child == -1 || tries == 0)
+            break;
+        const timespec moment = {.tv_sec = 0, .tv_nsec = 10'000'000};
+        nanosleep(&moment, nullptr);
+    }
+    return refusal;
+}
+
+void end_shell(int status)
+{
+    const int refused = refused_behind();
+    exit(refused != 0 ? refused : status);
 }
 
 void leave_in_background(job *j)

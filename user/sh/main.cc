@@ -39,7 +39,7 @@ int main(int count, char **words)
         arguments = count > 3 ? words + 3 : words;
         argument_count = count > 3 ? count - 4 : 0;
         source in(words[2]);
-        return run_all(in);
+        end_shell(run_all(in));
     }
     if (count > 1 && words[1][0] == '-')
         errx(NOT_UNDERSTOOD, "usage: sh [FILE [ARGUMENT]... | -c COMMANDS [NAME [ARGUMENT]...]]");
@@ -50,13 +50,13 @@ int main(int count, char **words)
         if (file == -1)
             return 127;
         source in(file, false, false);
-        return run_all(in);
+        end_shell(run_all(in));
     }
 
     arguments = words;
     if (!isatty(0)) {
         source in(0, true, false);
-        return run_all(in);
+        end_shell(run_all(in));
     }
     enter_terminal();
     source in(0, false, true); /* a terminal gives one line at a time */

@@ -246,6 +246,8 @@ void parser::read_word()
         fail("~, which this shell does not know: take $HOME");
     if (strncmp(text_, "IFS=", 4) == 0)
         fail("IFS: this shell always divides words at blanks");
+    if (strncmp(text_, "CDPATH=", 7) == 0)
+        fail("CDPATH: this shell looks for folders only here");
 }
 
 void parser::read_token()
@@ -440,6 +442,8 @@ command *parser::list(bool one_line)
             break;
         advance();
     }
+    if (!first && !one_line)
+        unexpected();
     return first;
 }
 

@@ -390,7 +390,7 @@ static int run_job(const command *c, bool foreground)
                 close(ends[0]); /* which may be 1, if the shell has no output */
             move_descriptor(input, 0);
             move_descriptor(ends[1], 1);
-            exit(run_part(part, true));
+            end_shell(run_part(part, true));
         }
         if (input != -1)
             close(input);

@@ -204,6 +204,12 @@ job *new_job(const command *);
 /* In the child it gives 0, and the child is in its group then; -1: there is no child. */
 pid_t fork_into(job *, bool foreground);
 int wait_for(job *);
+/*
+ * Before the shell ends: with what a job in the background was refused; 0: none was. Nobody else
+ * would hear of it.
+ */
+int refused_behind();
+[[noreturn]] void end_shell(int status);
 void leave_in_background(job *);
 void tell_of_jobs();
 const char *state_of(const job *);
