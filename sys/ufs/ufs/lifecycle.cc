@@ -255,9 +255,12 @@ int ufs_truncate_retry(vnode *vp, int ioflag, std::uint64_t length, kauth_cred *
         if (next == length)
             return 0;
         transaction.end();
-        if (vp->v_type == VREG)
-            if (int error = vn_let_others_in(vp))
-                return error;
+        if (vp->v_type != VREG)
+            continue;
+        if (int error = vn_let_others_in(vp))
+            return error;
+        if (vp->v_mount->mnt_flag & MNT_RDONLY)
+            return EROFS;
     }
 }
 
