@@ -20,10 +20,18 @@ struct robust_lock {
 static constexpr vaddr_t FILE = 4 * PAGE_SIZE;
 static constexpr int FILE_PAGES = 2, OWN_PAGES = 200;
 
-/* One lock in the process's own memory, and then one in each page of the file. */
+struct list_place {
+    model_file *file;
+    bool is_in_file;
+};
+
+/*
+ * One lock in each page of the file. The list of them begins there, too, or in the process's own
+ * memory, and then with a lock that is there.
+ */
 static void end_with_locks(void *argument)
 {
-    auto *file = static_cast<model_file *>(argument);
+    const auto [file, is_in_file] = *static_cast<const list_place *>(argument);
     constexpr vm_prot_t rw = VM_PROT_READ | VM_PROT_WRITE;
     vaddr_t shared = FILE, own = 0;
 
@@ -34,8 +42,9 @@ static void end_with_locks(void *argument)
     for (int i = 0; i < OWN_PAGES; i++)
         KCHECK_EQ(copyout(1, user_ptr<int>(own + ptoa(i))), 0);
 
-    const vaddr_t head = own + PAGE_SIZE, locks[] = {own, FILE, FILE + PAGE_SIZE, head};
-    const robust_list_head list = {{locks[0]}, offsetof(robust_lock, word), 0};
+    const vaddr_t head = (is_in_file ? FILE : own) + PAGE_SIZE / 2;
+    const vaddr_t locks[] = {own, FILE, FILE + PAGE_SIZE, head};
+    const robust_list_head list = {{locks[is_in_file]}, offsetof(robust_lock, word), 0};
     KCHECK_EQ(copyout(list, user_ptr<robust_list_head>(head)), 0);
     for (int i = 0; i < 3; i++)
         KCHECK_EQ(copyout(robust_lock{{locks[i + 1]}, std::uint32_t(curlwp->l_lid)},
@@ -50,22 +59,29 @@ static void end_with_locks(void *argument)
     end_process(0);
 }
 
+static void find_locks_of_dead(bool list_is_in_file)
+{
+    model_file file(FILE_PAGES);
+    list_place place = {&file, list_is_in_file};
+    const int before = uvm_availmem(false);
+    const pid_t pid = start_process(end_with_locks, &place);
+
+    while (!file.silent || file.gets == 0)
+        kpause("test", false, 1, nullptr);
+    KCHECK(before - uvm_availmem(false) < OWN_PAGES / 2);
+    file.silent = false;
+    KCHECK_EQ(wait_for(P_PID, pid).status, 0);
+
+    file.flush();
+    for (int i = 0; i < FILE_PAGES; i++)
+        KCHECK_EQ(reinterpret_cast<const robust_lock *>(file.stored() + ptoa(i))->word,
+                  pid | FUTEX_OWNER_DIED);
+}
+
 KTEST(memory_comes_back_before_words_of_a_silent_file)
 {
     run_process([] {
-        model_file file(FILE_PAGES);
-        const int before = uvm_availmem(false);
-        const pid_t pid = start_process(end_with_locks, &file);
-
-        while (!file.silent || file.gets == 0)
-            kpause("test", false, 1, nullptr);
-        KCHECK(before - uvm_availmem(false) < OWN_PAGES / 2);
-        file.silent = false;
-        KCHECK_EQ(wait_for(P_PID, pid).status, 0);
-
-        file.flush();
-        for (int i = 0; i < FILE_PAGES; i++)
-            KCHECK_EQ(reinterpret_cast<const robust_lock *>(file.stored() + ptoa(i))->word,
-                      pid | FUTEX_OWNER_DIED);
+        find_locks_of_dead(false);
+        find_locks_of_dead(true);
     });
 }
