@@ -22,7 +22,7 @@ static constexpr int FUTEX_ROBUST_LIST_LIMIT = 2048; /* a list may be a ring */
  * How far the walk along a list has come. While the memory of a process that ends is still to be
  * given back, a walk stops at a page of a file that has to be fetched. The last thread walks on
  * then, also for those that have ended before, with nothing left in the process's memory that is
- * not shared.
+ * not shared. A list that leads from such a page back into the process's own memory ends there.
  */
 struct robust_walk {
     const proc *process;

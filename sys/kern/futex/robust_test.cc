@@ -8,6 +8,7 @@
 #include "machine/copy.h"
 #include "uvm/map/map.h"
 #include "uvm/mman/mmap.h"
+#include "uvm/object/aobj.h"
 #include "uvm/page/page.h"
 #include <cstddef>
 #include <utility>
@@ -17,13 +18,31 @@ struct robust_lock {
     std::uint32_t word;
 };
 
-static constexpr vaddr_t FILE = 4 * PAGE_SIZE;
+static constexpr vaddr_t FILE = 4 * PAGE_SIZE, SHAREABLE = 1 << 24;
 static constexpr int FILE_PAGES = 2, OWN_PAGES = 200;
 
 struct list_place {
     model_file *file;
     bool is_in_file;
 };
+
+/* Others could share it, but nobody does. It is mapped twice. */
+static void use_shareable_memory()
+{
+    constexpr vm_prot_t rw = VM_PROT_READ | VM_PROT_WRITE;
+    uvm_object *memory = uao_create(ptoa(OWN_PAGES), 0);
+
+    for (int half = 0; half < 2; half++) {
+        vaddr_t at = SHAREABLE + half * ptoa(OWN_PAGES);
+        if (half > 0)
+            uao_reference(memory);
+        KREQUIRE(uvm_map(&curproc()->p_vmspace->vm_map_, &at, ptoa(OWN_PAGES), memory, 0, 0,
+                         UVM_MAPFLAG(rw, rw, UVM_INHERIT_SHARE, UVM_ADVICE_NORMAL,
+                                     UVM_FLAG_FIXED)) == 0);
+        for (int i = half; i < OWN_PAGES; i += 2)
+            KCHECK_EQ(copyout(1, user_ptr<int>(at + ptoa(i))), 0);
+    }
+}
 
 /*
  * One lock in each page of the file. The list of them begins there, too, or in the process's own
@@ -38,6 +57,7 @@ static void end_with_locks(void *argument)
     KREQUIRE(
         uvm_map(&curproc()->p_vmspace->vm_map_, &shared, ptoa(FILE_PAGES), file->reference(), 0, 0,
                 UVM_MAPFLAG(rw, rw, UVM_INHERIT_SHARE, UVM_ADVICE_NORMAL, UVM_FLAG_FIXED)) == 0);
+    use_shareable_memory();
     KREQUIRE(uvm_mmap_anon(curproc(), &own, ptoa(OWN_PAGES)) == 0);
     for (int i = 0; i < OWN_PAGES; i++)
         KCHECK_EQ(copyout(1, user_ptr<int>(own + ptoa(i))), 0);
