@@ -93,6 +93,9 @@ int change_directory(int count, char **words)
     const char *const to = words[1] ? words[1] : get_variable("HOME");
     if (count > 2 || !to || to[0] == '-' || to[0] == '\0')
         return refuse("cd", words[1] ? words[count - 1] : "a HOME that is not there");
+    const char *const others = get_variable("CDPATH"); /* in which it might be, too */
+    if (to[0] != '/' && others && *others)
+        return refuse("cd", "CDPATH");
     if (to[0] != '/' && was_moved("cd"))
         return give_up();
 

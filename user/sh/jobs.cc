@@ -218,7 +218,7 @@ int wait_for(job *j)
 int refused_behind()
 {
     /* A refusal comes at once: nobody waits for what goes on. */
-    for (int tries = 20; jobs && !interactive && refusal == 0; tries--) {
+    for (int tries = 20; jobs && refusal == 0; tries--) {
         int status;
         const pid_t child = waitpid(-1, &status, WNOHANG);
         if (child > 0) {
@@ -235,7 +235,7 @@ int refused_behind()
 
 void end_shell(int status)
 {
-    const int refused = refused_behind();
+    const int refused = interactive ? 0 : refused_behind(); /* people have read it */
     exit(refused != 0 ? refused : status);
 }
 

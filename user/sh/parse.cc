@@ -246,8 +246,6 @@ void parser::read_word()
         fail("~, which this shell does not know: take $HOME");
     if (strncmp(text_, "IFS=", 4) == 0)
         fail("IFS: this shell always divides words at blanks");
-    if (strncmp(text_, "CDPATH=", 7) == 0)
-        fail("CDPATH: this shell looks for folders only here");
 }
 
 void parser::read_token()
