@@ -31,12 +31,22 @@ const char *name_of_here()
     return !leads_here(way_here) && getcwd(path, sizeof(path)) ? path : way_here;
 }
 
+/* Without a path there is no value: "." would lead elsewhere after the next `cd`. */
+static void set_path(const char *name, const char *path)
+{
+    unset_variable(name);
+    if (path[0] == '/')
+        set_variable(name, path)->exported = true;
+    else
+        miss_variable(name);
+}
+
 void note_folder()
 {
     const char *const known = get_variable("PWD");
     set_way(known && known[0] == '/' ? known : ".");
     set_way(name_of_here());
-    set_variable("PWD", way_here)->exported = true;
+    set_path("PWD", way_here);
 }
 
 /* Other shells go on from where the old path leads now, and others' files may be there. */
@@ -85,7 +95,10 @@ static bool go_to(const char *to)
         set_variable("PWD", path.terminated());
         return true;
     }
-    return errno == ENAMETOOLONG && chdir(to) == 0;
+    if (errno != ENAMETOOLONG || chdir(to) != 0)
+        return false;
+    unset_variable("PWD");
+    return true;
 }
 
 int change_directory(int count, char **words)
@@ -105,7 +118,7 @@ int change_directory(int count, char **words)
         warn("cd: %s", to);
         return 2;
     }
-    set_variable("OLDPWD", old.terminated())->exported = true;
+    set_path("OLDPWD", old.terminated());
     note_folder();
     return 0;
 }

@@ -116,7 +116,7 @@ int test(int count, char **words);
 int change_directory(int count, char **words);
 int print_directory(int count, char **words);
 void note_folder(); /* in PWD */
-/* Where there is no path, "." leads here: `rm -r $PWD/sub` must never begin at the root. */
+/* Where there is no path, "." leads here, and PWD has no value. */
 const char *name_of_here();
 
 /*
