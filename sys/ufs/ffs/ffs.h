@@ -28,6 +28,7 @@ int ffs_blkalloc(ufsmount *, std::int64_t address, int size); /* exactly these. 
 int ffs_blkfree(ufsmount *, std::int64_t address, int size, ino_t owner);
 /* The same for a file's block: it is free once the change that gives it up is on the disk. */
 int ffs_release(inode *, std::int64_t address, int size);
+int ffs_release_blocks(inode *, std::int64_t address, int count); /* that lie together */
 /*
  * What the journal was told of then, in its terms, one run for blocks that lie together. It belongs
  * to the transaction that gives the blocks up, and nobody may begin another before that is written.

@@ -6,27 +6,39 @@
 #include "ufs/ffs/snapshot.h"
 #include "vfs/journal/journal.h"
 
+/* Fragments of one block, or whole blocks of one group. */
 static bool is_on_volume(const fs *fs, std::int64_t address, int size)
 {
-    return address > 0 && address <= fs->fs_size - ffs_numfrags(fs, size) && size <= fs->fs_bsize &&
+    return address > 0 && address <= fs->fs_size - ffs_numfrags(fs, size) &&
            ffs_fragoff(fs, size) == 0 &&
-           ffs_fragnum(fs, address) + ffs_numfrags(fs, size) <= fs->fs_frag;
+           (ffs_fragnum(fs, address) + ffs_numfrags(fs, size) <= fs->fs_frag ||
+            (ffs_fragnum(fs, address) == 0 && ffs_blkoff(fs, size) == 0));
 }
 
-/* With a group that cannot be read, the block stays in use until the volume is checked. */
+/*
+ * Blocks of one group, from the last one on. With a group that cannot be read, they stay in use
+ * until the volume is checked.
+ */
 int ffs_blkfree_cg(ufsmount *ump, std::int64_t address, int size)
 {
     const fs *fs = ump->um_fs;
     cylinder_group group(ump, ffs_dtog(fs, address));
     if (group.error())
         return 0;
-    const std::int32_t at = ffs_dtogd(fs, address);
-    const int count = int(ffs_numfrags(fs, size));
-    if (!group.all_are(at, count, false))
-        return ffs_damaged(ump, "block %lld is already free", address);
-    mutex_guard guard(ump->um_lock);
-    group.change(at, count, true);
-    return 0;
+    const std::int32_t first = ffs_dtogd(fs, address);
+    const std::int32_t end = first + std::int32_t(ffs_numfrags(fs, size));
+    std::int32_t used = end, block = end;
+    for (; used > first; used = block) {
+        block = max(first, (used - 1) & ~(fs->fs_frag - 1));
+        if (!group.all_are(block, used - block, false))
+            break;
+    }
+    {
+        mutex_guard guard(ump->um_lock);
+        group.free_run(used, end);
+    }
+    return used == first ? 0
+                         : ffs_damaged(ump, "block %lld is already free", address + block - first);
 }
 
 int ffs_blkfree(ufsmount *ump, std::int64_t address, int size, ino_t owner)
@@ -63,6 +75,22 @@ int ffs_release(inode *ip, std::int64_t address, int size)
     return 0;
 }
 
+int ffs_release_blocks(inode *ip, std::int64_t address, int count)
+{
+    const ufsmount *ump = ip->i_ump;
+    const fs *fs = ump->um_fs;
+    /* Snapshots and disks that are told of free blocks look at each. */
+    const bool one_by_one = ffs_has_snapshots(ump) || ump->um_discarddata;
+    int error = 0;
+    for (int some; count > 0 && error == 0; count -= some) {
+        const std::int64_t last = address + ffs_blkstofrags(fs, count - 1);
+        const auto in_group = int(ffs_fragstoblks(fs, ffs_dtogd(fs, last))) + 1;
+        some = one_by_one ? 1 : min(count, in_group);
+        error = ffs_release(ip, last - ffs_blkstofrags(fs, some - 1), some << fs->fs_bshift);
+    }
+    return error;
+}
+
 void ffs_free_released(mount *mp, daddr_t block, std::int64_t length)
 {
     ufsmount *ump = VFSTOUFS(mp);
@@ -73,7 +101,7 @@ void ffs_free_released(mount *mp, daddr_t block, std::int64_t length)
         ump->um_fs->fs_pendingblocks -= ffs_btodb(length);
     }
     for (std::int64_t left = ffs_numfrags(fs, length), count; left > 0; left -= count) {
-        count = min(left, std::int64_t{fs->fs_frag - ffs_fragnum(fs, address)});
+        count = min(left, std::int64_t{fs->fs_fpg} - ffs_dtogd(fs, address));
         ffs_blkfree_cg(ump, address, int(count << fs->fs_fshift));
         address += count;
     }

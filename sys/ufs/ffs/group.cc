@@ -143,16 +143,44 @@ void cylinder_group::change(std::int32_t from, int count, bool become_free)
     set_changed();
 }
 
+void cylinder_group::free_run(std::int32_t from, std::int32_t end)
+{
+    const int frag = fs_->fs_frag;
+    while (from < end) {
+        const int blocks = from % frag == 0 ? (end - from) / frag : 0;
+        const int count = blocks > 1 ? blocks * frag : min(end - from, frag - from % frag);
+        if (blocks > 1) {
+            for (std::int32_t at = from; at < from + count; at += frag)
+                free_map()[at / 8] |= ffs_block_mask(fs_) << at % 8;
+            count_blocks(from, blocks, +1);
+            fs_->fs_fmod = 1;
+            set_changed();
+        } else {
+            change(from, count, true);
+        }
+        from += count;
+    }
+}
+
+/* Whole blocks that lie together are free, or a single one is no more. */
+void cylinder_group::count_blocks(std::int32_t from, int count, int by)
+{
+    csum &summary = fs_->fs_csp[cgp_->cg_index];
+    add_to_summary(cgp_->cg_cs.cs_nbfree, by * count);
+    add_to_summary(summary.cs_nbfree, by * count);
+    fs_->fs_cstotal.cs_nbfree += by * count;
+    count_cluster(from >> fs_->fs_fragshift, count, by);
+    if (fs_->fs_magic == FS_UFS1_MAGIC)
+        for (int i = 0; i < count; i++)
+            count_rotation(from + i * fs_->fs_frag, by);
+}
+
 /* The block has these free fragments, or has them no more. */
 void cylinder_group::count_run(std::int32_t block, unsigned bits, int by)
 {
     csum &summary = fs_->fs_csp[cgp_->cg_index];
     if (bits == ffs_block_mask(fs_)) {
-        add_to_summary(cgp_->cg_cs.cs_nbfree, by);
-        add_to_summary(summary.cs_nbfree, by);
-        fs_->fs_cstotal.cs_nbfree += by;
-        count_cluster(block >> fs_->fs_fragshift, by);
-        count_rotation(block, by);
+        count_blocks(block, 1, by);
         return;
     }
     const int fragments = by * std::popcount(bits);
@@ -170,24 +198,25 @@ void cylinder_group::count_run(std::int32_t block, unsigned bits, int by)
     }
 }
 
-/* A whole block joins the runs on both its sides, or parts them. */
-void cylinder_group::count_cluster(std::int32_t block, int by)
+/* Whole blocks join the runs on both their sides, or one parts them. */
+void cylinder_group::count_cluster(std::int32_t block, int count, int by)
 {
     const int longest = fs_->fs_contigsumsize;
     if (longest <= 0 || block >= cgp_->cg_nclusters)
         return;
+    const std::int32_t end = min(block + count, std::int32_t{cgp_->cg_nclusters});
     std::uint8_t *map = cg_clustersfree(cgp_);
     disk_i32 *runs = cg_clustersum(cgp_);
     auto is_free = [map](std::int32_t at) { return map[at / 8] >> at % 8 & 1; };
-    map[block / 8] ^= 1 << block % 8;
+    for (std::int32_t at = block; at < end; at++)
+        map[at / 8] ^= 1 << at % 8;
 
     int behind = 0, before = 0;
-    while (behind < longest && block + 1 + behind < cgp_->cg_nclusters &&
-           is_free(block + 1 + behind))
+    while (behind < longest && end + behind < cgp_->cg_nclusters && is_free(end + behind))
         behind++;
     while (before < longest && block - 1 - before >= 0 && is_free(block - 1 - before))
         before++;
-    add_to_summary(runs[min(before + 1 + behind, longest)], by);
+    add_to_summary(runs[min(before + (end - block) + behind, longest)], by);
     if (before > 0)
         add_to_summary(runs[before], -by);
     if (behind > 0)

@@ -42,6 +42,7 @@ public:
 
     /* Fragments of one block are taken or become free, as the group counts them. */
     void change(std::int32_t from, int count, bool become_free) REQUIRES(ump_->um_lock);
+    void free_run(std::int32_t from, std::int32_t end) REQUIRES(ump_->um_lock); /* of any length */
     bool all_are(std::int32_t from, int count, bool free) const;
     void count_inodes(int free, int directories) REQUIRES(ump_->um_lock);
 
@@ -51,7 +52,8 @@ public:
 private:
     int read(std::uint32_t index);
     void count_run(std::int32_t block, unsigned bits, int by);
-    void count_cluster(std::int32_t block, int by);
+    void count_blocks(std::int32_t from, int count, int by);
+    void count_cluster(std::int32_t block, int count, int by);
     void count_rotation(std::int32_t at, int by);
 
     ufsmount *const ump_;

@@ -75,6 +75,14 @@ int ffs_find_log(const mount *mp, const fs *fs, vnode *devvp, journal_place *pla
     return is_there ? 0 : EFTYPE;
 }
 
+/* Others wait for a commit, so that none has too much to free. */
+static bool must_free_released(mount *mp)
+{
+    constexpr int most = (128 << 20) / DEV_BSIZE;
+    const fs *fs = VFSTOUFS(mp)->um_fs;
+    return fs->fs_pendingblocks > most || ffs_is_short_of_space(fs);
+}
+
 /*
  * A transaction changes a few inodes, entries and indirect blocks. The groups' headers are shared
  * by all transactions, so that small volumes count them once; on others, releasing so many blocks
@@ -89,7 +97,7 @@ static wapbl_user describe_use(ufsmount *ump, std::size_t room)
     const std::uint64_t groups = std::uint64_t(fs->fs_ncg) * fs->fs_cgsize;
     wapbl_user user = {
         .flush = ffs_wapbl_sync_metadata,
-        .is_short = [](mount *mp) { return ffs_is_short_of_space(VFSTOUFS(mp)->um_fs); },
+        .is_short = must_free_released,
         .each = std::size_t(12 * fs->fs_bsize),
         .shared = std::size_t(fs->fs_sbsize + ffs_fragroundup(fs, fs->fs_cssize)),
     };

@@ -18,40 +18,66 @@
 #include "vfs/journal/journal.h"
 #include <span>
 
+/* Without a journal, so many blocks go in one step. */
+static constexpr int MOST_AT_ONCE = 8192;
+
 /* Blocks that a file gives up. */
 struct block_cut {
     inode *ip;
     std::int64_t most; /* more than the volume has are a branch that leads back into itself */
 };
 
-static int release_block(const block_cut &cut, std::int64_t address)
+/* Blocks that lie together. */
+static int release_blocks(block_cut &cut, std::int64_t address, int count)
 {
-    const int size = cut.ip->fs()->fs_bsize;
-    cut.ip->i_din.blocks -= ffs_btodb(size);
-    return ffs_release(cut.ip, address, size);
+    inode *ip = cut.ip;
+    if (cut.most < count)
+        return ffs_damaged(ip->i_ump, "inode %llu has too many blocks", ip->i_number);
+    cut.most -= count;
+    ip->i_din.blocks -= ffs_btodb(std::int64_t{count} << ip->fs()->fs_bshift);
+    return ffs_release_blocks(ip, address, count);
 }
 
+static int free_branch(block_cut &cut, daddr_t lbn, std::int64_t address, int level);
+
 /*
- * An indirect block with everything below it, or at level -1 a data block. Ends at a block that is
- * free already: nothing more that is found there can be trusted.
+ * What pointers of an indirect block lead to, from the last one on. Ends at a block that is free
+ * already: nothing more that is found there can be trusted.
  */
+template <class Pointer>
+static int free_below(block_cut &cut, daddr_t lbn, int level, int first, int last, Pointer pointer)
+{
+    const fs *fs = cut.ip->fs();
+    const std::int64_t each = std::int64_t{1} << (cut.ip->i_ump->um_lognindir * level);
+    int error = 0;
+    for (int i = last, next; i >= first && error == 0; i = next) {
+        std::int64_t address = pointer(i);
+        next = i - 1;
+        if (address == 0)
+            continue;
+        if (level > 0) {
+            error = free_branch(cut, lbn + 1 - i * each, address, level - 1);
+            continue;
+        }
+        for (; next >= first && address > fs->fs_frag && pointer(next) == address - fs->fs_frag;
+             next--)
+            address -= fs->fs_frag;
+        error = release_blocks(cut, address, i - next);
+    }
+    return error;
+}
+
+/* An indirect block with everything below it. */
 static int free_branch(block_cut &cut, daddr_t lbn, std::int64_t address, int level)
 {
     inode *ip = cut.ip;
-    if (cut.most-- == 0)
-        return ffs_damaged(ip->i_ump, "inode %llu has too many blocks", ip->i_number);
-    if (level < 0)
-        return release_block(cut, address);
     buf_guard bp;
     if (ffs_read_indirect(ip, lbn, address, 0, bp.out()) != 0)
         return 0; /* a check of the volume will find these blocks */
-    const std::int64_t each = std::int64_t{1} << (ip->i_ump->um_lognindir * level);
-    int error = 0;
-    for (int i = ip->fs()->fs_nindir - 1; i >= 0 && error == 0; i--)
-        if (std::int64_t below = ufs_pointer(ip->i_ump, bp, i))
-            error = free_branch(cut, lbn + 1 - i * each, below, level - 1);
+    const int error = free_below(cut, lbn, level, 0, ip->fs()->fs_nindir - 1,
+                                 [&](int i) { return ufs_pointer(ip->i_ump, bp, i); });
     bp.release(BC_INVAL);
-    return error ? error : release_block(cut, address);
+    return error ? error : release_blocks(cut, address, 1);
 }
 
 /* The write that should have taken them out has failed, or will happen only later. */
@@ -94,9 +120,9 @@ static int cut_branch(block_cut &cut, daddr_t lbn, std::int64_t address, int lev
         int error = bwrite(bp.keep());
         if (error)
             put_back(ip, lbn, address, first_to_go, {gone, std::size_t(count)});
-        for (int i = count - 1; i >= 0 && error == 0; i--)
-            if (gone[i])
-                error = free_branch(cut, lbn + 1 - (first_to_go + i) * each, gone[i], level - 1);
+        if (error == 0)
+            error = free_below(cut, lbn, level, first_to_go, last,
+                               [=](int i) { return gone[i - first_to_go]; });
         kmem_free_array(gone, count);
         if (error)
             return error;
@@ -308,8 +334,8 @@ std::uint64_t ffs_next_cut(vnode *vp, std::uint64_t length)
 {
     inode *ip = VTOI(vp);
     const fs *fs = ip->fs();
-    int left = ip->i_ump->um_most_released;
-    if (!vp->v_mount->mnt_wapbl || ip->i_din.blocks <= std::uint64_t(left) << (fs->fs_bshift - 9))
+    int left = vp->v_mount->mnt_wapbl ? ip->i_ump->um_most_released : MOST_AT_ONCE;
+    if (ip->i_din.blocks <= std::uint64_t(left) << (fs->fs_bshift - 9))
         return length;
     for (int level = UFS_NIADDR - 1; level >= 0; level--) {
         const daddr_t lbn =

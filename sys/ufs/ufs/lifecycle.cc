@@ -18,6 +18,7 @@
 #include "vfs/name/namei.h"
 #include "vfs/vnode/spec.h"
 #include "vfs/vnode/vnode_impl.h"
+#include "vfs/vnode/vnode_lock.h"
 
 static constinit pool_cache_of<inode> *inode_cache = nullptr;
 static constinit unsigned ufs_initcount = 0;
@@ -253,6 +254,10 @@ int ufs_truncate_retry(vnode *vp, int ioflag, std::uint64_t length, kauth_cred *
             return error;
         if (next == length)
             return 0;
+        transaction.end();
+        if (vp->v_type == VREG)
+            if (int error = vn_let_others_in(vp))
+                return error;
     }
 }
 
@@ -265,6 +270,12 @@ int ufs_inactive(vop_inactive_args *ap)
     if (din.mode != 0 && din.nlink <= 0 && !(vp->v_mount->mnt_flag & MNT_RDONLY)) {
         if (din.size + din.extsize > 0)
             error = ufs_truncate_retry(vp, IO_EXT, 0, NOCRED);
+        const vnode_state state = VNODE_TO_VIMPL(vp)->vi_state;
+        if (state == VS_RECLAIMED || (state != VS_RECLAIMING && vrefcnt(vp) > 1)) {
+            /* Revoked meanwhile; or found by its handle: it goes with the last who has it now. */
+            *ap->a_recycle = false;
+            return 0;
+        }
         if (error) {
             /* The blocks are still the file's. A check of the volume frees them. */
             ffs_damaged(ip->i_ump, "removed inode %llu keeps its blocks", ip->i_number);

@@ -13,6 +13,7 @@
 #include "kern/base/system.h"
 #include "kern/entropy/cprng.h"
 #include "kern/sched/switch.h"
+#include "kern/sync/wait_watch.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/container/hash_table.h"
 #include "lib/libkern/minmax.h"
@@ -271,6 +272,7 @@ int bbusy(buf *bp, bool interruptible, int timeout, kmutex *interlock) UNCHECKED
     bp->b_cflags |= BC_WANTED;
     if (interlock)
         mutex_exit(interlock);
+    const wait_watch watch("the buffer", bp, nullptr);
     const int error = interruptible ? cv_timedwait_sig(&bp->b_busycv, &bufcache_lock, timeout)
                                     : cv_timedwait(&bp->b_busycv, &bufcache_lock, timeout);
     if (interlock)

@@ -103,12 +103,13 @@ static void log_inodes(wapbl *wl)
 
 /* --- Room in the log. --- */
 
-static void forget_old_commits(wapbl *wl) REQUIRES(wl->wl_mtx)
+void wapbl_forget_old_commits(wapbl *wl)
 {
     while (wapbl_entry *we = wl->wl_entries.first()) {
         if (we->we_bufcount > 0)
             return;
         wl->wl_entries.remove(we);
+        wl->wl_needed_bytes -= we->we_reclaimable_bytes;
         wl->wl_reclaimable_bytes += we->we_reclaimable_bytes;
         kmem_delete(we);
     }
@@ -151,12 +152,14 @@ static int wapbl_truncate(wapbl *wl, std::size_t size)
     std::size_t gone;
     {
         mutex_guard guard(wl->wl_mtx);
+        /* There is enough, or the transactions would not have begun. */
         for (;;) {
-            forget_old_commits(wl);
+            wapbl_forget_old_commits(wl);
             if (wl->wl_error)
                 return EIO;
             if (wl->wl_reclaimable_bytes >= size - free)
                 break;
+            wapbl_call_sender(wl);
             cv_wait(&wl->wl_changed, &wl->wl_mtx);
         }
         /* The list of files without a name counts until there is a new one. */
@@ -200,26 +203,70 @@ void wapbl_biodone(buf *bp)
     cv_broadcast(&wl->wl_changed);
 }
 
-/* With `wl_rwlock` as writer, and no changes since the last commit. */
-static void send_home(wapbl *wl)
+/* The oldest block that the log has, if it belongs to that commit or an earlier one. */
+static buf *first_logged(wapbl *wl, unsigned until) REQUIRES(wl->wl_mtx)
 {
-    mutex_enter(&bufcache_lock);
-    while (buf *bp = wl->wl_error ? nullptr : wl->wl_logged.first()) {
+    buf *bp = wl->wl_error ? nullptr : wl->wl_logged.first();
+    return bp && int(static_cast<wapbl_entry *>(bp->b_fsprivate)->we_commit - until) <= 0 ? bp
+                                                                                          : nullptr;
+}
+
+/*
+ * The next block that is to go home, or null. Whoever changes a block has it busy until it belongs
+ * to the next commit: one that is not busy is as the log has it.
+ */
+static buf *take_logged(wapbl *wl)
+{
+    mutex_guard cache_guard(bufcache_lock);
+    for (;;) {
+        buf *bp;
+        {
+            mutex_guard guard(wl->wl_mtx);
+            bp = first_logged(wl, wl->wl_home_until);
+        }
+        if (!bp)
+            return nullptr;
         if (bbusy(bp, false, 0, nullptr) != 0)
-            continue; /* somebody has just read it */
+            continue;
         bremfree(bp);
-        mutex_enter(&wl->wl_mtx);
+        mutex_guard guard(wl->wl_mtx);
         wl->wl_logged.remove(bp);
         wl->wl_loggedbytes -= std::size_t(bp->b_bufsize);
         wl->wl_homing++;
-        mutex_exit(&wl->wl_mtx);
-        mutex_exit(&bufcache_lock);
-        bp->b_flags &= ~B_LOCKED;
-        bp->b_iodone = wapbl_biodone;
-        bawrite(bp);
-        mutex_enter(&bufcache_lock);
+        return bp;
     }
-    mutex_exit(&bufcache_lock);
+}
+
+/* Who wants one of these blocks waits for all that the disk got before it: that is never much. */
+static void send_home(wapbl *wl)
+{
+    constexpr int most = 32;
+    while (buf *bp = take_logged(wl)) {
+        bp->b_flags &= ~B_LOCKED;
+        bp->b_flags |= B_ASYNC;
+        bp->b_iodone = wapbl_biodone;
+        bwrite(bp); /* whoever has the file system suspended may wait for it */
+        mutex_guard guard(wl->wl_mtx);
+        while (wl->wl_homing >= most)
+            cv_wait(&wl->wl_changed, &wl->wl_mtx);
+    }
+}
+
+void wapbl_homeward(work *, void *journal)
+{
+    auto *wl = static_cast<wapbl *>(journal);
+    {
+        mutex_guard guard(wl->wl_mtx);
+        wl->wl_sender_called = false;
+    }
+    send_home(wl);
+}
+
+void wapbl_call_sender(wapbl *wl)
+{
+    wl->wl_home_until = wl->wl_commits;
+    if (!std::exchange(wl->wl_sender_called, true))
+        workqueue_enqueue(wl->wl_sender, &wl->wl_sending, nullptr);
 }
 
 /* --- The commit. --- */
@@ -233,8 +280,11 @@ static void finish_commit(wapbl *wl, std::size_t size)
     we->we_wapbl = wl;
     we->we_reclaimable_bytes = size;
     mutex_guard guard(wl->wl_mtx);
+    we->we_commit = ++wl->wl_commits;
     for (wapbl_entry &earlier : wl->wl_entries)
         earlier.we_bufcount -= std::exchange(earlier.we_outdated, 0);
+    wapbl_forget_old_commits(wl);
+    wl->wl_needed_bytes += size;
     we->we_bufcount = wl->wl_bufcount;
     wl->wl_entries.push_back(we);
     while (buf *bp = wl->wl_bufs.pop_front())
@@ -242,7 +292,6 @@ static void finish_commit(wapbl *wl, std::size_t size)
     wl->wl_bufcount = wl->wl_dealloccnt = 0;
     wl->wl_bufbytes = wl->wl_bcount = 0;
     wl->wl_reserved_bytes = wl->wl_inohashcnt > 0 ? wapbl_inodes_len(wl) : 0;
-    wl->wl_commits++;
     wl->wl_is_committing = false;
 }
 
@@ -282,7 +331,7 @@ static int commit(wapbl *wl)
     std::size_t gone;
     {
         mutex_guard guard(wl->wl_mtx);
-        forget_old_commits(wl);
+        wapbl_forget_old_commits(wl);
         gone = std::exchange(wl->wl_reclaimable_bytes, 0);
     }
     const log_extent log = {
@@ -296,11 +345,9 @@ static int commit(wapbl *wl)
 }
 
 /* Many blocks change in every commit: the later they go home, the less often. */
-static bool must_go_home(const wapbl *wl)
+static bool must_go_home(const wapbl *wl) REQUIRES(wl->wl_mtx)
 {
-    const off_t size = wl->wl_log.jl_circ_size;
-    return wapbl_space_used(size, wl->wl_head, wl->wl_tail) > size / 2 ||
-           wl->wl_loggedbytes > wl->wl_bufbytes_max / 2;
+    return wl->wl_needed_bytes > wapbl_capacity(wl) || wl->wl_loggedbytes > wl->wl_bufbytes_max / 2;
 }
 
 /* `commits` is what was counted before: there may have been one since. */
@@ -314,8 +361,9 @@ static int wapbl_commit_since(wapbl *wl, unsigned commits, bool home)
             wapbl_fail(wl, error);
             return EIO;
         }
+    mutex_guard sender_guard(wl->wl_mtx);
     if (home || must_go_home(wl))
-        send_home(wl);
+        wapbl_call_sender(wl);
     return 0;
 }
 
@@ -337,7 +385,8 @@ int wapbl_flush(wapbl *wl, bool wait)
         if (int error = wapbl_commit_since(wl, commits, wait))
             return error;
     mutex_guard guard(wl->wl_mtx);
-    while (wait && wl->wl_homing > 0)
+    commits = wl->wl_home_until;
+    while (wait && (first_logged(wl, commits) || wl->wl_homing > 0))
         cv_wait(&wl->wl_changed, &wl->wl_mtx);
     return wl->wl_error;
 }

@@ -17,3 +17,6 @@ inline std::size_t wapbl_capacity(const wapbl *wl)
 /* Unless there was one since `wl_commits` was read. EIO: the journal has failed. */
 int wapbl_commit(wapbl *, unsigned commits);
 void wapbl_fail(wapbl *, int error);
+void wapbl_forget_old_commits(wapbl *wl) REQUIRES(wl->wl_mtx); /* whose blocks are at home */
+void wapbl_call_sender(wapbl *wl) REQUIRES(wl->wl_mtx);        /* for all that the log has now */
+void wapbl_homeward(work *, void *journal);                    /* what its thread does */

@@ -2,6 +2,7 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
+#include "kern/sched/priorities.h"
 #include "lib/container/hash_table.h"
 #include "lib/libkern/minmax.h"
 #include "vfs/journal/commit.h"
@@ -28,6 +29,7 @@ static void take_over_log(wapbl *wl, const wapbl_replay *wr)
 /* With nothing in it that is worth keeping, and nothing on its way. */
 static void free_journal(wapbl *wl)
 {
+    workqueue_destroy(wl->wl_sender);
     KASSERT(wl->wl_bufs.empty() && wl->wl_logged.empty() && wl->wl_homing == 0);
     while (wapbl_entry *we = wl->wl_entries.pop_front())
         kmem_delete(we);
@@ -70,6 +72,14 @@ int wapbl_start(wapbl **wlp, mount *mp, const journal_place *place, const wapbl_
     auto *wl = kmem_new<wapbl>();
     wl->wl_mount = mp;
     wl->wl_user = *user;
+    if (int error = workqueue_create(&wl->wl_sender, {.name = "wapblhome",
+                                                      .function = wapbl_homeward,
+                                                      .argument = wl,
+                                                      .priority = PRI_KTHREAD,
+                                                      .flags = WQ_MPSAFE})) {
+        kmem_delete(wl);
+        return error;
+    }
     rw_init(&wl->wl_rwlock);
     mutex_init(&wl->wl_mtx, MUTEX_DEFAULT, IPL_NONE);
     cv_init(&wl->wl_changed, "wapblrec");

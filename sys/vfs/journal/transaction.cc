@@ -34,9 +34,22 @@ std::size_t wapbl_transaction_len(const wapbl *wl)
 }
 
 /* For another transaction, after those that have begun. */
-enum class room { here, after_commit, after_others, none };
+enum class room { here, after_commit, after_others, after_homecoming, none };
 
-static room find_room(const wapbl *wl)
+/*
+ * The next commit must find room in the log at once: what it waited for could be a block that has
+ * changed again, and only that commit can say so. There may be another one before it, with a list
+ * of files and the shared changes of its own.
+ */
+static bool has_room_in_log(wapbl *wl, std::size_t wanted) REQUIRES(wl->wl_mtx)
+{
+    const std::size_t most = std::size_t(wl->wl_log.jl_circ_size) - wanted;
+    if (wl->wl_needed_bytes > most)
+        wapbl_forget_old_commits(wl);
+    return wl->wl_needed_bytes <= most && wl->wl_reserved_bytes <= most;
+}
+
+static room find_room(wapbl *wl) REQUIRES(wl->wl_mtx)
 {
     const std::size_t length = changes_len(wl);
     if (wl->wl_bufbytes > wl->wl_bufbytes_max / 4 || wl->wl_dealloccnt >= MOST_DEALLOCATIONS / 2 ||
@@ -45,9 +58,13 @@ static room find_room(const wapbl *wl)
         return room::after_commit;
     const std::size_t more = (wl->wl_lock_count + 1) * wl->wl_user.each + wl->wl_user.shared;
     /* A commit makes nothing shorter of the list of files without a name. */
-    if (wl->wl_bufbytes + more <= wl->wl_bufbytes_max / 2 &&
-        length + wapbl_inodes_len(wl) + more <= wapbl_capacity(wl))
-        return room::here;
+    const std::size_t inodes = wapbl_inodes_len(wl), commit = length + inodes + more;
+    if (wl->wl_bufbytes + more <= wl->wl_bufbytes_max / 2 && commit <= wapbl_capacity(wl)) {
+        if (has_room_in_log(wl, commit + inodes + wl->wl_user.shared))
+            return room::here;
+        if (wl->wl_homing > 0 || !wl->wl_logged.empty())
+            return room::after_homecoming;
+    }
     return wl->wl_lock_count > 0 ? room::after_others
            : wl->wl_bufcount > 0 ? room::after_commit
                                  : room::none;
@@ -61,8 +78,13 @@ int wapbl_begin(wapbl *wl, const char *, int)
         {
             mutex_guard guard(wl->wl_mtx);
             room found = find_room(wl);
-            for (; !wl->wl_error && found == room::after_others; found = find_room(wl))
+            for (;
+                 !wl->wl_error && (found == room::after_others || found == room::after_homecoming);
+                 found = find_room(wl)) {
+                if (found == room::after_homecoming)
+                    wapbl_call_sender(wl);
                 cv_wait(&wl->wl_changed, &wl->wl_mtx);
+            }
             if (wl->wl_error)
                 return EIO;
             if (found == room::none)

@@ -5,8 +5,8 @@
  * Blocks that transactions change stay in memory, locked. A commit writes all of them to the log at
  * once, while nobody is inside a transaction, and from then on their changes are safe. So there is
  * no hurry to write them to their homes as well: many change again soon, and the next commit has
- * them, too. When half of the log is full, all go home, and what it has of them is not needed any
- * more.
+ * them, too. When half of the log is full, a thread sends all home, few at a time, and what the log
+ * has of them is not needed any more.
  *
  * If the disk refuses any of these writes, the journal has failed: no transaction begins any more,
  * and nothing on the volume changes. The next mount goes on from the last commit.
@@ -19,6 +19,7 @@
 #include "kern/sync/condvar.h"
 #include "kern/sync/mutex.h"
 #include "kern/sync/rwlock.h"
+#include "kern/thread/workqueue.h"
 #include "uvm/pager/buf.h"
 #include "vfs/journal/log.h"
 #include "vfs/journal/place.h"
@@ -39,8 +40,9 @@ struct wapbl_dealloc {
 struct wapbl_entry {
     tailq_link<wapbl_entry> we_link;
     wapbl *we_wapbl;
-    int we_bufcount; /* such blocks */
-    int we_outdated; /* such blocks that have changed: the next commit makes that true */
+    unsigned we_commit; /* its number */
+    int we_bufcount;    /* such blocks */
+    int we_outdated;    /* such blocks that have changed: the next commit makes that true */
     std::size_t we_reclaimable_bytes; /* what it takes of the log */
 };
 
@@ -98,7 +100,12 @@ struct wapbl {
 
     tailq<wapbl_entry, &wapbl_entry::we_link> wl_entries; /* the oldest first */
     int wl_homing;                                        /* blocks on their way home */
-    std::size_t wl_reclaimable_bytes;                     /* of the log, from its tail on */
+    workqueue *wl_sender;                                 /* the thread that sends them */
+    work wl_sending;
+    bool wl_sender_called;            /* and has not begun */
+    unsigned wl_home_until;           /* the last commit whose blocks are to go home */
+    std::size_t wl_needed_bytes;      /* what the commits take of the log, */
+    std::size_t wl_reclaimable_bytes; /* and those before them, from its tail */
     std::size_t wl_reserved_bytes; /* the newest list of files without a name, at the log's end */
 };
 

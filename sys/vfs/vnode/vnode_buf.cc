@@ -282,10 +282,16 @@ static bool has_many_changed_pages(vnode *vp, off_t from, off_t to)
     return count > few;
 }
 
-/* One transfer at a time: whoever else needs the disk does not stand in a line for it. */
+/*
+ * One transfer at a time: whoever else needs the disk does not stand in a line for it. Whoever has
+ * no haste may have many files, and writes the short ones like that, too.
+ */
 int vflush_ahead(vnode *vp, int flags, off_t from, off_t to)
 {
-    return has_many_changed_pages(vp, from, to) ? flush_pages(vp, flags | FSYNC_WAIT, from, to) : 0;
+    const bool each = flags & FSYNC_LAZY && vp->v_type == VREG && !is_on_server(vp);
+    return each || has_many_changed_pages(vp, from, to)
+               ? flush_pages(vp, flags | FSYNC_WAIT, from, to)
+               : 0;
 }
 
 int vn_fsync(vnode *vp, kauth_cred *cred, int flags, off_t from, off_t to)

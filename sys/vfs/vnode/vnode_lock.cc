@@ -9,6 +9,7 @@
 #include "vfs/vnode/vnode_lock.h"
 #include "abi/errno.h"
 #include "kern/base/assert.h"
+#include "kern/sched/switch.h"
 #include "kern/sync/rwlock_free.h"
 #include "vfs/journal/journal.h"
 #include "vfs/mount/fstrans_record.h"
@@ -215,6 +216,17 @@ int VOP_UNLOCK(vnode *vp) UNCHECKED_LOCKS
     if (!has_own_lock(vp) || !rw_exit_alone(&VNODE_TO_VIMPL(vp)->vi_lock))
         return unlock_in_full(vp);
     return fstrans_try_leave(mp) ? 0 : finish_transaction(mp);
+}
+
+int vn_let_others_in(vnode *vp)
+{
+    const vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    if (vip->vi_state == VS_RECLAIMING) /* by the caller, and nobody gets it any more */
+        return 0;
+    VOP_UNLOCK(vp);
+    preempt_point();
+    vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+    return vip->vi_state == VS_RECLAIMED ? int{ENOENT} : 0;
 }
 
 [[gnu::noinline]] static int ask_state_of_lock(vnode *vp)

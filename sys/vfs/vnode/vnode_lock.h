@@ -9,6 +9,11 @@ int genfs_unlock(vop_unlock_args *);
 int genfs_islocked(vop_islocked_args *);
 int genfs_deadlock(vop_lock_args *); /* of vnodes without a file system: ENOENT unless LK_RETRY */
 int genfs_deadunlock(vop_unlock_args *);
+/*
+ * Between the steps of long work: who waits for the vnode, which is locked exclusively, or for its
+ * file system to be suspended, comes first. ENOENT: now it has no file any more.
+ */
+int vn_let_others_in(vnode *);
 }
 
 class vnode_lock_guard

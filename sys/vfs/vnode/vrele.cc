@@ -518,7 +518,8 @@ void vcache_make_anon(vnode *vp)
     vrele(vp);
 }
 
-static void finish_release(vnode_impl *vip) RELEASES(vdrain_lock)
+/* Locked, for the release that was put off. */
+static void take_to_release(vnode_impl *vip) RELEASES(vdrain_lock)
 {
     KASSERT(vip->vi_lrulisthd == &lru_list[LRU_VRELE]);
     lru_list[LRU_VRELE].queue.remove(vip);
@@ -528,7 +529,6 @@ static void finish_release(vnode_impl *vip) RELEASES(vdrain_lock)
     vdrain_retry = true;
     mutex_exit(&vdrain_lock);
     vn_lock(vip, LK_EXCLUSIVE | LK_RETRY);
-    vrelel(vip, 0, LK_EXCLUSIVE);
 }
 
 /* The drain thread has all but the vnodes of servers, whose threads hear from it. */
@@ -546,8 +546,9 @@ static void drain_release(vnode_impl *vip) REQUIRES(vdrain_lock)
     mount *mp = vip->v_mount;
     if (fstrans_start_nowait(mp) != 0)
         return;
-    finish_release(vip);
-    fstrans_done(mp);
+    take_to_release(vip);
+    fstrans_done(mp); /* a long file lets others in, and so must its thread */
+    vrelel(vip, 0, LK_EXCLUSIVE);
     mutex_enter(&vdrain_lock);
 }
 
@@ -650,7 +651,8 @@ void vrele_flush([[maybe_unused]] mount *mp)
     unsigned next_yield = getticks();
     mutex_enter(&vdrain_lock);
     walk_lru(LRU_VRELE, marker, [&](vnode_impl *vip) REQUIRES(vdrain_lock) {
-        finish_release(vip);
+        take_to_release(vip);
+        vrelel(vip, 0, LK_EXCLUSIVE);
         if (int(getticks() - next_yield) >= 0) {
             yield();
             next_yield = getticks() + hz / 10;

@@ -75,6 +75,20 @@ static void fill_up()
     CHECK(chdir("/mnt") == 0 && rmdir("low/moved") == 0 && rmdir("low") == 0);
 }
 
+/* It has so many blocks that freeing them takes long. The volume has it from the beginning. */
+static void cut_huge_file()
+{
+    struct stat before, after;
+    CHECK(stat("huge", &before) == 0 && truncate("huge", before.st_size / 2) == 0);
+    CHECK(stat("huge", &after) == 0 && after.st_size == before.st_size / 2);
+    CHECK(after.st_blocks < before.st_blocks * 5 / 9);
+}
+
+static void remove_huge_file()
+{
+    CHECK(unlink("huge") == 0);
+}
+
 static void use_volume()
 {
     static char data[4000];
@@ -114,14 +128,14 @@ static void work_beside_others(std::initializer_list<void (*)()> deeds)
 
 static int move_data()
 {
-    work_beside_others({write_much_at_once, read_a_long_hole});
+    work_beside_others({write_much_at_once, read_a_long_hole, cut_huge_file});
     return 0;
 }
 
 static int rename_folders()
 {
     dig();
-    work_beside_others({rename_far_below});
+    work_beside_others({rename_far_below, remove_huge_file});
     fill_up();
     return 0;
 }

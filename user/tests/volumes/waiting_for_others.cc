@@ -164,7 +164,8 @@ static waits *shared;
 
 static void end_errand(int which)
 {
-    const int took = shared->began[which] ? milliseconds() - shared->began[which] : 0;
+    const int began = shared->began[which]; /* which may end just now */
+    const int took = began ? milliseconds() - began : 0;
     shared->longest[which] = took > shared->longest[which] ? took : shared->longest[which];
     shared->began[which] = 0;
 }
@@ -209,6 +210,7 @@ static void set_delay(std::int64_t seconds)
 
 static int work()
 {
+    set_longest_wait(LONGEST);
     shared = static_cast<waits *>(
         mmap(nullptr, PAGE, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANON, -1, 0));
     work_beside("a long file", write_long_file, 2000);
