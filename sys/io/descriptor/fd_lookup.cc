@@ -106,6 +106,11 @@ void long_use::hold(fd_guard *descriptor)
     descriptor->put();
 }
 
+bool fd_waits_for_users()
+{
+    return curlwp->l_fd->fd_closing > 0;
+}
+
 /*
  * Releases the table's lock meanwhile. A user that has looked the descriptor up but does not
  * sleep in the file yet misses a restart, so they are told again until they are gone.
@@ -115,6 +120,7 @@ static void wait_for_users(filedesc *fdp, fdfile *ff, unsigned fd, file *fp) REQ
     constexpr int PATIENCE = 2; /* ticks */
 
     atomic_or_uint(&ff->ff_refcnt, FR_CLOSING);
+    fdp->fd_closing++;
     mutex_exit(&fdp->fd_lock);
     if (ff->ff_knlist)
         knote_fdclose(fd);
@@ -128,6 +134,7 @@ static void wait_for_users(filedesc *fdp, fdfile *ff, unsigned fd, file *fp) REQ
             break;
         mutex_exit(&fdp->fd_lock);
     }
+    fdp->fd_closing--;
     atomic_and_uint(&ff->ff_refcnt, ~FR_CLOSING);
 }
 

@@ -63,8 +63,9 @@ struct filedesc {
     int fd_lastfile GUARDED_BY(fd_lock); /* the highest that is not empty; -1: none */
     volatile unsigned fd_refcnt;
     unsigned long fd_knhashmask GUARDED_BY(fd_lock);
-    unsigned fd_freefile GUARDED_BY(fd_lock); /* all below are in use */
-    bool fd_exclose;                          /* some descriptor may have to be closed at exec */
+    unsigned fd_freefile GUARDED_BY(fd_lock);       /* all below are in use */
+    unsigned fd_closing WRITES_GUARDED_BY(fd_lock); /* closes that wait for users */
+    bool fd_exclose; /* some descriptor may have to be closed at exec */
     struct {
         unsigned dt_nfiles;
         fdtab *dt_link;
@@ -94,6 +95,12 @@ bool fd_isused(filedesc *, unsigned fd);
 
 /* Close a descriptor that was looked up. EBADF: somebody else was faster. */
 int fd_close(unsigned fd);
+
+/*
+ * A close waits until nobody uses its descriptor, which may be the current thread's: then that may
+ * not sleep on. Other programs that have the same file open have nothing to do with it.
+ */
+bool fd_waits_for_users();
 
 /* Reserve the lowest free number from `want` on. ENOSPC: fd_tryexpand(), and again. EMFILE. */
 int fd_alloc(proc *, int want, int *fd);

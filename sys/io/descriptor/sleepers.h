@@ -7,6 +7,7 @@
 
 #include "abi/errno.h"
 #include "abi/types.h"
+#include "io/descriptor/filedesc.h"
 #include "kern/sync/condvar.h"
 
 class file_sleepers
@@ -19,7 +20,7 @@ public:
         sleepers_++;
         const int error = cv_timedwait_sig(cv, lock, ticks);
         sleepers_--;
-        return error == 0 && times_sent_off_ != before ? ERESTART : error;
+        return error == 0 && times_sent_off_ != before && fd_waits_for_users() ? ERESTART : error;
     }
 
     /*

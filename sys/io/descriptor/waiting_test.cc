@@ -201,10 +201,11 @@ KTEST(who_comes_while_waiters_are_sent_away_sleeps)
         KCHECK(leaving.sleeps());
         threads.start(late_help::run, &help);
         {
+            const close_in_progress others;
             fd_guard fp(fd);
             fp->f_ops->fo_restart(fp);
+            c.call(fd);
         }
-        c.call(fd);
         KCHECK(leaving.done);
     }
 }

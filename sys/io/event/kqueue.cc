@@ -50,10 +50,8 @@ static void kqueue_restart(file *fp)
     kqueue *kq = queue_of(fp);
     const mutex_spin_guard guard(kq->kq_lock);
 
-    if (kq->kq_waiters == 0)
-        return;
-    kq->kq_count |= KQ_RESTART;
-    cv_broadcast(&kq->kq_cv);
+    if (kq->kq_sleepers.send_off())
+        cv_broadcast(&kq->kq_cv);
 }
 
 static int kqueue_close(file *fp)

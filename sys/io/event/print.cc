@@ -8,7 +8,7 @@ void kqueue_printit(kqueue *kq, bool, void (*print)(const char *, ...)) SYSTEM_S
     const unsigned counted = kq->kq_count & KQ_COUNT;
     unsigned count = 0;
 
-    print("kqueue %p (restart=%d count=%u):\n", kq, (kq->kq_count & KQ_RESTART) != 0, counted);
+    print("kqueue %p (restart=%d count=%u):\n", kq, kq->kq_fdp->fd_closing > 0, counted);
     print("  Queued knotes:\n");
     for (const knote &kn : kq->kq_head) {
         const unsigned long id = kn.kn_kevent.ident;

@@ -18,6 +18,7 @@
 
 #include "io/descriptor/filedesc.h"
 #include "io/descriptor/select.h"
+#include "io/descriptor/sleepers.h"
 #include "kern/sync/rwlock.h"
 
 struct kqueue {
@@ -27,15 +28,14 @@ struct kqueue {
     selinfo kq_sel; /* who polls it, and the queues that watch it */
     kcondvar kq_cv; /* events have come, a note has settled, or a scan has ended */
     unsigned kq_count WRITES_GUARDED_BY(kq_lock);
-    unsigned kq_waiters GUARDED_BY(kq_lock); /* for events */
-    unsigned kq_depth;                       /* levels of queues below, that it watches */
+    file_sleepers kq_sleepers GUARDED_BY(kq_lock); /* who waits for events */
+    unsigned kq_depth;                             /* levels of queues below, that it watches */
 };
 
 /* `kq_count`: how many notes are queued, and */
 enum : unsigned {
     KQ_COUNT = 0x3fffffff,
     KQ_CLOSING = 0x40000000,
-    KQ_RESTART = 0x80000000, /* a descriptor closes: who waits leaves and comes again */
 };
 inline constexpr unsigned KQ_MAXCOUNT = KQ_COUNT;
 

@@ -15,13 +15,7 @@ static int wait_for_events(kqueue *kq, timespec *limit, timespec *start) REQUIRE
         if (limit && ticks <= 0)
             return EWOULDBLOCK;
 
-        kq->kq_waiters++;
-        int error = cv_timedwait_sig(&kq->kq_cv, &kq->kq_lock, ticks);
-        if (error == 0 && (kq->kq_count & (KQ_COUNT | KQ_RESTART)) == KQ_RESTART)
-            error = ERESTART;
-        if (--kq->kq_waiters == 0)
-            kq->kq_count &= ~KQ_RESTART;
-        if (error)
+        if (int error = kq->kq_sleepers.sleep(&kq->kq_cv, &kq->kq_lock, ticks))
             return error;
     }
     return 0;

@@ -12,6 +12,7 @@
 #pragma once
 
 #include "io/descriptor/select.h"
+#include "io/descriptor/sleepers.h"
 #include "kern/sync/condvar.h"
 #include "kern/time/clock/timecounter.h"
 
@@ -28,7 +29,6 @@ enum : unsigned {
     PIPE_SIGNALR = 0x20, /* writers may wait for room: tell them after the next read */
     PIPE_LOCKFL = 0x100,
     PIPE_PEER_ASYNC = 0x200, /* the other end has PIPE_ASYNC */
-    PIPE_RESTART = 0x400,    /* a descriptor closes: who sleeps here leaves and comes again */
 };
 
 inline constexpr unsigned PIPE_SIZE = 16384;
@@ -56,6 +56,7 @@ struct pipe {
     kcondvar pipe_wcv; /* for room */
     kcondvar pipe_draincv;
     kcondvar pipe_lkcv;
+    file_sleepers pipe_sleepers GUARDED_BY(pipe_locks);
     pipebuf pipe_buffer GUARDED_BY(pipe_locks);
     selinfo pipe_sel GUARDED_BY(pipe_locks);
     last_time pipe_atime GUARDED_BY(pipe_locks);

@@ -40,10 +40,8 @@ static inline void pipeunlock(pipe *end) REQUIRES(lock_of(end))
 
 static inline void leave(pipe *end) REQUIRES(lock_of(end))
 {
-    if (--end->pipe_busy == 0) {
-        end->pipe_state &= ~PIPE_RESTART;
+    if (--end->pipe_busy == 0)
         cv_broadcast(&end->pipe_draincv);
-    }
 }
 
 /* Copy with the mutex released; the thread has the buffer to itself. */
@@ -94,19 +92,12 @@ void pipe_tell_readers(pipe *end)
     pipeselwakeup(end, end, POLL_IN);
 }
 
-/*
- * Sleep until the writer has done something. A thread that is woken to leave looks once more, and
- * leaves when there is still nothing.
- */
-static int wait_for_bytes(pipe *end, unsigned *woken_by) REQUIRES(lock_of(end))
+/* Sleep until the writer has done something. */
+static int wait_for_bytes(pipe *end) REQUIRES(lock_of(end))
 {
     pipeselwakeup(end, end->pipe_peer, POLL_OUT);
     cv_broadcast(&end->pipe_wcv);
-    if (*woken_by & PIPE_RESTART)
-        return ERESTART;
-    const int error = cv_wait_sig(&end->pipe_rcv, lock_of(end));
-    *woken_by = end->pipe_state;
-    return error;
+    return end->pipe_sleepers.sleep(&end->pipe_rcv, lock_of(end));
 }
 
 /* There is nothing to read yet, but there may be. */
@@ -115,12 +106,12 @@ static inline bool must_wait(const pipe *end) REQUIRES(lock_of(end))
     return end->pipe_buffer.cnt == 0 && !(end->pipe_state & PIPE_EOF);
 }
 
-static int await_bytes(file *fp, pipe *end, unsigned *woken_by) REQUIRES(lock_of(end))
+static int await_bytes(file *fp, pipe *end) REQUIRES(lock_of(end))
 {
     while (must_wait(end)) {
         if (fp->f_flag & FNONBLOCK)
             return EAGAIN;
-        if (int error = wait_for_bytes(end, woken_by))
+        if (int error = wait_for_bytes(end))
             return error;
     }
     return 0;
@@ -128,10 +119,8 @@ static int await_bytes(file *fp, pipe *end, unsigned *woken_by) REQUIRES(lock_of
 
 int pipe_await_bytes(file *fp, pipe *end)
 {
-    unsigned woken_by = 0;
-
     end->pipe_busy++;
-    const int error = await_bytes(fp, end, &woken_by);
+    const int error = await_bytes(fp, end);
     leave(end);
     if (error)
         pipe_tell_writers(end, false);
@@ -142,9 +131,9 @@ static inline int read_bytes(file *fp, pipe *end, uio *uio) REQUIRES(lock_of(end
 {
     const bool wanted = uio->uio_resid > 0;
 
-    for (unsigned woken_by = 0;;) {
+    for (;;) {
         if (wanted) {
-            if (int error = await_bytes(fp, end, &woken_by))
+            if (int error = await_bytes(fp, end))
                 return error;
         }
         if (int error = pipelock(end, true))
@@ -197,41 +186,31 @@ static inline int put_bytes(pipe *to, std::size_t size, uio *uio) REQUIRES(lock_
 }
 
 /* With the turn, which is given up while the thread sleeps. */
-static int wait_for_room(file *fp, pipe *to, unsigned *woken_by) REQUIRES(lock_of(to))
+static int wait_for_room(file *fp, pipe *to) REQUIRES(lock_of(to))
 {
     cv_broadcast(&to->pipe_rcv);
     if (fp->f_flag & FNONBLOCK)
         return EAGAIN;
     if (to->pipe_buffer.cnt > 0)
         pipeselwakeup(to, to, POLL_IN);
-    if (*woken_by & PIPE_RESTART)
-        return ERESTART;
     if (to->pipe_state & PIPE_EOF)
         return EPIPE;
 
     pipeunlock(to);
-    const int error = cv_wait_sig(&to->pipe_wcv, lock_of(to));
-    *woken_by = to->pipe_state;
+    const int error = to->pipe_sleepers.sleep(&to->pipe_wcv, lock_of(to));
     pipelock(to, false);
     return error;
 }
 
 static inline int write_bytes(file *fp, pipe *to, uio *uio) REQUIRES(lock_of(to))
 {
-    for (unsigned woken_by = 0; uio->uio_resid > 0;) {
+    while (uio->uio_resid > 0) {
         const std::size_t left = uio->uio_resid;
         std::size_t space = to->pipe_buffer.space();
         if (left <= PIPE_BUF && space < left)
             space = 0; /* all of it or nothing */
 
-        int error;
-        if (space > 0) {
-            error = put_bytes(to, min(space, left), uio);
-            woken_by = 0;
-        } else {
-            error = wait_for_room(fp, to, &woken_by);
-        }
-        if (error)
+        if (int error = space > 0 ? put_bytes(to, min(space, left), uio) : wait_for_room(fp, to))
             return error;
     }
     return 0;
@@ -272,9 +251,8 @@ void pipe_restart(file *fp)
 
     if (fp->f_flag & FWRITE)
         end = end->pipe_peer;
-    if (!end || end->pipe_busy == 0)
+    if (!end || !end->pipe_sleepers.send_off())
         return;
-    end->pipe_state |= PIPE_RESTART;
     cv_broadcast(&end->pipe_rcv);
     cv_broadcast(&end->pipe_wcv);
 }

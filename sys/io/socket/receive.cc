@@ -101,7 +101,7 @@ static int await_record(incoming &in) REQUIRES(lock_of(in.so))
         sbunlock(sb);
         if (error)
             return error;
-        if (in.restarts != in.so->so_restarts)
+        if (has_to_leave(in.so, in.restarts))
             return ERESTART;
         error = sbwait(sb);
         if (error)
@@ -296,7 +296,7 @@ static bool await_more(incoming &in) REQUIRES(lock_of(in.so))
         if (so->so_lasterror || so->so_recverror || so->so_state & SS_NOMORERECV || never_waits(in))
             return false;
         tell_protocol(in);
-        if (in.restarts != so->so_restarts || sbwait(sb) != 0)
+        if (has_to_leave(so, in.restarts) || sbwait(sb) != 0)
             return false;
         /* Two long calls that wake each other would always be more urgent than all programs. */
         solockrelease(in.so);

@@ -101,7 +101,7 @@ static int await_room(outgoing &out, std::size_t *room) REQUIRES(lock_of(out.so)
         sbunlock(sb);
         if (error)
             return error;
-        if (out.restarts != out.so->so_restarts)
+        if (has_to_leave(out.so, out.restarts))
             return ERESTART;
         error = sleep_with_rest(out);
         if (error || out.taken)

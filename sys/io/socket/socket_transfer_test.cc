@@ -2,6 +2,7 @@
 #include "io/socket/sockopt.h"
 #include "kern/process/identity/uidinfo.h"
 #include "kern/test/ktest.h"
+#include "kern/test/open_files.h"
 #include "kern/test/test_sockets.h"
 #include "kern/test/threads.h"
 #include "lib/libkern/string.h"
@@ -213,6 +214,7 @@ KTEST(sleepers_are_woken)
             const lwp *l = threads.start(sleep, &s);
             while (!is_asleep_on(l, writes ? &pair.one->so_snd.sb_cv : &pair.one->so_rcv.sb_cv))
                 yield();
+            const close_in_progress others;
             c.deed(pair);
             threads.join();
             KCHECK_EQ(s.error, writes ? c.writer : c.reader);

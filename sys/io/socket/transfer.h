@@ -2,6 +2,7 @@
 #pragma once
 
 #include "abi/socket.h"
+#include "io/descriptor/filedesc.h"
 #include "io/socket/socket.h"
 #include "machine/ipl.h"
 #include "uvm/uio.h"
@@ -20,6 +21,12 @@ inline int uiomove_locked(socket *so, void *data, std::size_t length, uio *uio)
     const int error = uiomove(data, length, uio);
     solockacquire(so);
     return error;
+}
+
+/* All who sleep here have been sent off since, and the current thread may not stay. */
+inline bool has_to_leave(const socket *so, unsigned restarts) REQUIRES(lock_of(so))
+{
+    return restarts != so->so_restarts && fd_waits_for_users();
 }
 
 /* An error that waits to be told, which is done only once. */

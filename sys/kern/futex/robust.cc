@@ -22,12 +22,14 @@ static constexpr int FUTEX_ROBUST_LIST_LIMIT = 2048; /* a list may be a ring */
  * How far the walk along a list has come. While the memory of a process that ends is still to be
  * given back, a walk stops at a page of a file that has to be fetched. The last thread walks on
  * then, also for those that have ended before, with nothing left in the process's memory that is
- * not shared.
+ * not shared. A list that leads from such a page back into the process's own memory ends there.
  */
 struct robust_walk {
     const proc *process;
     lwpid_t owner;
-    vaddr_t head, entry, pending;
+    vaddr_t head;
+    bool has_begun; /* the rest is what the head says */
+    vaddr_t entry, pending;
     int futex_offset;
     int left;
     int patience; /* in ticks; the page daemon has as much with those whom it ends */
@@ -125,9 +127,30 @@ static void complain_of_list(lwpid_t owner, const char *what)
     printf("WARNING: pid %d (%s) lwp %d: %s\n", p->p_pid, p->p_comm, owner, what);
 }
 
+static int read_head(robust_walk *w)
+{
+    robust_list_head head;
+    const int error = access_patiently(
+        w, [&] { return copyin(user_ptr<const robust_list_head>(w->head), &head); });
+
+    if (error)
+        return error;
+    w->entry = without_mark(head.list.next);
+    w->pending = without_mark(head.pending_list);
+    w->futex_offset = head.futex_offset;
+    w->has_begun = true;
+    return 0;
+}
+
 /* False: not all the way. */
 static bool walk_on(robust_walk *w)
 {
+    if (!w->has_begun)
+        if (int error = read_head(w)) {
+            if (error != EDEADLK)
+                complain_of_list(w->owner, "unmapped robust futex list head");
+            return error != EDEADLK;
+        }
     for (; w->entry != w->head && w->left > 0; w->left--) {
         /* First: the next owner may take the entry into a list of his own at once. */
         std::uint32_t next;
@@ -140,31 +163,6 @@ static bool walk_on(robust_walk *w)
     if (w->left == 0)
         complain_of_list(w->owner, "exhausted robust futex limit");
     return !w->pending || release_futex(w, w->pending) != EDEADLK;
-}
-
-/* False: there is no list. */
-static bool begin_walk(lwp *l, robust_walk *w)
-{
-    const vaddr_t address = std::exchange(l->l_robust_head, 0);
-    robust_list_head head;
-
-    if (address == 0)
-        return false;
-    KASSERT((l->l_lid & FUTEX_TID_MASK) == std::uint32_t(l->l_lid));
-    *w = {.process = l->l_proc,
-          .owner = l->l_lid,
-          .head = address,
-          .left = FUTEX_ROBUST_LIST_LIMIT,
-          .patience = 50};
-    if (access_patiently(
-            w, [&] { return copyin(user_ptr<const robust_list_head>(address), &head); })) {
-        complain_of_list(l->l_lid, "unmapped robust futex list head");
-        return false;
-    }
-    w->entry = without_mark(head.list.next);
-    w->pending = without_mark(head.pending_list);
-    w->futex_offset = head.futex_offset;
-    return true;
 }
 
 static void leave_to_last_thread(const robust_walk &w)
@@ -195,8 +193,13 @@ static robust_walk *take_unfinished(const proc *p)
 void futex_release_all_lwp(lwp *l)
 {
     proc *p = l->l_proc;
-    robust_walk own;
-    const bool is_left = begin_walk(l, &own) && !walk_on(&own);
+    robust_walk own = {.process = p,
+                       .owner = l->l_lid,
+                       .head = std::exchange(l->l_robust_head, 0),
+                       .left = FUTEX_ROBUST_LIST_LIMIT,
+                       .patience = 50};
+    KASSERT((l->l_lid & FUTEX_TID_MASK) == std::uint32_t(l->l_lid));
+    const bool is_left = own.head && !walk_on(&own);
 
     if (p->p_nlwps > 1) {
         if (is_left)

@@ -8,6 +8,7 @@
 #include "machine/copy.h"
 #include "uvm/map/map.h"
 #include "uvm/mman/mmap.h"
+#include "uvm/object/aobj.h"
 #include "uvm/page/page.h"
 #include <cstddef>
 #include <utility>
@@ -17,25 +18,53 @@ struct robust_lock {
     std::uint32_t word;
 };
 
-static constexpr vaddr_t FILE = 4 * PAGE_SIZE;
+static constexpr vaddr_t FILE = 4 * PAGE_SIZE, SHAREABLE = 1 << 24;
 static constexpr int FILE_PAGES = 2, OWN_PAGES = 200;
 
-/* One lock in the process's own memory, and then one in each page of the file. */
+struct list_place {
+    model_file *file;
+    bool is_in_file;
+};
+
+/* Others could share it, but nobody does. It is mapped twice. */
+static void use_shareable_memory()
+{
+    constexpr vm_prot_t rw = VM_PROT_READ | VM_PROT_WRITE;
+    uvm_object *memory = uao_create(ptoa(OWN_PAGES), 0);
+
+    for (int half = 0; half < 2; half++) {
+        vaddr_t at = SHAREABLE + half * ptoa(OWN_PAGES);
+        if (half > 0)
+            uao_reference(memory);
+        KREQUIRE(uvm_map(&curproc()->p_vmspace->vm_map_, &at, ptoa(OWN_PAGES), memory, 0, 0,
+                         UVM_MAPFLAG(rw, rw, UVM_INHERIT_SHARE, UVM_ADVICE_NORMAL,
+                                     UVM_FLAG_FIXED)) == 0);
+        for (int i = half; i < OWN_PAGES; i += 2)
+            KCHECK_EQ(copyout(1, user_ptr<int>(at + ptoa(i))), 0);
+    }
+}
+
+/*
+ * One lock in each page of the file. The list of them begins there, too, or in the process's own
+ * memory, and then with a lock that is there.
+ */
 static void end_with_locks(void *argument)
 {
-    auto *file = static_cast<model_file *>(argument);
+    const auto [file, is_in_file] = *static_cast<const list_place *>(argument);
     constexpr vm_prot_t rw = VM_PROT_READ | VM_PROT_WRITE;
     vaddr_t shared = FILE, own = 0;
 
     KREQUIRE(
         uvm_map(&curproc()->p_vmspace->vm_map_, &shared, ptoa(FILE_PAGES), file->reference(), 0, 0,
                 UVM_MAPFLAG(rw, rw, UVM_INHERIT_SHARE, UVM_ADVICE_NORMAL, UVM_FLAG_FIXED)) == 0);
+    use_shareable_memory();
     KREQUIRE(uvm_mmap_anon(curproc(), &own, ptoa(OWN_PAGES)) == 0);
     for (int i = 0; i < OWN_PAGES; i++)
         KCHECK_EQ(copyout(1, user_ptr<int>(own + ptoa(i))), 0);
 
-    const vaddr_t head = own + PAGE_SIZE, locks[] = {own, FILE, FILE + PAGE_SIZE, head};
-    const robust_list_head list = {{locks[0]}, offsetof(robust_lock, word), 0};
+    const vaddr_t head = (is_in_file ? FILE : own) + PAGE_SIZE / 2;
+    const vaddr_t locks[] = {own, FILE, FILE + PAGE_SIZE, head};
+    const robust_list_head list = {{locks[is_in_file]}, offsetof(robust_lock, word), 0};
     KCHECK_EQ(copyout(list, user_ptr<robust_list_head>(head)), 0);
     for (int i = 0; i < 3; i++)
         KCHECK_EQ(copyout(robust_lock{{locks[i + 1]}, std::uint32_t(curlwp->l_lid)},
@@ -50,22 +79,29 @@ static void end_with_locks(void *argument)
     end_process(0);
 }
 
+static void find_locks_of_dead(bool list_is_in_file)
+{
+    model_file file(FILE_PAGES);
+    list_place place = {&file, list_is_in_file};
+    const int before = uvm_availmem(false);
+    const pid_t pid = start_process(end_with_locks, &place);
+
+    while (!file.silent || file.gets == 0)
+        kpause("test", false, 1, nullptr);
+    KCHECK(before - uvm_availmem(false) < OWN_PAGES / 2);
+    file.silent = false;
+    KCHECK_EQ(wait_for(P_PID, pid).status, 0);
+
+    file.flush();
+    for (int i = 0; i < FILE_PAGES; i++)
+        KCHECK_EQ(reinterpret_cast<const robust_lock *>(file.stored() + ptoa(i))->word,
+                  pid | FUTEX_OWNER_DIED);
+}
+
 KTEST(memory_comes_back_before_words_of_a_silent_file)
 {
     run_process([] {
-        model_file file(FILE_PAGES);
-        const int before = uvm_availmem(false);
-        const pid_t pid = start_process(end_with_locks, &file);
-
-        while (!file.silent || file.gets == 0)
-            kpause("test", false, 1, nullptr);
-        KCHECK(before - uvm_availmem(false) < OWN_PAGES / 2);
-        file.silent = false;
-        KCHECK_EQ(wait_for(P_PID, pid).status, 0);
-
-        file.flush();
-        for (int i = 0; i < FILE_PAGES; i++)
-            KCHECK_EQ(reinterpret_cast<const robust_lock *>(file.stored() + ptoa(i))->word,
-                      pid | FUTEX_OWNER_DIED);
+        find_locks_of_dead(false);
+        find_locks_of_dead(true);
     });
 }

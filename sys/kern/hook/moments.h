@@ -14,6 +14,7 @@ struct proc;
 using fork_call = void(proc *parent, proc *child, int flags); /* FORK_ flags */
 using process_call = void(proc *);
 using thread_call = void(lwp *);
+using thread_question = bool(const lwp *);
 using cpu_call = void(cpu_info *);
 using plain_call = void();
 
@@ -27,6 +28,9 @@ extern process_call *const at_process_free[]; /* by whoever collects the process
 extern cpu_call *const at_cpu_attach[];
 extern plain_call *const at_clock_set[];
 extern plain_call *const at_packet_shortage[]; /* at IPL_VM, maybe in an interrupt */
+
+/* The thread is where others cannot come before it leaves: in a file system. */
+extern thread_question *const has_what_others_need;
 
 template <class... Arguments>
 inline void call_all(void (*const *function)(Arguments...),

@@ -14,6 +14,9 @@
 #include "kern/time/timer/callout.h"
 #include "machine/cpu_counter.h"
 #include "machine/thread.h"
+#include "vfs/mount/fstrans.h"
+#include "vfs/mount/mount.h"
+#include "vfs/vnode/vnode.h"
 #include <initializer_list>
 
 static lwp *start(int priority, int flags, void (*function)(void *), std::uintptr_t argument)
@@ -338,4 +341,37 @@ KTEST(who_has_slept_in_a_long_call_shares_the_cpu)
             KCHECK_EQ(wait_for(P_PID, pid).status, 0);
     });
     expect_equal_shares();
+}
+
+static volatile bool has_left;
+
+/* Hardly anybody is less urgent. */
+static void stay_in_file_system(void *)
+{
+    {
+        const fstrans_guard inside(rootvnode->v_mount);
+        {
+            mutex_guard guard(*curproc()->p_lock);
+            sched_nice(curproc(), 2 * NZERO);
+        }
+        for (const unsigned start = getticks(); getticks() - start < 2 * unsigned(sched_rrticks);)
+            preempt_point();
+    }
+    has_left = true;
+    end_process(0);
+}
+
+/* Others could not suspend it, or commit what has changed there. */
+KTEST(programs_that_compute_keep_nobody_in_a_file_system)
+{
+    begin_work();
+    has_left = false;
+    run_process([] {
+        const pid_t pids[] = {start_process(stay_in_file_system),
+                              start_process(compute_in_call, reinterpret_cast<void *>(2))};
+        let_them_work(1);
+        KCHECK(has_left);
+        for (const pid_t pid : pids)
+            KCHECK_EQ(wait_for(P_PID, pid).status, 0);
+    });
 }

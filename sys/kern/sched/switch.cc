@@ -16,6 +16,7 @@
 #include "kern/base/printf.h"
 #include "kern/base/system.h"
 #include "kern/cpu/pcu.h"
+#include "kern/hook/moments.h"
 #include "kern/sched/run_time.h"
 #include "kern/sched/runq.h"
 #include "kern/sched/softint.h"
@@ -238,8 +239,11 @@ void preempt()
 
     lwp_lock(l);
     KASSERT(l->l_stat == LSONPROC);
-    /* A long call would keep it for as long as others interrupt it, and nobody else would run. */
-    l->l_kpriority = false;
+    /*
+     * A long call would keep it for as long as others interrupt it, and nobody else would run. But
+     * while some program computes, who is less urgent would not leave what others wait for.
+     */
+    l->l_kpriority = has_what_others_need(l);
     l->l_pflag |= LP_PREEMPTING;
     mi_switch(l);
 }

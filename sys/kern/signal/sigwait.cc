@@ -34,6 +34,7 @@ void sigsuspendteardown(lwp *l)
         return;
     l->l_sigrestore = false;
     l->l_sigmask = l->l_sigoldmask;
+    look_for_signals(l); /* it may block fewer again */
 }
 
 int sigsuspend1(lwp *l, const sigset_t *set)

@@ -13,6 +13,8 @@
 #include "vfs/name/cwd.h"
 #include "vfs/name/namecache.h"
 
+constinit thread_question *const has_what_others_need = fstrans_has_inside;
+
 constinit fork_call *const at_fork[] = {fd_fork, cwd_fork, text_file_fork, nullptr};
 constinit thread_call *const at_lwp_fork[] = {fd_hold, nullptr};
 constinit thread_call *const at_lwp_cleanup[] = {futex_release_all_lwp, nullptr};

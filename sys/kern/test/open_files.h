@@ -36,6 +36,24 @@ private:
     std::uint64_t limit_;
 };
 
+/* For a scope, somebody waits until no thread of the table uses a certain descriptor any more. */
+class close_in_progress
+{
+public:
+    close_in_progress() { change(1); }
+    ~close_in_progress() { change(-1); }
+    close_in_progress(const close_in_progress &) = delete;
+    close_in_progress &operator=(const close_in_progress &) = delete;
+
+private:
+    static void change(int by)
+    {
+        filedesc *fdp = curlwp->l_fd;
+        mutex_guard guard(fdp->fd_lock);
+        fdp->fd_closing += by;
+    }
+};
+
 struct memory_file {
     char data[64];
     int error; /* what transfers end with, after `good` bytes */

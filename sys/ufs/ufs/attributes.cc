@@ -300,7 +300,8 @@ int ufs_setattr(vop_setattr_args *ap)
         is_set(vap->va_gen))
         return EINVAL;
     const int error = set_all(ap->a_vp, vap, ap->a_cred);
-    ufs_enter_id(ap->a_vp);
+    if (VTOI(ap->a_vp)) /* not revoked while it was cut */
+        ufs_enter_id(ap->a_vp);
     return error;
 }
 

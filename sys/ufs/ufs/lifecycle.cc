@@ -255,8 +255,15 @@ int ufs_truncate_retry(vnode *vp, int ioflag, std::uint64_t length, kauth_cred *
         if (next == length)
             return 0;
         transaction.end();
-        if (vp->v_type == VREG)
-            if (int error = vn_let_others_in(vp))
+        if (vp->v_type != VREG)
+            continue;
+        if (int error = vn_let_others_in(vp))
+            return error;
+        /* What the caller has made sure of may have changed. */
+        if (vp->v_mount->mnt_flag & MNT_RDONLY)
+            return EROFS;
+        if (VTOI(vp)->i_din.nlink > 0)
+            if (int error = vn_writechk(vp))
                 return error;
     }
 }

@@ -105,7 +105,6 @@ void uvmspace_keep_shared(vmspace *vm)
     vm_map *map = &vm->vm_map_;
     vm_map_entry *dead = nullptr, **last = &dead;
 
-    KASSERT(vm->vm_refcnt == 1);
     {
         map_guard guard(map);
         map->flags |= VM_MAP_ONLY_SHARED;

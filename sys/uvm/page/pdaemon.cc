@@ -74,6 +74,15 @@ static void uvmpd_tune()
     uvmexp.wired_max = uvmexp.npages / 3;
 }
 
+/*
+ * So much is kept for others while the user who holds most lets them go first: they find pages
+ * without a wait, also those who have files and transactions in hand.
+ */
+static int plenty()
+{
+    return 3 * uvmexp.free_target;
+}
+
 static bool somebody_waits()
 {
     return read_unlocked(uvm_pagedaemon_waiters) != 0 || read_unlocked(patient_waiters) != 0;
@@ -229,7 +238,8 @@ void uvm_pageout(void *)
         uvmpdpol_tune();
 
         const int freed = uvmexp.freed;
-        const bool needsfree = uvm_availmem(false) + uvmexp.paging < uvmexp.free_target;
+        const int wanted = read_unlocked(patient_waiters) != 0 ? plenty() : uvmexp.free_target;
+        const bool needsfree = uvm_availmem(false) + uvmexp.paging < wanted;
         if (needsfree)
             uvm_find_greediest();
         if (needsfree || uvmpdpol_needsscan_p())
@@ -321,12 +331,7 @@ static void wait_patiently(const char *wmesg)
         wait_for_memory(wmesg, &patient_waiters, &patient_waiters);
 }
 
-void uvm_let_others_first(const char *wmesg)
-{
-    if (uvm_availmem(false) < uvmexp.freemin && uvm_holds_much(curlwp))
-        wait_patiently(wmesg);
-}
-
+/* The one in front goes on when there is plenty again, or a little later. */
 static void wait_in_line(const char *wmesg)
 {
     {
@@ -335,10 +340,24 @@ static void wait_in_line(const char *wmesg)
             cv_timedwait(&line_cv, &line_lock, hz / 4);
         turn_taken = true;
     }
-    wait_patiently(wmesg);
+    const unsigned start = getticks();
+    do
+        wait_patiently(wmesg);
+    while (uvm_availmem(false) < plenty() && getticks() - start < LONGEST_PATIENCE &&
+           !is_killed(curlwp));
     mutex_guard guard(line_lock);
     turn_taken = false;
     cv_signal(&line_cv);
+}
+
+void uvm_wait_for_turn(const char *wmesg)
+{
+    if (uvm_availmem(false) >= 2 * uvmexp.free_target)
+        return;
+    uvm_find_greediest();
+    /* Where nothing can be had back, somebody has to end, and that sooner rather than later. */
+    if (uvm_holds_most(curlwp) && uvm_reclaimable())
+        wait_in_line(wmesg);
 }
 
 int uvm_await_page(const char *wmesg)

@@ -5,7 +5,9 @@
  */
 #pragma once
 
+#include "kern/cpu/count.h"
 #include "kern/sync/rwlock.h"
+#include "uvm/uvm.h"
 
 struct vm_page;
 
@@ -21,11 +23,7 @@ bool uvm_reclaimable();  /* false: waiting is hopeless */
 int uvm_await_page(const char *wmesg);
 /* The same for one of a file. Who asks for that has what others wait for, and is not kept long. */
 int uvm_await_file_page(const char *wmesg);
-/*
- * Before kernel memory of which a program may ask for much at once. While memory is short, a thread
- * whose user holds much waits for its turn. It has nothing that other users wait for.
- */
-void uvm_let_others_first(const char *wmesg);
+void uvm_wait_for_turn(const char *wmesg);
 
 /* Pages that were on their way to backing store. */
 void uvm_pageout_start(int npages); /* they will be free when they have been written */
@@ -41,6 +39,17 @@ inline void uvmpd_unlockowner(krwlock *owner) UNCHECKED_LOCKS
     rw_exit(owner);
 }
 bool uvmpd_dropswap(vm_page *); /* true: there was a swap slot */
+}
+
+/*
+ * Before a thread asks for memory of which a program may take much, while it has nothing that other
+ * users wait for. When little is left, the threads of the user who holds most go on one by one.
+ * Each page fault passes here, so it looks at what its own CPU has counted.
+ */
+inline void uvm_let_others_first(const char *wmesg)
+{
+    if (int(curcpu()->ci_data.cpu_counts[CPU_COUNT_FREEPAGES]) < 2 * uvmexp.free_target)
+        uvm_wait_for_turn(wmesg);
 }
 
 /* One sweep over what is used least. */

@@ -189,12 +189,14 @@ static proc *count_and_find(bool patience) REQUIRES(proc_lock)
 
 void uvm_find_greediest()
 {
-    static constinit unsigned found = 0;
+    static constinit unsigned found = 0, took = 0;
+    const unsigned start = getticks();
 
-    if (getticks() - found < unsigned(hz) || !mutex_tryenter(&proc_lock))
+    if (start - found < unsigned(hz) / 10 + 30 * took || !mutex_tryenter(&proc_lock))
         return;
     count_and_find(true);
     found = getticks();
+    took = found - start;
     mutex_exit(&proc_lock);
 }
 

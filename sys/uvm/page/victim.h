@@ -21,7 +21,7 @@ bool uvm_choose_victim();
  */
 bool uvm_holds_most(const lwp *);
 bool uvm_holds_much(const lwp *);
-void uvm_find_greediest(); /* once a second, however often it is called */
+void uvm_find_greediest(); /* ten times a second at most, and less often if it takes long */
 
 void uvm_tell_victim(const lwp *); /* on the console: its process has to end */
 

@@ -13,6 +13,7 @@
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include "uvm/page/pdaemon.h"
 #include "uvm/uio.h"
 #include "vfs/file/move.h"
 #include "vfs/file/resident.h"
@@ -113,6 +114,7 @@ static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int fla
     std::size_t moved = 0;
     const auto write_part = [=, &moved](::uio *part) {
         const request_pieces pieces(part);
+        uvm_let_others_first("vnwrite");
         vnode_lock_guard guard(vp);
         part->uio_offset = start_of_part(fp, offset, flags, moved);
         const std::size_t count = part->uio_resid;

@@ -107,6 +107,7 @@ int wapbl_start(wapbl **wlp, mount *mp, const journal_place *place, const wapbl_
 void wapbl_discard(wapbl *wl)
 {
     wapbl_fail(wl, EIO);
+    workqueue_wait(wl->wl_sender, &wl->wl_sending); /* it may be about to send one more */
     rw_write_guard guard(wl->wl_rwlock);
     {
         mutex_guard homing_guard(wl->wl_mtx);

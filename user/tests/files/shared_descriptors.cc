@@ -11,6 +11,7 @@
 #include <string.h>
 #include <sys/file.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -203,12 +204,37 @@ static void signals_after_a_thread_has_ended()
     sigprocmask(SIG_UNBLOCK, &child, nullptr);
 }
 
+/* It is another program that closes a descriptor of the same file. */
+static void write_all_beside_a_close()
+{
+    static constexpr int (*open_two[])(int *) = {
+        pipe, [](int *fds) { return socketpair(AF_LOCAL, SOCK_STREAM, 0, fds); }};
+    static char bytes[200000];
+    static int fds[2];
+    for (const auto open_one : open_two) {
+        CHECK(open_one(fds) == 0);
+        const pid_t staying =
+            in_child([] { CHECK(write(fds[1], bytes, sizeof(bytes)) == sizeof(bytes)); });
+        sleep_a_moment(30);
+        const pid_t leaving =
+            beside_us([] { CHECK(write(fds[1], bytes, 1) == -1 && errno == EBADF); });
+        sleep_a_moment(30);
+        CHECK(close(fds[1]) == 0);
+        expect_success(leaving);
+        while (read(fds[0], bytes, sizeof(bytes)) > 0)
+            continue;
+        expect_success(staying);
+        close(fds[0]);
+    }
+}
+
 int main()
 {
     locks_of_the_dead();
     locks_on_revoked_files();
     expect_success(in_child(have_many_locks));
     expect_success(in_child(close_what_others_wait_for));
+    write_all_beside_a_close();
     wait_for_reserved_number();
     expect_success(in_child(take_all_files));
     expect_success(in_child(signals_after_a_thread_has_ended));

@@ -364,6 +364,26 @@ static void stop_suspended_process()
     CHECK(status_soon(pid) == SIGKILL);
 }
 
+/* It was blocked during the call only, in which the process was stopped. */
+static void take_signal_after_pselect()
+{
+    static volatile bool taken;
+    const pid_t pid = in_child([] {
+        const timespec limit = {0, 200000000};
+        sigset_t blocked;
+        sigemptyset(&blocked);
+        sigaddset(&blocked, SIGTERM);
+        signal(SIGTERM, [](int) { taken = true; });
+        CHECK(pselect(0, nullptr, nullptr, nullptr, &limit, &blocked) == 0 && taken);
+    });
+    sleep_milliseconds(50);
+    kill(pid, SIGSTOP);
+    CHECK(status_soon(pid, WUNTRACED) == W_STOPCODE(SIGSTOP));
+    kill(pid, SIGTERM);
+    kill(pid, SIGCONT);
+    CHECK(status_soon(pid) == 0);
+}
+
 int main(int, char **arguments)
 {
     if (arguments[1] && strcmp(arguments[1], "stay") == 0)
@@ -375,7 +395,7 @@ int main(int, char **arguments)
         pass_signals_to_threads,  signal_stopped_process,
         stop_without_runners,     attach_after_stop,
         dump_users_core,          stop_vfork_parent,
-        stop_suspended_process,
+        stop_suspended_process,   take_signal_after_pselect,
     };
     for (const auto one : cases)
         one();

@@ -84,6 +84,37 @@ static void cut_huge_file()
     CHECK(after.st_blocks < before.st_blocks * 5 / 9);
 }
 
+/* Somebody comes between the steps in which the file is cut. */
+static void cut_huge_file_until(int refusal, void (*come_between)())
+{
+    struct stat before;
+    CHECK(stat("huge", &before) == 0);
+    const pid_t cutter =
+        in_child([&] { CHECK(truncate("huge", before.st_size / 2) == -1 && errno == refusal); });
+    sleep_a_moment(10);
+    come_between();
+    expect_success(cutter);
+}
+
+static void revoke_huge_file()
+{
+    CHECK(revoke("huge") == 0);
+}
+
+static int remount(int flags)
+{
+    ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
+    return mount("ffs", "/mnt", MNT_UPDATE | flags, &args, sizeof(args));
+}
+
+static void forbid_changes()
+{
+    struct stat before, after;
+    CHECK(remount(MNT_RDONLY) == 0 && stat("huge", &before) == 0);
+    sleep_a_moment(100);
+    CHECK(stat("huge", &after) == 0 && after.st_size == before.st_size);
+}
+
 static void remove_huge_file()
 {
     CHECK(unlink("huge") == 0);
@@ -128,6 +159,9 @@ static void work_beside_others(std::initializer_list<void (*)()> deeds)
 
 static int move_data()
 {
+    cut_huge_file_until(EROFS, forbid_changes);
+    CHECK(remount(MNT_LOG) == 0);
+    cut_huge_file_until(ENOENT, revoke_huge_file);
     work_beside_others({write_much_at_once, read_a_long_hole, cut_huge_file});
     return 0;
 }

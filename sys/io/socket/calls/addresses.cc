@@ -133,7 +133,7 @@ int sys_bind(lwp *, const sys_bind_args *args, register_t *)
 static int await_connection(socket *so, unsigned restarts) REQUIRES(lock_of(so))
 {
     while (so->so_state & SS_CONNECTING && !so->so_lasterror) {
-        if (restarts != so->so_restarts)
+        if (has_to_leave(so, restarts))
             return EINTR;
         if (int error = sowait(so, true, 0))
             return error;

@@ -107,7 +107,7 @@ static int await_connection(socket *so) REQUIRES(lock_of(so))
     while (so->so_completeq.empty() && !so->so_lasterror) {
         if (so->so_state & SS_NOMORERECV)
             return ECONNABORTED;
-        if (restarts != so->so_restarts)
+        if (has_to_leave(so, restarts))
             return ERESTART;
         if (int error = sowait(so, true, 0))
             return error;
