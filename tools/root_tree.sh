@@ -49,7 +49,8 @@ for unit in 0 1 2; do
     done
 done
 
-for pair in {0..7}; do
-    devices+=("ttyp$pair,char,major=4,minor=$pair,mode=666"
-        "ptyp$pair,char,major=5,minor=$pair,mode=666")
+pair=0
+for name in {p,q}{{0..9},{a..f}}; do
+    devices+=("tty$name,char,major=4,minor=$pair,mode=666" "pty$name,char,major=5,minor=$pair,mode=666")
+    pair=$((pair + 1))
 done

@@ -1,8 +1,10 @@
 /*
  * The first process. It makes the root writable, has the kernel swap to the root's disk, gives the
- * machine the address by which it talks to itself, keeps a shell running on the console, and
- * collects every process whose parent has ended. It never ends itself.
+ * machine the address by which it talks to itself, tells the kernel how many pseudo-terminals there
+ * are, keeps a shell running on the console, and collects every process whose parent has ended. It
+ * never ends itself.
  */
+#include <dirent.h>
 #include <err.h>
 #include <errno.h>
 #include <fcntl.h>
@@ -139,6 +141,21 @@ static void add_swap()
         warn("%s", path);
 }
 
+/* The kernel keeps some pseudo-terminals for the superuser, if it knows how many /dev has. */
+static void count_terminals()
+{
+    static constexpr int SETTING[] = {CTL_KERN, 55};
+    int pairs = 0;
+
+    if (DIR *devices = opendir("/dev")) {
+        while (const dirent *device = readdir(devices))
+            pairs += strncmp(device->d_name, "pty", 3) == 0;
+        closedir(devices);
+    }
+    if (sysctl(SETTING, 2, nullptr, nullptr, &pairs, sizeof(pairs)) != 0)
+        warn("kern.maxptys");
+}
+
 static void set_up_loopback()
 {
     in_alias_request alias = {
@@ -164,6 +181,7 @@ int main()
     make_root_writable();
     add_swap();
     set_up_loopback();
+    count_terminals();
 
     for (;; open_console()) {
         timespec start, end;

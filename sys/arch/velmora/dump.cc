@@ -12,12 +12,14 @@
 #include "dev/root/root.h"
 #include "dev/switch/devsw.h"
 #include "kern/base/printf.h"
+#include "kern/base/system.h"
 #include "kern/base/vm_param.h"
 #include "kern/hook/hooks.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/machdep.h"
 #include "uvm/pager/buf.h"
+#include "uvm/pager/swap.h"
 #include "uvm/pmap/pmap.h"
 #include <span>
 
@@ -165,6 +167,8 @@ void dumpsys()
         printf("area unavailable\n");
         return;
     }
+    if (!panicstr)
+        uvm_swap_end_writing(); /* where the dump goes */
     int error = cpu_dump();
     if (error == 0)
         error = dump_memory();

@@ -2,6 +2,8 @@
 #include "abi/errno.h"
 #include "dev/pty/pty.h"
 #include "io/tty/ldisc.h"
+#include "kern/process/identity/uidinfo.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "uvm/uio.h"
@@ -10,7 +12,10 @@
 
 static constexpr std::size_t PIECE = 100;
 
-static int ptcopen(dev_t dev, int, int, lwp *)
+/* One user could have all of them, and nobody could log in over the network any more. */
+static constinit volatile unsigned open_masters = 0;
+
+static int ptcopen(dev_t dev, int, int, lwp *l)
 {
     if (int error = pty_check(minor(dev)))
         return error;
@@ -20,6 +25,10 @@ static int ptcopen(dev_t dev, int, int, lwp *)
         mutex_spin_guard guard(tty_lock);
         if (tp->t_oproc)
             return EIO;
+        pti->pt_user =
+            uid_take_place(l->l_cred, &uidinfo::ui_ptycnt, &open_masters, pty_maxptys(0, 0));
+        if (!pti->pt_user)
+            return ENXIO;
         if (!(tp->t_state & TS_ISOPEN)) /* a slave that waits for its master has its own */
             tp->t_dev = dev;
         tp->t_oproc = ptsstart;
@@ -43,6 +52,7 @@ static int ptcclose(dev_t dev, int, int, lwp *)
     {
         mutex_spin_guard guard(tty_lock);
         tp->t_oproc = nullptr;
+        uid_give_place(pty_of(dev)->pt_user, &uidinfo::ui_ptycnt, &open_masters);
         tp->t_state &= ~TS_CARR_ON;
         unread = std::exchange(pty_of(dev)->pt_last, {});
         charge = std::exchange(pty_of(dev)->pt_charge, {});

@@ -30,6 +30,7 @@ struct pt_softc {
     std::uint8_t pt_ucntl GUARDED_BY(tty_lock);  /* a command to be told */
     clist pt_last GUARDED_BY(tty_lock);          /* what a slave that is closed had put out */
     queue_charge pt_charge GUARDED_BY(tty_lock); /* for `pt_last` */
+    uidinfo *pt_user GUARDED_BY(tty_lock);       /* whose place an open master takes */
 };
 
 extern kmutex pt_softc_mutex;

@@ -2,6 +2,7 @@
 #include "abi/dirent.h"
 #include "abi/errno.h"
 #include "abi/stat.h"
+#include "dev/pty/ptm.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
@@ -830,11 +831,18 @@ static void add_devices(mount *mp, memfs_node *directory)
         const char *name;
         unsigned major, minor;
     } devices[] = {
-        {"console", 0, 0}, {"null", 2, 2},  {"tty", 1, 0},   {"ptmx", 165, 0}, {"ptm", 165, 1},
-        {"ptyp0", 5, 0},   {"ttyp0", 4, 0}, {"ptyp1", 5, 1}, {"ttyp1", 4, 1},
+        {"console", 0, 0}, {"null", 2, 2}, {"tty", 1, 0}, {"ptmx", 165, 0}, {"ptm", 165, 1},
     };
     for (const auto &d : devices)
         add(mp, directory, d.name, VCHR, 0666)->attributes.va_rdev = makedev(d.major, d.minor);
+    for (int pair = 0; pair < 32; pair++)
+        for (const char side : {'p', 't'}) {
+            constexpr std::size_t FOLDER = sizeof("/dev/") - 1;
+            char path[16];
+            const dev_t dev = pty_makedev(side, pair);
+            pty_makename(mp, curlwp, path, sizeof(path), dev, side);
+            add(mp, directory, path + FOLDER, VCHR, 0666)->attributes.va_rdev = dev;
+        }
 }
 
 void mount_test_root()

@@ -1,6 +1,7 @@
 /* Data on its way to a server that loses its memory, and what it has promised. */
 #include "abi/fcntl.h"
 #include "io/descriptor/filedesc.h"
+#include "kern/process/limits/pstats.h"
 #include "kern/test/nfs_files.h"
 #include "kern/test/processes.h"
 #include "kern/time/clock/timecounter.h"
@@ -268,6 +269,31 @@ KTEST(all_who_write_hear_what_is_lost)
     });
     KCHECK_EQ(file.sync(), ENOSPC);
     KCHECK_EQ(file.sync(), 0);
+}
+
+/* Who opens the file has the number of one who has passed it on and ended. */
+KTEST(a_writer_is_not_taken_for_a_former_one)
+{
+    static constinit modelled_file *current = nullptr;
+    test_disk disk;
+    test_server server(SOCK_DGRAM, test_disk::serve, &disk);
+    modelled_file file(disk, server);
+
+    current = &file;
+    run_process([] {
+        current->open();
+        current->lose_a_write();
+        curproc()->p_stats->p_start.tv_sec++;
+        current->open();
+        KCHECK_EQ(current->sync(), 0);
+        start_process([](void *) {
+            KCHECK_EQ(current->sync(), ENOSPC);
+            current->close(); /* for the former one, who has not heard of it */
+            KCHECK_EQ(current->sync(), ENOSPC);
+            end_process(0);
+        });
+        wait_for(P_ALL, 0);
+    });
 }
 
 /* Of replies that were on their way at once. */

@@ -27,6 +27,7 @@ struct nfssillyrec;
 struct nfs_writer {
     list_link<nfs_writer> nw_link;
     pid_t nw_process;
+    timeval nw_start; /* of the process */
     unsigned nw_opens;
     int nw_error; /* that it has not heard of yet */
 };

@@ -3,7 +3,7 @@
  *
  * Most data goes to the server when nobody waits for it. What the server refuses then, all who
  * write to the file are told once: at the next write, fsync or close. A process is known by its
- * number. Those that were given the open file by another one share `n_error`.
+ * number and its start. Those that were given the open file by another one share `n_error`.
  *
  * The list changes with the vnode's lock and its interlock, what stands in it with the interlock.
  */

@@ -8,7 +8,8 @@ struct vm_page;
 
 extern "C" {
 void uvm_swap_init();          /* before the page daemon */
-void uvm_swap_shutdown(lwp *); /* nothing is written out any more */
+void uvm_swap_shutdown(lwp *); /* all is read back that memory has room for */
+void uvm_swap_end_writing();   /* nothing is written out any more, nor on its way */
 bool uvm_swapisfull();         /* nothing more can be written out; also without any swap */
 
 /* Consecutive slots, as many as asked for, or with `less_ok` fewer. 0: there are none. */

@@ -542,6 +542,18 @@ void uvm_swap_shutdown(lwp *l)
     printf(" done\n");
 }
 
+void uvm_swap_end_writing()
+{
+    {
+        mutex_guard guard(uvm_swap_data_lock);
+        for (swapprio &priority : swap_priority)
+            for (swapdev &device : priority.sp_swapdev)
+                swap_enable(&device, false);
+    }
+    for (int ticks = LAST_TRANSFERS * hz; ticks > 0 && uvmexp.paging > 0; ticks--)
+        kpause("swapend", false, 1, nullptr);
+}
+
 void sysctl_uvmswap_setup(sysctllog **)
 {
     static const sysctl_item items[] = {{.number = CTL_CREATE,

@@ -383,5 +383,7 @@ KTEST(slots_come_from_the_first_priority_and_in_turns)
     int last = uvm_swap_alloc(&count, false);
     KCHECK(last != 0);
     uvm_swap_free(last, 1);
+    uvm_swap_end_writing();
+    KCHECK_EQ(uvm_swap_alloc(&count, false), 0);
     KCHECK_EQ(later.stop_using(), 0);
 }

@@ -189,6 +189,8 @@ private:
     {
         if (lost_ || offset + count > own_.length)
             return;
+        if (may_refuse)
+            sync(); /* else the file may have become shorter, and its mapping with it */
         const changing one(own_.changes);
         const unsigned start = offset & ~8191u;
         auto *memory = static_cast<char *>(

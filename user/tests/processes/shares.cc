@@ -3,6 +3,7 @@
  * Another one still gets nearly as much, and there are some places left for the superuser.
  */
 #include "children.h"
+#include "settings.h"
 #include "sockets/rights.h"
 #include <aio.h>
 #include <fcntl.h>
@@ -116,6 +117,14 @@ static int take_large_pipes()
     }
 }
 
+static int take_terminals()
+{
+    int count = 0;
+    while (open("/dev/ptmx", O_RDWR) != -1)
+        count++;
+    return count;
+}
+
 static constexpr struct {
     const char *name;
     int (*take)();
@@ -128,6 +137,7 @@ static constexpr struct {
     {"timers", take_timers},
     {"places in messages", take_places_in_messages},
     {"large pipes", take_large_pipes},
+    {"terminals", take_terminals},
 };
 
 /* In a program of the user's own, which stays. */
@@ -181,6 +191,7 @@ int main(int argc, char **words)
 {
     if (argc == 2 && words[1][1] == '\0')
         return take_and_stay(words[1][0] - '0');
+    set("kern.maxptys", 32); /* as many as /dev has */
     char number = '0';
     for (const auto &thing : shared_things) {
         int end[2], status;

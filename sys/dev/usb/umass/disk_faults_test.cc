@@ -10,6 +10,7 @@
 #include "dev/scsi/sd.h"
 #include "dev/switch/devsw.h"
 #include "dev/usb/bus/bus.h"
+#include "dev/usb/ohci/ohci.h"
 #include "dev/usb/umass/umass.h"
 #include "io/descriptor/open_flags.h"
 #include "kern/alloc/kmem.h"
@@ -20,6 +21,7 @@
 #include "lib/libkern/string.h"
 #include "uvm/pager/buf.h"
 #include "uvm/uio.h"
+#include <utility>
 
 static constexpr dev_t DISK = MAKEDISKDEV(8, 0, RAW_PART);
 static constexpr int SIZE = 20 * 1024; /* of a transfer */
@@ -101,6 +103,17 @@ KTEST(requests_take_any_flags)
     KCHECK_EQ(data[0], 18);
 }
 
+/* The system panics while a command begins, which has taken the first descriptor of the queue. */
+static void begin_command_of_ohci()
+{
+    const auto *sc =
+        static_cast<const umass_softc *>(device_private(device_find_by_xname("umass0")));
+    if (!device_find_by_xname("ohci0"))
+        return;
+    auto *ox = static_cast<ohci_xfer *>(sc->sc_xfer[XFER_COMMAND]);
+    std::swap(ox->ox_stds[0], ohci_pipe_of(ox)->tail);
+}
+
 /*
  * As after a panic: nobody can sleep. Interrupts may come all the same, or not. In an orderly
  * restart, the page daemon still writes to the disk.
@@ -116,6 +129,7 @@ KTEST(a_dump_reaches_the_disk)
         {
             spl_guard closed(level);
             panicstr = "test";
+            begin_command_of_ohci();
             KCHECK_EQ(driver->d_dumpblocks(device_lookup(&sd_cd, 0), written, BLOCK, SIZE / 512),
                       0);
             panicstr = nullptr;
