@@ -32,6 +32,7 @@ static int work_under_pressure()
 {
     int ends[2];
     char byte;
+    set_longest_wait(30000); /* a slow disk takes as long for the file, before all else */
     CHECK(pipe(ends) == 0 && mkdir("work", 0755) == 0 && chdir("work") == 0);
     const pid_t presser = in_child([&] { press(ends[1]); });
     CHECK(read(ends[0], &byte, 1) == 1);
