@@ -58,11 +58,15 @@ static unsigned decay_seconds(unsigned loadfac, unsigned estcpu, unsigned second
     return estcpu;
 }
 
-/* The average takes long to see that many have begun at once. */
+/*
+ * The average takes long to see that many have begun at once, and for minutes after thousands of
+ * threads have ended it would let nobody's use be forgotten.
+ */
 static unsigned load_factor()
 {
     const unsigned now = curcpu()->ci_schedstate.spc_count << FSHIFT;
-    return 2 * max(averunnable.ldavg[0], now);
+    const unsigned lately = (sched_runnable + 1) << FSHIFT;
+    return 2 * max(min(averunnable.ldavg[0], lately), now);
 }
 
 void resetpriority(lwp *l)
@@ -205,7 +209,7 @@ void sched_lwp_collect(lwp *gone)
     lwp *l = curlwp;
 
     lwp_lock(l);
-    l->l_estcpu += gone->l_estcpu;
+    l->l_estcpu = cap_estcpu(l->l_estcpu + gone->l_estcpu);
     lwp_unlock(l);
 }
 

@@ -80,7 +80,27 @@ KTEST(use_rises_to_its_limit_and_fades_in_sleep)
         lwp_unlock(&thread);
         KCHECK_EQ(thread.l_estcpu, c.left);
     }
+
+    /* The average tells of a rush for minutes. */
+    averunnable.ldavg[0] = 250 * FSCALE;
+    thread.l_estcpu = 36864;
+    thread.l_slptime = 5;
+    lwp_lock(&thread);
+    sched_setrunnable(&thread);
+    lwp_unlock(&thread);
+    KCHECK_EQ(thread.l_estcpu, 10922u);
     averunnable.ldavg[0] = real_load;
+}
+
+/* Who had many threads would go behind everybody else, however much those have used. */
+KTEST(use_of_joined_threads_has_its_limit)
+{
+    const unsigned own = curlwp->l_estcpu;
+    thread.l_estcpu = 20000;
+    for (int joined = 0; joined < 10; joined++)
+        sched_lwp_collect(&thread);
+    KCHECK_EQ(curlwp->l_estcpu, 36864u);
+    curlwp->l_estcpu = own;
 }
 
 /* What the CPU is asked for when slice after slice ends without a switch. */

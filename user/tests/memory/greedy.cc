@@ -261,14 +261,14 @@ static constexpr struct {
     const char *name;
     void (*take)();
 } ways[] = {
-    {"pages", take_pages},         {"program", take_one_large_program},
-    {"tables", take_page_tables},  {"sockets", take_sockets},
-    {"queues", leave_connections}, {"mappings", cut_mappings},
-    {"places", fill_tables},       {"events", note_events},
-    {"processes", make_processes}, {"storm", make_short_processes},
-    {"chain", make_a_chain},       {"work", work_in_many},
-    {"shared", share_memory},      {"both", write_and_take_pages},
-    {"files", write_small_files},  {"threads", make_threads},
+    {"pages", take_pages},           {"program", take_one_large_program},
+    {"tables", take_page_tables},    {"sockets", take_sockets},
+    {"queues", leave_connections},   {"threads", make_threads},
+    {"mappings", cut_mappings},      {"places", fill_tables},
+    {"events", note_events},         {"processes", make_processes},
+    {"storm", make_short_processes}, {"chain", make_a_chain},
+    {"work", work_in_many},          {"shared", share_memory},
+    {"both", write_and_take_pages},  {"files", write_small_files},
 };
 
 /* What comes of somebody's commands, in memory that all see. */

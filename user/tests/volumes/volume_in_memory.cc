@@ -200,12 +200,13 @@ static void outlive_a_shortage()
     int status = 0;
     CHECK(wait(&status) != server && status == SIGKILL);
     verify_file();
+    /* Once the server no longer serves, it is the largest of many: no shortage may last so long. */
+    for (const pid_t other : others) {
+        kill(other, SIGKILL);
+        waitpid(other, nullptr, 0);
+    }
     CHECK(unmount("/memory", 0) == 0);
     expect_end(server, 0);
-    for (const pid_t other : others)
-        kill(other, SIGKILL);
-    while (wait(nullptr) > 0)
-        continue;
 }
 
 int main()
