@@ -216,7 +216,8 @@ int uvm_fault_internal(vm_map *map, vaddr_t va, vm_prot_t access_type, int flags
     int error;
 
     count_fault(va);
-    uvm_let_others_first("fault");
+    if (map != kernel_map) /* there it may be a window to a file that others wait for */
+        uvm_let_others_first("fault");
     flt.one_page = flt.map_wired = flt.page_wired = wire;
     flt.own_page = flags & (FAULT_FLAG_WIRE | FAULT_FLAG_OWN_PAGE);
     flt.anon_spare = nullptr;
