@@ -35,6 +35,7 @@ echo out > f; echo more >> f; cat < f; while read a b; do echo "$b-$a"; done < f
 sleep 0 & wait; echo $?; sleep 1 & kill $!; wait $!; echo $?
 rm -r d f g
 sleep 0 & a=$!; sh -c 'exit 3' & wait $a $!; echo $?; sh -c 'exit 3' & a=$!; sleep 0 & wait $a $!; echo $?
+sleep 0 & a=$!; sh -c 'exit 3' & wait; wait $a; echo $?; wait $!; echo $?; wait $!; echo $?
 
 # `..` leads back to where a link stands, and PWD names the folder.
 mkdir d d/e d/e/f g; ln -s d/e/f link; here=$PWD

@@ -189,6 +189,7 @@ struct job {
     pid_t front; /* the group that had the terminal last: a shell in the job has its own */
     int live;    /* processes that have not ended */
     bool stopped;
+    bool background;    /* $! has named it */
     pid_t last;         /* it gives the status */
     int status, signal; /* the latter is what ended or stopped it; 0: nothing did */
     char *text;
@@ -213,7 +214,8 @@ int refused_behind();
 void leave_in_background(job *);
 void tell_of_jobs();
 const char *state_of(const job *);
-job *find_job(const char *name); /* null: the latest */
+job *find_job(const char *name);       /* null: the latest */
+int status_of_ended(const char *name); /* of a job that is no longer among them; 127: unknown */
 int continue_job(job *, bool foreground);
 extern job *jobs;
 extern pid_t last_background; /* $! */
