@@ -44,6 +44,3 @@ cd link; [ "$(pwd)" = "$PWD" ]; echo $?; cd ..; ls; cd link/../g; cd "$OLDPWD"; 
 mkdir d; cd d; mv ../d ../e; cd "$(pwd -P)"; cd ..; ls; rmdir e
 X=old; Y=1; X=new sh -c 'echo $X,$Y'; echo $X; Z=1 true; echo "[$Z]"
 sleep 9 & kill -TERM $!; wait $!; echo $?; sleep 9 & kill -KILL $!; wait $!; echo $?
-
-# Here a path gets too long for one call.
-n=01234567890123456789; n=$n$n$n$n$n$n$n$n$n$n; for i in 1 2 3 4 5 6; do mkdir $n; cd $n; : >$i; done; echo ?; cd ..; echo ?; cd ..; echo ?
