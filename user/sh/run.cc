@@ -288,11 +288,17 @@ static int run_simple(const command *c, bool in_place)
     const char *const *first = c->words;
 
     substituted_status = 0;
+    written_escape = '\0';
     while (*first && assigned_value(*first))
         first++;
     for (const char *const *word = first; *word; word++)
         if (!expand(*word, fields))
             return give_up();
+    /* Some shells make a new line of \n, and others print it. */
+    if (written_escape && fields.count() != 0 && strcmp(fields[0], "echo") == 0) {
+        warnx("echo: \\%c means something else in other shells", written_escape);
+        return give_up();
+    }
     if (!expand_redirections(c->redirections, wanted))
         return give_up();
 

@@ -38,6 +38,7 @@ extern int argument_count;
 extern pid_t shell_pid;
 extern int last_status;        /* $? */
 extern int substituted_status; /* of the latest $(...) */
+extern char written_escape;    /* behind a backslash in a command's own words, not in its data */
 
 /*
  * To fields: any number of them, with names of files in place of patterns. False, after a
