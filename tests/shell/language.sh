@@ -27,7 +27,7 @@ sh -c 'for f in "$@"; do echo "[$f]"; done; shift; echo "$*"' name 1 "2  3" "" 4
 sh -c 'kill -9 $$'; echo $?
 
 mkdir d; cd d; : > b; : > a; : > 'c d'; : > .h
-echo *; echo ? [!a]; echo "*" \* zz* .h*; v='a*'; echo $v "$v"; cd ..; echo d/*; echo */[a-b]
+echo *; echo ? [!a]; echo "*" \* zz* .h*; v='a*'; echo $v "$v"; v=-e; echo "$v" a; cd ..; echo d/*; echo */[a-b]
 exec 3>g; echo three >&3; exec 3>&-; cat g; (exec 4>&1 <&- >&-; echo "$(echo closed)" | cat >&4)
 a=$(echo "x  y"; echo z); echo "$a"; echo $a
 echo out > f; echo more >> f; cat < f; while read a b; do echo "$b-$a"; done < f
@@ -35,6 +35,7 @@ echo out > f; echo more >> f; cat < f; while read a b; do echo "$b-$a"; done < f
 sleep 0 & wait; echo $?; sleep 1 & kill $!; wait $!; echo $?
 rm -r d f g
 sleep 0 & a=$!; sh -c 'exit 3' & wait $a $!; echo $?; sh -c 'exit 3' & a=$!; sleep 0 & wait $a $!; echo $?
+sleep 0 & a=$!; sh -c 'exit 3' & wait; wait $a; echo $?; wait $!; echo $?; wait $!; echo $?
 
 # `..` leads back to where a link stands, and PWD names the folder.
 mkdir d d/e d/e/f g; ln -s d/e/f link; here=$PWD
@@ -43,6 +44,3 @@ cd link; [ "$(pwd)" = "$PWD" ]; echo $?; cd ..; ls; cd link/../g; cd "$OLDPWD"; 
 mkdir d; cd d; mv ../d ../e; cd "$(pwd -P)"; cd ..; ls; rmdir e
 X=old; Y=1; X=new sh -c 'echo $X,$Y'; echo $X; Z=1 true; echo "[$Z]"
 sleep 9 & kill -TERM $!; wait $!; echo $?; sleep 9 & kill -KILL $!; wait $!; echo $?
-
-# Here a path gets too long for one call.
-n=01234567890123456789; n=$n$n$n$n$n$n$n$n$n$n; for i in 1 2 3 4 5 6; do mkdir $n; cd $n; : >$i; done; echo ?; cd ..; echo ?; cd ..; echo ?

@@ -29,6 +29,6 @@ mv p/f q/f all 2>/dev/null || echo refused; cat p/f all/f 2>/dev/null; cat q/f; 
 mv full/ all/; cat all/full/f; ls all/full; ln -s all/full there; rm -r there/ 2>/dev/null; echo $?; mv there/ gone 2>/dev/null; echo $?; [ -d there/ ]; echo $?
 cat c >> c 2>/dev/null; echo $?; cat p* c* > copies 2>/dev/null; cat copies; grep t nosuch c 2>/dev/null; echo $?
 for tool in mkdir rmdir rm "chmod 600" kill; do $tool 2>/dev/null; [ $? = 0 ] && echo $tool; done; ls q c
-chmod "" c 2>/dev/null; [ $? = 0 ] || echo kept; ln -s c only; mv only c 2>/dev/null; echo $?; mkdir box; ln -s box/c way; mv c box; mv way box/c 2>/dev/null; cat box/c; mv box/c .
+chmod "" c 2>/dev/null; [ $? = 0 ] || echo kept; ln -s c only; mv only c 2>/dev/null; echo $?; mv only . 2>/dev/null; echo $?; mv only ./only 2>/dev/null; echo $?; mkdir box; ln -s box/c way; mv c box; mv way box/c 2>/dev/null; cat box/c; mv box/c .
 line=0123456789abcdef; for i in 1 2 3 4 5 6 7 8 9 10 11; do line=$line$line; done; echo $line x > long
 grep -c f long; grep -v nothing long | wc -c; grep "f x" long | wc -l; rm -r p q all c copies link there only way box long

@@ -1,5 +1,4 @@
 /* echo [-n] [WORD]... */
-#include "options.h"
 #include <stdio.h>
 #include <string.h>
 
@@ -7,15 +6,6 @@ int main(int, char **words)
 {
     const bool line = !words[1] || strcmp(words[1], "-n") != 0;
 
-    /* -e, -en: some take this for options, and others print it. */
-    if (line && words[1] && words[1][0] == '-' && words[1][1] &&
-        words[1][1 + strspn(words[1] + 1, "neE")] == '\0')
-        errx(NOT_UNDERSTOOD, "usage: echo [-n] [WORD]...");
-    /* Some shells make a new line of \n, and others print it. */
-    for (char **word = words; *word && *++word;)
-        for (const char *at = *word; (at = strchr(at, '\\')); at++)
-            if (at[1] && strchr("\\abcefnrtvx01234567", at[1]))
-                errx(NOT_UNDERSTOOD, "\\%c means something else in other shells", at[1]);
     if (!line)
         words++;
     if (words[1])

@@ -11,8 +11,8 @@ static const char *move(const char *from, const char *to)
      * To rename a file to another name that it has does nothing; a link would replace what it
      * names.
      */
-    if ((stat(from, &source) == 0 || lstat(from, &source) == 0) && lstat(to, &target) == 0 &&
-        is_same_file(source, target))
+    if (lstat(to, &target) == 0 && ((stat(from, &source) == 0 && is_same_file(source, target)) ||
+                                    (lstat(from, &source) == 0 && is_same_file(source, target))))
         return "the same file";
     if (rename(from, to) == 0)
         return nullptr;

@@ -159,7 +159,7 @@ static int wait_for_jobs(int, char **words)
             if (**words == '-')
                 return refuse("wait", *words);
             job *j = find_job(*words);
-            status = j ? wait_for(j) : 127;
+            status = j ? wait_for(j) : status_of_ended(*words);
         }
         return status;
     }

@@ -12,6 +12,7 @@ char **arguments;
 int argument_count;
 pid_t shell_pid;
 int substituted_status;
+char written_escape;
 
 namespace
 {
@@ -32,6 +33,7 @@ public:
 
 private:
     const char *part(const char *, bool quoted);
+    void put_written(const char *);
     const char *dollar(const char *, bool quoted);
     void arguments_apart(bool quoted);
     void substitute(const char *commands, bool quoted);
@@ -79,12 +81,19 @@ void expansion::finish_field()
     started_ = pattern_ = false;
 }
 
+void expansion::put_written(const char *at)
+{
+    if (*at == '\\' && at[1] && strchr("\\abcefnrtvx01234567", at[1]))
+        written_escape = at[1];
+    put(*at, true);
+}
+
 const char *expansion::part(const char *at, bool quoted)
 {
     if (*at == '\\') {
         if (!quoted || strchr("$`\"\\", at[1]))
             at++;
-        put(*at, true);
+        put_written(at);
         return at + 1;
     }
     if (*at == '$')
@@ -92,7 +101,7 @@ const char *expansion::part(const char *at, bool quoted)
     if (*at == '\'' && !quoted) {
         started_ = true;
         while (*++at != '\'')
-            put(*at, true);
+            put_written(at);
         return at + 1;
     }
     if (*at == '"' && !quoted) {

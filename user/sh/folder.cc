@@ -91,13 +91,9 @@ static bool go_to(const char *to)
     follow(path, to);
     if (path.count() == 0)
         path.add('/');
-    if (chdir(path.terminated()) == 0) {
-        set_variable("PWD", path.terminated());
-        return true;
-    }
-    if (errno != ENAMETOOLONG || chdir(to) != 0)
+    if (chdir(path.terminated()) != 0)
         return false;
-    unset_variable("PWD");
+    set_variable("PWD", path.terminated());
     return true;
 }
 
@@ -115,8 +111,9 @@ int change_directory(int count, char **words)
     growing<char> old;
     add_text(old, way_here);
     if (!go_to(to)) {
+        const bool too_long = errno == ENAMETOOLONG; /* here, but perhaps not for other shells */
         warn("cd: %s", to);
-        return 2;
+        return too_long ? give_up() : 2;
     }
     set_path("OLDPWD", old.terminated());
     note_folder();

@@ -65,8 +65,28 @@ job *new_job(const command *c)
     return j;
 }
 
+/* How jobs of the background ended, the latest ones: a script may ask again. */
+static constexpr unsigned KNOWN_ENDS = 256;
+static struct {
+    pid_t last;
+    int status;
+} ends[KNOWN_ENDS];
+static unsigned ended;
+
+int status_of_ended(const char *name)
+{
+    long long number;
+    if (read_number(name, 1, INT_MAX, &number))
+        for (unsigned i = 1; i <= KNOWN_ENDS; i++)
+            if (const auto &end = ends[(ended - i) % KNOWN_ENDS]; end.last == number)
+                return end.status;
+    return 127;
+}
+
 static void forget_job(job *gone)
 {
+    if (gone->background)
+        ends[ended++ % KNOWN_ENDS] = {gone->last, gone->status};
     for (job **j = &jobs; *j; j = &(*j)->next)
         if (*j == gone) {
             *j = gone->next;
@@ -246,6 +266,7 @@ void leave_in_background(job *j)
         forget_job(j);
         return;
     }
+    j->background = true;
     last_background = j->last;
     if (interactive)
         fprintf(stderr, "[%d] %d\n", j->number, j->last);

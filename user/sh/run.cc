@@ -281,6 +281,23 @@ void execute(char *program, char *const *words)
     tell_without_program(words[0], errno);
 }
 
+/*
+ * Some shells make a new line of \n, and others print it; so it is with -e. It counts what is
+ * written in the command: data may hold anything.
+ */
+static bool is_doubtful_echo(const char *const *words)
+{
+    const char *const option = words[1] && words[1][0] == '-' ? words[1] + 1 : "";
+
+    if (*option && strcmp(option, "n") != 0 && option[strspn(option, "neE")] == '\0')
+        warnx("echo: -%s means something else in other shells", option);
+    else if (written_escape)
+        warnx("echo: \\%c means something else in other shells", written_escape);
+    else
+        return false;
+    return true;
+}
+
 static int run_simple(const command *c, bool in_place)
 {
     growing<char *> fields;
@@ -288,11 +305,14 @@ static int run_simple(const command *c, bool in_place)
     const char *const *first = c->words;
 
     substituted_status = 0;
+    written_escape = '\0';
     while (*first && assigned_value(*first))
         first++;
     for (const char *const *word = first; *word; word++)
         if (!expand(*word, fields))
             return give_up();
+    if (fields.count() != 0 && strcmp(fields[0], "echo") == 0 && is_doubtful_echo(first))
+        return give_up();
     if (!expand_redirections(c->redirections, wanted))
         return give_up();
 

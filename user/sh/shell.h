@@ -38,6 +38,7 @@ extern int argument_count;
 extern pid_t shell_pid;
 extern int last_status;        /* $? */
 extern int substituted_status; /* of the latest $(...) */
+extern char written_escape;    /* behind a backslash in a command's own words, not in its data */
 
 /*
  * To fields: any number of them, with names of files in place of patterns. False, after a
@@ -189,6 +190,7 @@ struct job {
     pid_t front; /* the group that had the terminal last: a shell in the job has its own */
     int live;    /* processes that have not ended */
     bool stopped;
+    bool background;    /* $! has named it */
     pid_t last;         /* it gives the status */
     int status, signal; /* the latter is what ended or stopped it; 0: nothing did */
     char *text;
@@ -213,7 +215,8 @@ int refused_behind();
 void leave_in_background(job *);
 void tell_of_jobs();
 const char *state_of(const job *);
-job *find_job(const char *name); /* null: the latest */
+job *find_job(const char *name);       /* null: the latest */
+int status_of_ended(const char *name); /* of a job that is no longer among them; 127: unknown */
 int continue_job(job *, bool foreground);
 extern job *jobs;
 extern pid_t last_background; /* $! */

@@ -138,8 +138,8 @@ void forget_typed()
     pollfd input = {terminal, POLLIN, 0};
     bool any = false;
 
-    /* A text that is being pasted comes line by line. */
-    for (; poll(&input, 1, 100) == 1 && input.revents == POLLIN; any = true)
+    /* A text that is being pasted comes line by line, and some programs wait after each. */
+    for (; poll(&input, 1, 500) == 1 && input.revents == POLLIN; any = true)
         tcflush(terminal, TCIFLUSH);
     tcflush(terminal, TCIFLUSH);
     if (any)
