@@ -5,6 +5,10 @@ e=; echo "[$e]" [$e] $e # nothing is no word, unless it is quoted
 echo "two
 lines" con\
 tinued a#b "$(echo "in $(echo deeper)")"
+echo one \
+# two
+echo three \
+    && echo four
 
 for i in 1 2 3; do echo -n "$i "; done; echo
 i=0

@@ -227,6 +227,10 @@ void parser::read_word()
         if ((c == '^' || c == ':') && text.count() != 0 && text[text.count() - 1] == '[')
             note_unknown("[^ or [:, which this shell does not know");
         complete = read_part(in_, text, false);
+        if (complete && text.count() == 0) {
+            unknown_syntax = outer;
+            return read_token(); /* the line goes on in the next one, and no word has begun */
+        }
     }
     if (!*braces)
         note_unknown("{, }: this shell knows no lists in words");
