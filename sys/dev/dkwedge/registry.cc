@@ -314,8 +314,7 @@ static int dkwedge_detach(device *self, int flags)
     }
     if (!sc)
         return ENXIO;
-    /* Whoever is opening the wedge may wait for memory; and swap, which needs that lock, be on
-     * another. */
+    /* Without the lock, which swap needs: whoever is opening the wedge may wait for memory. */
     if (int error = disk_begindetach(&sc->sc_dk, nullptr, self, flags))
         return error;
     {

@@ -111,6 +111,9 @@ struct modelled_file : mounted_file {
     char *const buffer = kmem_alloc_array<char>(LONGEST);
     std::uint32_t length = 0;
 };
+
+/* For the processes that a test starts. */
+static constinit modelled_file *current = nullptr;
 } // namespace
 
 static void use_at_random(modelled_file &file, int steps)
@@ -241,7 +244,6 @@ KTEST(what_the_server_refuses_is_told_and_forgotten)
 /* Each one, also if it was given the file, or somebody else who had it open was killed. */
 KTEST(all_who_write_hear_what_is_lost)
 {
-    static constinit modelled_file *current = nullptr;
     test_disk disk;
     test_server server(SOCK_DGRAM, test_disk::serve, &disk);
     modelled_file file(disk, server);
@@ -274,7 +276,6 @@ KTEST(all_who_write_hear_what_is_lost)
 /* Who opens the file has the number of one who has passed it on and ended. */
 KTEST(a_writer_is_not_taken_for_a_former_one)
 {
-    static constinit modelled_file *current = nullptr;
     test_disk disk;
     test_server server(SOCK_DGRAM, test_disk::serve, &disk);
     modelled_file file(disk, server);
@@ -426,7 +427,6 @@ KTEST(what_others_write_is_seen)
 /* A program that is to end does not wait for the server. Its data does. */
 KTEST(interrupted_writes_are_made_up_for)
 {
-    static constinit modelled_file *current = nullptr;
     test_disk disk;
     test_server server(SOCK_STREAM, test_disk::serve, &disk);
     modelled_file file(disk, server, NFSMNT_INTR);
@@ -451,7 +451,6 @@ KTEST(interrupted_writes_are_made_up_for)
 /* The system closes the file when the server answers again, but others can lock it at once. */
 KTEST(who_was_killed_keeps_no_lock)
 {
-    static constinit modelled_file *current = nullptr;
     test_disk disk;
     test_server server(SOCK_DGRAM, test_disk::serve, &disk);
     modelled_file file(disk, server);
