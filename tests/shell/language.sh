@@ -9,6 +9,13 @@ echo one \
 # two
 echo three \
     && echo four
+false |\
+| echo five &\
+& ls nosuch 2\
+>\
+>errors; echo $\
+{x} "$\
+(wc -l <errors)"; rm errors
 
 for i in 1 2 3; do echo -n "$i "; done; echo
 i=0
