@@ -123,6 +123,8 @@ static int read_line(int, char **words)
     while (end != at && is_blank(end[-1]))
         *--end = '\0';
     while (*++words) {
+        if (strcmp(*words, "IFS") == 0)
+            return refuse("read", *words);
         while (is_blank(*at))
             at++;
         char *const word = at;
