@@ -162,6 +162,8 @@ static int wait_for_jobs(int, char **words)
                 return refuse("wait", *words);
             job *j = find_job(*words);
             status = j ? wait_for(j) : status_of_ended(*words);
+            if (status == NOT_FOUND)
+                return refuse("wait", *words); /* who waits for this shell would take it for that */
         }
         return status;
     }
