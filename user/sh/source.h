@@ -52,7 +52,11 @@ public:
 private:
     bool fill();
 
-    static constexpr int SIZE = 512;
+    /*
+     * A terminal keeps 1024 characters of a line, and not even the Enter behind them. Who deletes a
+     * few then has half of a command there, which must not fit in here.
+     */
+    static constexpr int SIZE = 896;
     const char *at_ = nullptr, *end_ = nullptr;
     int fd_ = -1, step_ = 0;
     bool prompts_ = false, in_command_ = false;
