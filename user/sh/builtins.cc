@@ -57,13 +57,22 @@ static int export_variables(int count, char **words)
     return 0;
 }
 
+/* So that a shell can read them again. */
 static int print_variables(int, char **words)
 {
     if (words[1])
         return refuse("set", words[1]);
-    for (const variable *v = variables; v; v = v->next)
-        if (v->value)
-            printf("%s=%s\n", v->name, v->value);
+    for (const variable *v = variables; v; v = v->next) {
+        if (!v->value)
+            continue;
+        growing<char> quoted;
+        for (const char *at = v->value; *at; at++)
+            if (*at == '\'')
+                add_text(quoted, "'\"'\"'");
+            else
+                quoted.add(*at);
+        printf("%s='%s'\n", v->name, quoted.terminated());
+    }
     return 0;
 }
 
