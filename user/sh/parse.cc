@@ -30,6 +30,12 @@ static bool is_character(int c)
     return c != '\0' && c != source::END;
 }
 
+static void skip_comment(source &in)
+{
+    while (in.peek() != '\n' && in.peek() != source::END)
+        in.next();
+}
+
 /* Up to the bracket that closes; its opening one has been read. */
 static bool read_nested(source &in, growing<char> &to, int closing)
 {
@@ -41,7 +47,9 @@ static bool read_nested(source &in, growing<char> &to, int closing)
             to.add(in.next());
             return true;
         }
-        if (c == '(' && closing == ')') {
+        if (c == '#' && closing == ')' && ends_word(to[to.count() - 1])) {
+            skip_comment(in);
+        } else if (c == '(' && closing == ')') {
             to.add(in.next());
             if (!read_nested(in, to, ')'))
                 return false;
@@ -257,8 +265,7 @@ void parser::read_token()
     while (in_.peek_joined() == ' ' || in_.peek() == '\t')
         in_.next();
     if (in_.peek() == '#')
-        while (in_.peek() != '\n' && in_.peek() != source::END)
-            in_.next();
+        skip_comment(in_);
 
     const int c = in_.peek();
     if (c == '<' || c == '>')
