@@ -57,13 +57,22 @@ static int export_variables(int count, char **words)
     return 0;
 }
 
+/* So that a shell can read them again. */
 static int print_variables(int, char **words)
 {
     if (words[1])
         return refuse("set", words[1]);
-    for (const variable *v = variables; v; v = v->next)
-        if (v->value)
-            printf("%s=%s\n", v->name, v->value);
+    for (const variable *v = variables; v; v = v->next) {
+        if (!v->value)
+            continue;
+        growing<char> quoted;
+        for (const char *at = v->value; *at; at++)
+            if (*at == '\'')
+                add_text(quoted, "'\"'\"'");
+            else
+                quoted.add(*at);
+        printf("%s='%s'\n", v->name, quoted.terminated());
+    }
     return 0;
 }
 
@@ -123,6 +132,8 @@ static int read_line(int, char **words)
     while (end != at && is_blank(end[-1]))
         *--end = '\0';
     while (*++words) {
+        if (strcmp(*words, "IFS") == 0)
+            return refuse("read", *words);
         while (is_blank(*at))
             at++;
         char *const word = at;
@@ -160,6 +171,8 @@ static int wait_for_jobs(int, char **words)
                 return refuse("wait", *words);
             job *j = find_job(*words);
             status = j ? wait_for(j) : status_of_ended(*words);
+            if (status == NOT_FOUND)
+                return refuse("wait", *words); /* who waits for this shell would take it for that */
         }
         return status;
     }

@@ -308,9 +308,17 @@ static int run_simple(const command *c, bool in_place)
     written_escape = '\0';
     while (*first && assigned_value(*first))
         first++;
-    for (const char *const *word = first; *word; word++)
-        if (!expand(*word, fields))
+    const bool exports = *first && strcmp(*first, "export") == 0;
+    for (const char *const *word = first; *word; word++) {
+        if (!exports || !assigned_value(*word)) {
+            if (!expand(*word, fields))
+                return give_up();
+        } else if (char *text = expand_whole(*word)) {
+            fields.add(text);
+        } else {
             return give_up();
+        }
+    }
     if (fields.count() != 0 && strcmp(fields[0], "echo") == 0 && is_doubtful_echo(first))
         return give_up();
     if (!expand_redirections(c->redirections, wanted))
