@@ -354,9 +354,7 @@ static int run_simple(const command *c, bool in_place)
             redirected.keep();
         if (!own)
             return substituted_status;
-        const int status = status_with_output(own->run(fields.count(), words));
-        output_error = 0;
-        return status;
+        return status_with_output(own->run(fields.count(), words));
     }
     if (!assign_all())
         return give_up();
