@@ -111,7 +111,7 @@ static bool redirect(const redirection &r)
 
     static constexpr int flags[] = {O_RDONLY, O_WRONLY | O_CREAT | O_TRUNC,
                                     O_WRONLY | O_CREAT | O_APPEND};
-    const int fd = open(name, flags[r.how], 0666);
+    const int fd = unless_folder(open(name, flags[r.how], 0666));
     if (fd == -1) {
         warn("%s", name);
         return false;
@@ -563,7 +563,7 @@ int run_all(source &in)
         parser line(in);
 
         if (in.prompts()) {
-            if (given_up && !interrupted)
+            if ((given_up || refused_meanwhile()) && !interrupted)
                 forget_typed();
             if (interrupted) {
                 fprintf(stderr, "\n");
@@ -584,6 +584,10 @@ int run_all(source &in)
                 return last_status;
             line.skip_command();
             in.discard_line();
+        } else if (c && in.prompts() && !interrupted && refused_meanwhile()) {
+            /* What was typed before anybody could read that may rely on the job. */
+            warnx("this line does not run: a job in the background was refused");
+            last_status = give_up();
         } else if (c) {
             run(c);
         }
