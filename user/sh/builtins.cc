@@ -208,6 +208,7 @@ static int continue_named(const char *name, bool foreground)
 /* Jobs have numbers of their own: %1. */
 static int kill_jobs(int, char **words)
 {
+    hear_of_jobs(); /* what has ended is no process any more */
     const int status = kill_each(words, [](const char *name) {
         const job *j = *name == '%' ? find_job(name) : nullptr;
         return !j ? 0 : j->group != 0 ? -j->group : j->last;

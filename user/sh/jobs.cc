@@ -189,6 +189,13 @@ const char *state_of(const job *j)
     return j->signal != 0 ? strsignal(j->signal) : j->refused ? "refused" : "done";
 }
 
+int give_up_with_job()
+{
+    const int refused = refusal;
+    refusal = 0;
+    return give_up(refused, true);
+}
+
 int wait_for(job *j)
 {
     lend_terminal(j);
@@ -230,11 +237,7 @@ int wait_for(job *j)
     else if (j->signal != 0 && j->signal != SIGPIPE)
         fprintf(stderr, "%s\n", strsignal(j->signal));
     forget_job(j);
-    if (refusal == 0)
-        return status;
-    const int refused = refusal;
-    refusal = 0;
-    return give_up(refused, true);
+    return refusal == 0 ? status : give_up_with_job();
 }
 
 int refused_behind()
@@ -274,17 +277,17 @@ void leave_in_background(job *j)
         fprintf(stderr, "[%d] %d\n", j->number, j->last);
 }
 
-bool refused_meanwhile()
+int hear_of_jobs()
 {
     int status;
     for (pid_t child; (child = waitpid(-1, &status, WNOHANG | WUNTRACED)) > 0;)
         note_change(child, status);
-    return refusal != 0;
+    return refusal;
 }
 
 void tell_of_jobs()
 {
-    const bool refused = refused_meanwhile();
+    const bool refused = hear_of_jobs() != 0;
     for (job *j = jobs, *next; j; j = next) {
         next = j->next;
         /* The rest of it may go on for long. */

@@ -304,6 +304,8 @@ static int run_simple(const command *c, bool in_place)
     redirections wanted;
     const char *const *first = c->words;
 
+    if (jobs && hear_of_jobs() != 0)
+        return give_up_with_job();
     substituted_status = 0;
     written_escape = '\0';
     while (*first && assigned_value(*first))
@@ -563,7 +565,7 @@ int run_all(source &in)
         parser line(in);
 
         if (in.prompts()) {
-            if ((given_up || refused_meanwhile()) && !interrupted)
+            if ((given_up || hear_of_jobs() != 0) && !interrupted)
                 forget_typed();
             if (interrupted) {
                 fprintf(stderr, "\n");
@@ -584,7 +586,7 @@ int run_all(source &in)
                 return last_status;
             line.skip_command();
             in.discard_line();
-        } else if (c && in.prompts() && !interrupted && refused_meanwhile()) {
+        } else if (c && in.prompts() && !interrupted && hear_of_jobs() != 0) {
             /* What was typed before anybody could read that may rely on the job. */
             warnx("this line does not run: a job in the background was refused");
             last_status = give_up();

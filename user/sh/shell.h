@@ -214,7 +214,8 @@ int wait_for(job *);
 int refused_behind();
 [[noreturn]] void end_shell(int status);
 void leave_in_background(job *);
-bool refused_meanwhile(); /* a job in the background, since tell_of_jobs() */
+int hear_of_jobs();     /* with what one was refused that nobody was told of; 0: none was */
+int give_up_with_job(); /* after that */
 void tell_of_jobs();
 const char *state_of(const job *);
 job *find_job(const char *name);       /* null: the latest */
