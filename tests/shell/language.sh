@@ -59,3 +59,4 @@ sleep 9 & kill -TERM $!; wait $!; echo $?; sleep 9 & kill -KILL $!; wait $!; ech
 y="it's  *"; export x=$y; set >vars; x=; . ./vars; echo "$x"; rm vars
 echo $(echo a # b) it's
 ) c
+sleep 0 & while kill -0 $! 2>/dev/null; do :; done; echo ended

@@ -1,4 +1,5 @@
 /* Commands that change the shell itself, or that scripts need all the time. */
+#include "../bin/echo.h"
 #include "../bin/kill.h"
 #include "numbers.h"
 #include "shell.h"
@@ -118,7 +119,8 @@ static int read_line(int, char **words)
     while ((count = read(0, &c, 1)) == 1 && c != '\n') {
         if (c == '\\' && !raw)
             return refuse("read", "a backslash, without -r,");
-        line.add(c);
+        if (c != '\0')
+            line.add(c);
     }
     if (count == -1 && errno != EINTR) {
         /* A loop must not take this for the end, and what follows not for success. */
@@ -206,6 +208,7 @@ static int continue_named(const char *name, bool foreground)
 /* Jobs have numbers of their own: %1. */
 static int kill_jobs(int, char **words)
 {
+    hear_of_jobs(); /* what has ended is no process any more */
     const int status = kill_each(words, [](const char *name) {
         const job *j = *name == '%' ? find_job(name) : nullptr;
         return !j ? 0 : j->group != 0 ? -j->group : j->last;
@@ -247,6 +250,12 @@ static constexpr builtin builtins[] = {
     {"false", [](int, char **) { return 1; }},
     {"[", test},
     {"test", test},
+    /* Of any length, while the words of a program have a limit. */
+    {"echo",
+     [](int, char **words) {
+         echo(words);
+         return 0;
+     }},
     {"cd", change_directory},
     {"pwd", print_directory},
     {"exit", leave_shell, true},
