@@ -114,7 +114,7 @@ static void newer_line()
     db_history_curr = place;
 }
 
-static void recall()
+static void recall_command()
 {
     delete_line();
     for (int place = db_history_curr; place != db_history_last && db_history[place] != '\0';
@@ -187,11 +187,11 @@ static bool take_key(int c)
         break;
     case CTRL_N:
         newer_line();
-        recall();
+        recall_command();
         break;
     case CTRL_P:
         older_line();
-        recall();
+        recall_command();
         break;
     case CTRL_R:
         echo("^R\n", "^R\n" + 3);

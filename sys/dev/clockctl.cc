@@ -72,7 +72,7 @@ static int clockctlclose(dev_t, int, int, lwp *)
     return 0;
 }
 
-static int adjust(const clockctl_adjtime *args, proc *p)
+static int clockctl_adjust(const clockctl_adjtime *args, proc *p)
 {
     timeval delta, old = {};
     if (args->delta)
@@ -102,7 +102,7 @@ static int clockctlioctl(dev_t dev, unsigned long command, void *data, int flags
         return settimeofday1(args->tv.pointer(), true, args->tzp.pointer(), l, false);
     }
     case CLOCKCTL_ADJTIME:
-        return adjust(static_cast<const clockctl_adjtime *>(data), proc_of(l));
+        return clockctl_adjust(static_cast<const clockctl_adjtime *>(data), proc_of(l));
     case CLOCKCTL_CLOCK_SETTIME: {
         const auto *args = static_cast<const clockctl_clock_settime *>(data);
         timespec time;

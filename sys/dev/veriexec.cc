@@ -58,7 +58,7 @@ static int load_fingerprint(lwp *l, prop_dictionary *request)
     });
 }
 
-static int forget(prop_dictionary *request)
+static int veriexec_ioctl_forget(prop_dictionary *request)
 {
     return for_file(request, [](vnode *vp, const char *) {
         return vp->v_type == VREG   ? veriexec_file_delete(vp)
@@ -78,7 +78,8 @@ static int change_fingerprints(lwp *l, unsigned long command, const prop_xml_ref
     prop_dictionary *request;
     if (int error = prop_dictionary_copyin_ioctl(ref, command, &request))
         return error;
-    const int error = command == VERIEXEC_LOAD ? load_fingerprint(l, request) : forget(request);
+    const int error =
+        command == VERIEXEC_LOAD ? load_fingerprint(l, request) : veriexec_ioctl_forget(request);
     prop_object_release(request);
     return error;
 }
@@ -100,7 +101,7 @@ static int answer_query(unsigned long command, prop_xml_ref *ref)
     return error;
 }
 
-static int dump(unsigned long command, prop_xml_ref *ref)
+static int veriexec_ioctl_dump(unsigned long command, prop_xml_ref *ref)
 {
     prop_array *all = prop_array_create();
     if (!all)
@@ -124,7 +125,7 @@ static int veriexecioctl(dev_t, unsigned long command, void *data, int flags, lw
     case VERIEXEC_QUERY:
         return flags & FREAD ? answer_query(command, ref) : EPERM;
     case VERIEXEC_DUMP:
-        return flags & FREAD ? dump(command, ref) : EPERM;
+        return flags & FREAD ? veriexec_ioctl_dump(command, ref) : EPERM;
     default:
         return ENODEV;
     }

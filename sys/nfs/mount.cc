@@ -164,13 +164,13 @@ int mountnfs(mount *mp, const nfs_args &args, const nfs_remote &from)
 }
 
 /* Others may use and change the mount meanwhile: its caller has a reference besides. */
-static int copy_address_out(mount *mp, const sockaddr_storage &address, user_ptr<void> to)
+static int copy_address_out(mount *mp, const any_address &server, user_ptr<void> to)
     REQUIRES(mp->mnt_updating)
 {
     mp->mnt_flag &= ~MNT_GETARGS;
     mutex_exit(mp->mnt_updating);
     fstrans_done(mp);
-    const int error = copyout(&address, to, address.ss_len);
+    const int error = copyout(&server, to, server.address.sa_len);
     fstrans_start(mp);
     mutex_enter(mp->mnt_updating);
     return error;
@@ -186,11 +186,11 @@ static int tell_args(mount *mp, nfs_args *args, std::size_t *length) REQUIRES(mp
     *length = sizeof(*args);
     if (!args->addr)
         return 0;
-    sockaddr_storage address = {};
-    const auto *server = mtod<const sockaddr>(nmp->nm_srvaddr);
-    memcpy(&address, server, server->sa_len);
-    args->addrlen = server->sa_len;
-    return copy_address_out(mp, address, args->addr);
+    any_address server;
+    const auto *known = mtod<const sockaddr>(nmp->nm_srvaddr);
+    memcpy(&server, known, known->sa_len);
+    args->addrlen = known->sa_len;
+    return copy_address_out(mp, server, args->addr);
 }
 
 static int update_args(nfsmnt *nmp, nfs_args *args)

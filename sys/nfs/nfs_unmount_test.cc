@@ -128,6 +128,9 @@ KTEST(who_asks_how_a_volume_is_mounted_keeps_nobody_from_it)
         mounted_file file(server);
 
         asked = file.mp;
+        mbuf *address = m_getcl(M_MAYSLEEP, MT_SONAME, 0); /* the longest that there is */
+        memset(address->m_data, UINT8_MAX, UINT8_MAX);
+        std::swap(VFSTONFS(asked)->nm_srvaddr, address);
         check_silent_buffer(ask_how_it_is_mounted, [] {
             const bool is_free = vfs_suspend(asked, 0) == 0;
             if (is_free) {
@@ -136,6 +139,8 @@ KTEST(who_asks_how_a_volume_is_mounted_keeps_nobody_from_it)
             }
             return is_free;
         });
+        std::swap(VFSTONFS(asked)->nm_srvaddr, address);
+        m_freem(address);
         KCHECK_EQ(file.unmount(0), 0);
     });
 }

@@ -9,6 +9,13 @@ echo one \
 # two
 echo three \
     && echo four
+false |\
+| echo five &\
+& ls nosuch 2\
+>\
+>errors; echo $\
+{x} "$\
+(wc -l <errors)"; rm errors
 
 for i in 1 2 3; do echo -n "$i "; done; echo
 i=0
@@ -48,3 +55,8 @@ cd link; [ "$(pwd)" = "$PWD" ]; echo $?; cd ..; ls; cd link/../g; cd "$OLDPWD"; 
 mkdir d; cd d; mv ../d ../e; cd "$(pwd -P)"; cd ..; ls; rmdir e
 X=old; Y=1; X=new sh -c 'echo $X,$Y'; echo $X; Z=1 true; echo "[$Z]"
 sleep 9 & kill -TERM $!; wait $!; echo $?; sleep 9 & kill -KILL $!; wait $!; echo $?
+
+y="it's  *"; export x=$y; set >vars; x=; . ./vars; echo "$x"; rm vars
+echo $(echo a # b) it's
+) c
+sleep 0 & while kill -0 $! 2>/dev/null; do :; done; echo ended

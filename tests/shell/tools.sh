@@ -32,3 +32,6 @@ for tool in mkdir rmdir rm "chmod 600" kill; do $tool 2>/dev/null; [ $? = 0 ] &&
 chmod "" c 2>/dev/null; [ $? = 0 ] || echo kept; ln -s c only; mv only c 2>/dev/null; echo $?; mv only . 2>/dev/null; echo $?; mv only ./only 2>/dev/null; echo $?; mkdir box; ln -s box/c way; mv c box; mv way box/c 2>/dev/null; cat box/c; mv box/c .
 line=0123456789abcdef; for i in 1 2 3 4 5 6 7 8 9 10 11; do line=$line$line; done; echo $line x > long
 grep -c f long; grep -v nothing long | wc -c; grep "f x" long | wc -l; rm -r p q all c copies link there only way box long
+for i in 1 2 3 4 5 6 7 8 9 10 11 12; do echo a line of words & done | cat
+mkdir home; echo kept >home/f; while read u; do rm -r home/$u; done 2>/dev/null <home; read u 2>/dev/null <home || cat home/f; rm -r home
+for i in 1 2 3 4; do line=$line$line; done; echo "$line" >long; wc -c <long; rm long

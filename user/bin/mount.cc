@@ -4,10 +4,12 @@
  * mount [-r] ADDRESS:PATH FOLDER: from an NFS server
  */
 #include "options.h"
+#include <errno.h>
 #include <stdio.h>
 #include <string.h>
 #include <sys/mount.h>
 #include <sys/nfs.h>
+#include <sys/stat.h>
 
 static int list()
 {
@@ -18,7 +20,7 @@ static int list()
         err(1, "the list of volumes");
     for (int i = 0; i < count; i++) {
         const statvfs &fs = mounted[i];
-        printf("%s on %s, %s%s: %llu of %llu KiB free\n", fs.f_mntfromname, fs.f_mntonname,
+        printf("%s on %s type %s%s: %llu of %llu KiB free\n", fs.f_mntfromname, fs.f_mntonname,
                fs.f_fstypename, fs.f_flag & MNT_RDONLY ? ", read-only" : "",
                fs.f_bfree * fs.f_frsize / 1024, fs.f_blocks * fs.f_frsize / 1024);
     }
@@ -28,8 +30,11 @@ static int list()
 static int mount_remote(const char *name, const char *folder, int flags)
 {
     nfs_source source;
-    if (find_nfs_source(name, &source) != 0)
+    if (find_nfs_source(name, &source) != 0) {
+        if (errno == EINVAL)
+            errx(NOT_UNDERSTOOD, "%s: not an address and a path", name);
         return -1;
+    }
     return mount("nfs", folder, flags, &source.args, sizeof(source.args));
 }
 
@@ -49,6 +54,10 @@ int main(int count, char **words)
         given.refuse();
     words++;
     const bool remote = words[0][0] != '/' && strchr(words[0], ':');
+    /* What should have been mounted must not be looked for in the folder below. */
+    struct stat status;
+    if (!remote && (stat(words[0], &status) != 0 || (status.st_mode & S_IFMT) != S_IFBLK))
+        errx(NOT_UNDERSTOOD, "%s: not a disk", words[0]);
     if ((remote ? mount_remote : mount_volume)(words[0], words[1], flags) != 0)
         err(1, "%s on %s", words[0], words[1]);
     return 0;

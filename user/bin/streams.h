@@ -36,20 +36,23 @@ inline bool is_own_output(int fd, const char *name)
     return true;
 }
 
+/* What a folder consists of is for nobody's eyes. -1, with errno: there is nothing to read. */
+inline int unless_folder(int fd)
+{
+    struct stat status;
+
+    if (fd == -1 || fstat(fd, &status) != 0 || !S_ISDIR(status.st_mode))
+        return fd;
+    close(fd);
+    errno = EISDIR;
+    return -1;
+}
+
 /* `-` is the standard input. -1, after a complaint: there is nothing to read. */
 inline int open_input(const char *name)
 {
-    const int fd = strcmp(name, "-") == 0 ? dup(0) : open(name, O_RDONLY);
-
-    struct stat status;
-
-    /* What a folder consists of is for nobody's eyes. */
-    if (fd != -1 && fstat(fd, &status) == 0 && S_ISDIR(status.st_mode)) {
-        close(fd);
-        errno = EISDIR;
-    } else if (fd != -1) {
-        return fd;
-    }
-    warn("%s", name);
-    return -1;
+    const int fd = unless_folder(strcmp(name, "-") == 0 ? dup(0) : open(name, O_RDONLY));
+    if (fd == -1)
+        warn("%s", name);
+    return fd;
 }

@@ -5,7 +5,7 @@
 /* Why text for the standard output got lost, or 0. */
 extern int output_error;
 
-/* What a program ends with that meant to end with `status`; complains if output got lost. */
+/* What a program ends with that meant to end with `status`; complains once if output got lost. */
 extern "C" int status_with_output(int status);
 
 /* Text on its way to a descriptor; all of it is there when this record's scope ends. */

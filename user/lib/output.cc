@@ -74,6 +74,7 @@ int status_with_output(int status)
     if (output_error == 0)
         return status;
     errno = output_error;
+    output_error = 0;
     warn("standard output");
     return status != 0 ? status : 1;
 }

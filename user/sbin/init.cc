@@ -74,18 +74,18 @@ static void make_room()
         continue;
 }
 
-/* Until it ends. Nobody else could continue it, if somebody there types `kill -STOP $$`. */
-static void wait_for(pid_t shell)
+/* How it ends. Nobody else could continue it, if somebody there types `kill -STOP $$`. */
+static int wait_for(pid_t shell)
 {
     for (;;) {
         int status;
         const pid_t child = waitpid(-1, &status, WUNTRACED);
         if (child == -1 && errno == ECHILD)
-            return;
+            return 0;
         if (child != shell)
             continue;
         if (!WIFSTOPPED(status))
-            return;
+            return status;
         kill(shell, SIGCONT);
     }
 }
@@ -183,7 +183,10 @@ int main()
     set_up_loopback();
     count_terminals();
 
-    for (;; open_console()) {
+    for (int last = 0;; open_console()) {
+        /* The next one has the same prompt, but not the same folder. */
+        if (WIFSIGNALED(last))
+            warnx("signal %d has ended the shell: here is a new one", WTERMSIG(last));
         timespec start, end;
         clock_gettime(CLOCK_MONOTONIC, &start);
         pid_t shell;
@@ -191,7 +194,7 @@ int main()
             warn("no shell can start, so all other processes end");
             make_room();
         }
-        wait_for(shell);
+        last = wait_for(shell);
 
         /* A shell that ends at once must not keep the system busy. */
         clock_gettime(CLOCK_MONOTONIC, &end);

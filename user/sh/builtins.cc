@@ -1,4 +1,5 @@
 /* Commands that change the shell itself, or that scripts need all the time. */
+#include "../bin/echo.h"
 #include "../bin/kill.h"
 #include "numbers.h"
 #include "shell.h"
@@ -57,13 +58,22 @@ static int export_variables(int count, char **words)
     return 0;
 }
 
+/* So that a shell can read them again. */
 static int print_variables(int, char **words)
 {
     if (words[1])
         return refuse("set", words[1]);
-    for (const variable *v = variables; v; v = v->next)
-        if (v->value)
-            printf("%s=%s\n", v->name, v->value);
+    for (const variable *v = variables; v; v = v->next) {
+        if (!v->value)
+            continue;
+        growing<char> quoted;
+        for (const char *at = v->value; *at; at++)
+            if (*at == '\'')
+                add_text(quoted, "'\"'\"'");
+            else
+                quoted.add(*at);
+        printf("%s='%s'\n", v->name, quoted.terminated());
+    }
     return 0;
 }
 
@@ -109,7 +119,8 @@ static int read_line(int, char **words)
     while ((count = read(0, &c, 1)) == 1 && c != '\n') {
         if (c == '\\' && !raw)
             return refuse("read", "a backslash, without -r,");
-        line.add(c);
+        if (c != '\0')
+            line.add(c);
     }
     if (count == -1 && errno != EINTR) {
         /* A loop must not take this for the end, and what follows not for success. */
@@ -123,6 +134,8 @@ static int read_line(int, char **words)
     while (end != at && is_blank(end[-1]))
         *--end = '\0';
     while (*++words) {
+        if (strcmp(*words, "IFS") == 0)
+            return refuse("read", *words);
         while (is_blank(*at))
             at++;
         char *const word = at;
@@ -160,6 +173,8 @@ static int wait_for_jobs(int, char **words)
                 return refuse("wait", *words);
             job *j = find_job(*words);
             status = j ? wait_for(j) : status_of_ended(*words);
+            if (status == NOT_FOUND)
+                return refuse("wait", *words); /* who waits for this shell would take it for that */
         }
         return status;
     }
@@ -193,6 +208,7 @@ static int continue_named(const char *name, bool foreground)
 /* Jobs have numbers of their own: %1. */
 static int kill_jobs(int, char **words)
 {
+    hear_of_jobs(); /* what has ended is no process any more */
     const int status = kill_each(words, [](const char *name) {
         const job *j = *name == '%' ? find_job(name) : nullptr;
         return !j ? 0 : j->group != 0 ? -j->group : j->last;
@@ -234,6 +250,12 @@ static constexpr builtin builtins[] = {
     {"false", [](int, char **) { return 1; }},
     {"[", test},
     {"test", test},
+    /* Of any length, while the words of a program have a limit. */
+    {"echo",
+     [](int, char **words) {
+         echo(words);
+         return 0;
+     }},
     {"cd", change_directory},
     {"pwd", print_directory},
     {"exit", leave_shell, true},

@@ -165,8 +165,10 @@ static void note_change(pid_t child, int status)
                 j->members[i] = 0; /* its number may come again */
                 j->live--;
             }
-            if (WIFEXITED(status) && is_refusal(WEXITSTATUS(status)))
+            if (WIFEXITED(status) && is_refusal(WEXITSTATUS(status))) {
                 refusal = WEXITSTATUS(status);
+                j->refused = true;
+            }
             if (child == j->last) {
                 j->signal = stops ? WSTOPSIG(status) : WIFEXITED(status) ? 0 : WTERMSIG(status);
                 j->status = j->signal != 0 ? 128 + j->signal : WEXITSTATUS(status);
@@ -184,7 +186,14 @@ const char *state_of(const job *j)
 {
     if (j->live != 0)
         return j->stopped ? "stopped" : "running";
-    return j->signal != 0 ? strsignal(j->signal) : is_refusal(j->status) ? "refused" : "done";
+    return j->signal != 0 ? strsignal(j->signal) : j->refused ? "refused" : "done";
+}
+
+int give_up_with_job()
+{
+    const int refused = refusal;
+    refusal = 0;
+    return give_up(refused, true);
 }
 
 int wait_for(job *j)
@@ -228,11 +237,7 @@ int wait_for(job *j)
     else if (j->signal != 0 && j->signal != SIGPIPE)
         fprintf(stderr, "%s\n", strsignal(j->signal));
     forget_job(j);
-    if (refusal == 0)
-        return status;
-    const int refused = refusal;
-    refusal = 0;
-    return give_up(refused, true);
+    return refusal == 0 ? status : give_up_with_job();
 }
 
 int refused_behind()
@@ -272,20 +277,27 @@ void leave_in_background(job *j)
         fprintf(stderr, "[%d] %d\n", j->number, j->last);
 }
 
-void tell_of_jobs()
+int hear_of_jobs()
 {
     int status;
-    if (interactive)
-        refusal = 0; /* of a job in the background: whoever types has read why */
     for (pid_t child; (child = waitpid(-1, &status, WNOHANG | WUNTRACED)) > 0;)
         note_change(child, status);
+    return refusal;
+}
+
+void tell_of_jobs()
+{
+    const bool refused = hear_of_jobs() != 0;
     for (job *j = jobs, *next; j; j = next) {
         next = j->next;
-        if (j->live == 0) {
-            print_job(j, state_of(j));
+        /* The rest of it may go on for long. */
+        if (j->live == 0 || (refused && j->refused))
+            print_job(j, j->refused ? "refused" : state_of(j));
+        if (j->live == 0)
             forget_job(j);
-        }
     }
+    if (interactive)
+        refusal = 0; /* whoever types has read of it */
 }
 
 job *find_job(const char *name)

@@ -29,8 +29,8 @@ int main(int count, char **words)
     note_folder();
     note_errors();
     /* Other shells set these themselves. */
-    for (const char *name :
-         {"_", "PPID", "UID", "EUID", "USER", "LOGNAME", "HOSTNAME", "LINENO", "RANDOM", "SECONDS"})
+    for (const char *name : {"_", "PPID", "UID", "EUID", "USER", "LOGNAME", "HOSTNAME", "LINENO",
+                             "RANDOM", "SECONDS", "IFS", "OPTIND", "PS1", "PS2", "PS4"})
         miss_variable(name);
 
     if (count > 1 && strcmp(words[1], "-c") == 0) {

@@ -18,7 +18,7 @@ outputs_for_now::~outputs_for_now()
 }
 
 /* Large files are lost: to read them would cost more than most commands. */
-static constexpr ssize_t MOST_KEPT = 64 * 1024;
+static constexpr ssize_t MOST_KEPT = 1024 * 1024;
 
 void note_output(int how, const char *name)
 {

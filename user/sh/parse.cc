@@ -21,11 +21,19 @@ static void note_unknown(const char *what)
 static constexpr char zero[] = "a byte of zero";
 static constexpr char endless[] = "a quote that never ends";
 
+static constexpr char divides[] = "IFS: this shell always divides words at blanks";
+
 static bool is_character(int c)
 {
     if (c == '\0')
         note_unknown(zero);
     return c != '\0' && c != source::END;
+}
+
+static void skip_comment(source &in)
+{
+    while (in.peek() != '\n' && in.peek() != source::END)
+        in.next();
 }
 
 /* Up to the bracket that closes; its opening one has been read. */
@@ -39,7 +47,9 @@ static bool read_nested(source &in, growing<char> &to, int closing)
             to.add(in.next());
             return true;
         }
-        if (c == '(' && closing == ')') {
+        if (c == '#' && closing == ')' && ends_word(to[to.count() - 1])) {
+            skip_comment(in);
+        } else if (c == '(' && closing == ')') {
             to.add(in.next());
             if (!read_nested(in, to, ')'))
                 return false;
@@ -107,8 +117,10 @@ bool read_part(source &in, growing<char> &to, bool quoted)
     to.add(c);
     if (c == '`')
         note_unknown("`: this shell knows $(...) only");
-    if (c == '$' && in.peek() == '\'' && !quoted)
+    if (c == '$' && in.peek_joined() == '\'' && !quoted)
         note_unknown("$', which this shell does not know");
+    if (c == '$' && in.peek() == '-')
+        note_unknown("$-, which this shell does not know");
     if (c == '`' || (c == '\'' && !quoted)) {
         for (;;) {
             const int inner = in.next();
@@ -127,7 +139,7 @@ bool read_part(source &in, growing<char> &to, bool quoted)
                 return false;
         to.add(in.next());
     }
-    if (c == '$' && (in.peek() == '(' || in.peek() == '{')) {
+    if (c == '$' && (in.peek_joined() == '(' || in.peek() == '{')) {
         const int opening = in.next();
         const std::size_t start = to.count();
         /* What stands in brackets is checked with them, once they are closed. */
@@ -195,17 +207,17 @@ void parser::read_redirection(int fd)
     const int c = in_.next();
 
     token_ = redirect;
-    if (c == '<' && in_.peek() == '<')
+    if (c == '<' && in_.peek_joined() == '<')
         return read_document();
     redirection_ = {nullptr,
                     fd != -1   ? fd
                     : c == '<' ? 0
                                : 1,
                     c == '<' ? redirection::in : redirection::out, nullptr};
-    if (c == '>' && in_.peek() == '>') {
+    if (c == '>' && in_.peek_joined() == '>') {
         in_.next();
         redirection_.how = redirection::append;
-    } else if (in_.peek() == '&') {
+    } else if (in_.peek_joined() == '&') {
         in_.next();
         redirection_.how = redirection::duplicate;
     }
@@ -219,7 +231,7 @@ void parser::read_word()
     const char *braces = "{,}";
 
     unknown_syntax = nullptr;
-    while (complete && !ends_word(in_.peek())) {
+    while (complete && !ends_word(in_.peek_joined())) {
         const int c = in_.peek();
         digits = digits && c >= '0' && c <= '9';
         if (c == *braces || (c == '.' && *braces == ','))
@@ -227,10 +239,6 @@ void parser::read_word()
         if ((c == '^' || c == ':') && text.count() != 0 && text[text.count() - 1] == '[')
             note_unknown("[^ or [:, which this shell does not know");
         complete = read_part(in_, text, false);
-        if (complete && text.count() == 0) {
-            unknown_syntax = outer;
-            return read_token(); /* the line goes on in the next one, and no word has begun */
-        }
     }
     if (!*braces)
         note_unknown("{, }: this shell knows no lists in words");
@@ -249,16 +257,15 @@ void parser::read_word()
     if (*text_ == '~' || (value && (*value == '~' || strstr(value, ":~"))))
         fail("~, which this shell does not know: take $HOME");
     if (strncmp(text_, "IFS=", 4) == 0)
-        fail("IFS: this shell always divides words at blanks");
+        fail(divides);
 }
 
 void parser::read_token()
 {
-    while (in_.peek() == ' ' || in_.peek() == '\t')
+    while (in_.peek_joined() == ' ' || in_.peek() == '\t')
         in_.next();
     if (in_.peek() == '#')
-        while (in_.peek() != '\n' && in_.peek() != source::END)
-            in_.next();
+        skip_comment(in_);
 
     const int c = in_.peek();
     if (c == '<' || c == '>')
@@ -268,7 +275,7 @@ void parser::read_token()
 
     auto one_or_two = [&](token one, token two) {
         in_.next();
-        if (in_.peek() != c)
+        if (in_.peek_joined() != c)
             return one;
         in_.next();
         return two;
@@ -581,6 +588,8 @@ command *parser::for_each()
         return made;
     }
     made->name = text_;
+    if (strcmp(text_, "IFS") == 0)
+        fail(divides);
     advance();
     skip_newlines();
     made->all_arguments = !at("in");

@@ -111,7 +111,7 @@ static bool redirect(const redirection &r)
 
     static constexpr int flags[] = {O_RDONLY, O_WRONLY | O_CREAT | O_TRUNC,
                                     O_WRONLY | O_CREAT | O_APPEND};
-    const int fd = open(name, flags[r.how], 0666);
+    const int fd = unless_folder(open(name, flags[r.how], 0666));
     if (fd == -1) {
         warn("%s", name);
         return false;
@@ -304,13 +304,23 @@ static int run_simple(const command *c, bool in_place)
     redirections wanted;
     const char *const *first = c->words;
 
+    if (jobs && hear_of_jobs() != 0)
+        return give_up_with_job();
     substituted_status = 0;
     written_escape = '\0';
     while (*first && assigned_value(*first))
         first++;
-    for (const char *const *word = first; *word; word++)
-        if (!expand(*word, fields))
+    const bool exports = *first && strcmp(*first, "export") == 0;
+    for (const char *const *word = first; *word; word++) {
+        if (!exports || !assigned_value(*word)) {
+            if (!expand(*word, fields))
+                return give_up();
+        } else if (char *text = expand_whole(*word)) {
+            fields.add(text);
+        } else {
             return give_up();
+        }
+    }
     if (fields.count() != 0 && strcmp(fields[0], "echo") == 0 && is_doubtful_echo(first))
         return give_up();
     if (!expand_redirections(c->redirections, wanted))
@@ -346,9 +356,7 @@ static int run_simple(const command *c, bool in_place)
             redirected.keep();
         if (!own)
             return substituted_status;
-        const int status = status_with_output(own->run(fields.count(), words));
-        output_error = 0;
-        return status;
+        return status_with_output(own->run(fields.count(), words));
     }
     if (!assign_all())
         return give_up();
@@ -557,7 +565,7 @@ int run_all(source &in)
         parser line(in);
 
         if (in.prompts()) {
-            if (given_up && !interrupted)
+            if ((given_up || hear_of_jobs() != 0) && !interrupted)
                 forget_typed();
             if (interrupted) {
                 fprintf(stderr, "\n");
@@ -578,6 +586,10 @@ int run_all(source &in)
                 return last_status;
             line.skip_command();
             in.discard_line();
+        } else if (c && in.prompts() && !interrupted && hear_of_jobs() != 0) {
+            /* What was typed before anybody could read that may rely on the job. */
+            warnx("this line does not run: a job in the background was refused");
+            last_status = give_up();
         } else if (c) {
             run(c);
         }

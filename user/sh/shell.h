@@ -191,6 +191,7 @@ struct job {
     int live;    /* processes that have not ended */
     bool stopped;
     bool background;    /* $! has named it */
+    bool refused;       /* one of its commands */
     pid_t last;         /* it gives the status */
     int status, signal; /* the latter is what ended or stopped it; 0: nothing did */
     char *text;
@@ -213,6 +214,8 @@ int wait_for(job *);
 int refused_behind();
 [[noreturn]] void end_shell(int status);
 void leave_in_background(job *);
+int hear_of_jobs();     /* with what one was refused that nobody was told of; 0: none was */
+int give_up_with_job(); /* after that */
 void tell_of_jobs();
 const char *state_of(const job *);
 job *find_job(const char *name);       /* null: the latest */

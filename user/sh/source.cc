@@ -9,11 +9,14 @@ bool source::fill()
 {
     if (fd_ == -1 || ended_)
         return false;
+    if (at_)
+        buffer_[0] = at_[-1];
+    char *const next = buffer_ + 1;
     ssize_t count;
     do {
         if (prompts_)
             fprintf(stderr, in_command_ ? "> " : getuid() == 0 ? "# " : "$ ");
-        count = read(fd_, buffer_, step_);
+        count = read(fd_, next, step_);
     } while (count == -1 && errno == EIO && prompts_ && regain_terminal());
     if (count == -1 && !prompts_ && errno != EINTR) {
         warn("commands");
@@ -23,8 +26,14 @@ bool source::fill()
         ended_ = true;
         return false;
     }
+    if (prompts_ && count == SIZE && next[SIZE - 1] != '\n') {
+        warnx("a line of more than %d characters, which may be incomplete, does not run", SIZE);
+        forget_typed();
+        interrupted = ended_ = true;
+        return false;
+    }
     in_command_ = true;
-    at_ = buffer_;
-    end_ = buffer_ + count;
+    at_ = next;
+    end_ = next + count;
     return true;
 }

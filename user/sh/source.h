@@ -25,6 +25,20 @@ public:
         return c;
     }
 
+    /* As peek(), where a line that ends in a backslash goes on in the next one. */
+    int peek_joined()
+    {
+        while (peek() == '\\') {
+            next();
+            if (peek() != '\n') {
+                at_--;
+                break;
+            }
+            next();
+        }
+        return peek();
+    }
+
     const char *position() const { return at_; } /* in a text */
     bool prompts() const { return prompts_; }
     bool failed() const { return failed_; } /* which a complaint has told: that was not the end */
@@ -38,11 +52,15 @@ public:
 private:
     bool fill();
 
-    static constexpr int SIZE = 512;
+    /*
+     * A terminal keeps 1024 characters of a line, and not even the Enter behind them. Who deletes a
+     * few then has half of a command there, which must not fit in here.
+     */
+    static constexpr int SIZE = 896;
     const char *at_ = nullptr, *end_ = nullptr;
     int fd_ = -1, step_ = 0;
     bool prompts_ = false, in_command_ = false;
     bool ended_ = false; /* a terminal would go on after ^D or ^C */
     bool failed_ = false;
-    char buffer_[SIZE];
+    char buffer_[1 + SIZE]; /* behind the latest character, which may be looked at again */
 };

@@ -83,6 +83,18 @@ static void watch_from_now(int)
         set_watch(true);
 }
 
+/*
+ * `kill 0` and `kill $$` are for jobs: the next shell would begin in another folder, and people
+ * might not see that it is another one. But a child that has only just begun ends.
+ */
+static void end_child(int number)
+{
+    if (getpid() == shell_pid)
+        return;
+    signal(number, SIG_DFL);
+    kill(getpid(), number);
+}
+
 void enter_terminal()
 {
     interactive = true;
@@ -108,6 +120,8 @@ void enter_terminal()
     sigaction(SIGCONT, &action, nullptr);
     action.sa_handler = stop_others;
     sigaction(SIGTSTP, &action, nullptr);
+    action.sa_handler = end_child;
+    sigaction(SIGTERM, &action, nullptr);
 
     setpgid(0, 0);
     tcsetpgrp(terminal, getpgrp());

@@ -90,7 +90,7 @@ static int compat_50_sys_settimeofday(lwp *l, const compat_50_timeofday_args *ua
     return set_time_of_day(l, uap, true);
 }
 
-static int adjust(lwp *l, user_ptr<const timeval50> wanted, user_ptr<timeval50> rest)
+static int compat_50_adjust(lwp *l, user_ptr<const timeval50> wanted, user_ptr<timeval50> rest)
 {
     old_argument delta(wanted);
     timeval old = {};
@@ -110,7 +110,7 @@ static int compat_50_sys_adjtime(lwp *l, const compat_50_sys_adjtime_args *uap, 
 {
     const int error =
         kauth_authorize_system(cred_of(l), KAUTH_SYSTEM_TIME, KAUTH_REQ_SYSTEM_TIME_ADJTIME);
-    return error ? error : adjust(l, uap->delta, uap->olddelta);
+    return error ? error : compat_50_adjust(l, uap->delta, uap->olddelta);
 }
 
 static int tell_itimer(int which, user_ptr<itimerval50> to)
@@ -263,7 +263,7 @@ int compat50_clockctlioctl(dev_t dev, unsigned long command, void *data, int fla
         return set_time_of_day(l, static_cast<const compat_50_timeofday_args *>(data), false);
     case CLOCKCTL_OADJTIME: {
         const auto *args = static_cast<const compat_50_sys_adjtime_args *>(data);
-        return adjust(l, args->delta, args->olddelta);
+        return compat_50_adjust(l, args->delta, args->olddelta);
     }
     case CLOCKCTL_OCLOCK_SETTIME:
         return compat_50_sys_clock_settime(l, static_cast<const compat_50_clock_args *>(data),

@@ -13,8 +13,8 @@ static constexpr std::uint32_t ANY_SIZE = 0x1fffffff;
 using disk_routine = void (*)(buf *);
 
 /* Carries out one transfer at the start of the buffer. */
-static int transfer(disk_routine strategy, buf *bp, unsigned direction, daddr_t block,
-                    std::uint32_t bytes, std::uint32_t cylinder)
+static int transfer_label(disk_routine strategy, buf *bp, unsigned direction, daddr_t block,
+                          std::uint32_t bytes, std::uint32_t cylinder)
 {
     bp->b_blkno = block;
     bp->b_bcount = int(bytes);
@@ -33,8 +33,9 @@ int disk_read_sectors(disk_routine strategy, const disklabel *label, buf *bp, un
     const std::uint64_t bytes = std::uint64_t{label->d_secsize} * unsigned(count);
     if (label->d_secsize < DEV_BSIZE || label->d_secpercyl == 0 || bytes > unsigned(bp->b_bufsize))
         return EINVAL;
-    return transfer(strategy, bp, B_READ, std::uint64_t{sector} * label->d_secsize / DEV_BSIZE,
-                    std::uint32_t(bytes), sector / label->d_secpercyl);
+    return transfer_label(strategy, bp, B_READ,
+                          std::uint64_t{sector} * label->d_secsize / DEV_BSIZE,
+                          std::uint32_t(bytes), sector / label->d_secpercyl);
 }
 
 /* The first good label in the sector, if there is any. */
@@ -65,7 +66,8 @@ static const char *read_bad_sectors(disk_routine strategy, const disklabel &labe
         if (copy > 0 && copy * 2 >= label.d_nsectors)
             break;
         const daddr_t block = (last_track + copy * 2) * (label.d_secsize / DEV_BSIZE);
-        if (transfer(strategy, bp, B_READ, block, label.d_secsize, label.d_ncylinders - 1) != 0)
+        if (transfer_label(strategy, bp, B_READ, block, label.d_secsize, label.d_ncylinders - 1) !=
+            0)
             continue;
         if (static_cast<const std::uint32_t *>(bp->b_data)[1] != BAD_SECTORS_MAGIC)
             return "bad sector table corrupted";
@@ -115,10 +117,10 @@ int writedisklabel(dev_t dev, disk_routine strategy, const disklabel *label, cpu
 {
     const std::uint32_t secsize = label->d_secsize;
     const buf_guard bp(get_buffer(dev, secsize));
-    if (int error = transfer(strategy, bp, B_READ, 0, secsize, 0))
+    if (int error = transfer_label(strategy, bp, B_READ, 0, secsize, 0))
         return error;
     memcpy(bp.bytes(LABELOFFSET), label, sizeof(*label));
-    return transfer(strategy, bp, 0, 0, secsize, 0);
+    return transfer_label(strategy, bp, 0, 0, secsize, 0);
 }
 
 /* May the new label come while the partition is open? It keeps one that the label leaves out. */

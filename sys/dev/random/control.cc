@@ -285,7 +285,7 @@ static int act_when_set(const sysctl_request *r, const sysctlnode *node)
     return 0;
 }
 
-static void gather()
+static void gather_entropy()
 {
     mutex_guard guard(entropy_global.lock);
     entropy_request(ENTROPY_BATCH, PATIENTLY);
@@ -321,7 +321,7 @@ static void create_settings()
         entropy_switch("collection", &entropy_collection),
         entropy_switch("depletion", &entropy_depletion),
         action("consolidate", act_when_set<entropy_consolidate>),
-        action("gather", act_when_set<gather>),
+        action("gather", act_when_set<gather_entropy>),
         private_number("needed", &e.bitsneeded),
         private_number("pending", &e.bitspending),
         private_number("samplesneeded", &e.samplesneeded),

@@ -158,7 +158,7 @@ static void print_info(const scsipi_xfer *xs)
     }
 }
 
-static void report(scsipi_xfer *xs)
+static void report_sense(scsipi_xfer *xs)
 {
     static constexpr const char *error_mes[] = {
         "soft error (corrected)", "not ready",
@@ -232,6 +232,6 @@ int scsipi_interpret_sense(scsipi_xfer *xs)
     }
     const verdict v = judge(xs);
     if (!v.quiet && complaints.allows())
-        report(xs);
+        report_sense(xs);
     return v.error;
 }

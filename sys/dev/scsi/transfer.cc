@@ -152,7 +152,7 @@ void scsipi_put_xs(scsipi_xfer *xs)
 }
 
 /* Behind those of the same device that have failed as often, ahead of its newer ones. */
-static void requeue(scsipi_channel *chan, scsipi_xfer *xs) REQUIRES(scsi_lock)
+static void requeue_xfer(scsipi_channel *chan, scsipi_xfer *xs) REQUIRES(scsi_lock)
 {
     for (scsipi_xfer &other : chan->chan_queue) {
         if (other.xs_periph == xs->xs_periph && other.xs_requeuecnt < xs->xs_requeuecnt) {
@@ -174,7 +174,7 @@ int scsipi_enqueue(scsipi_xfer *xs)
     if (xs->xs_control & XS_CTL_URGENT)
         chan->chan_queue.push_front(xs);
     else if (xs->xs_requeuecnt != 0)
-        requeue(chan, xs);
+        requeue_xfer(chan, xs);
     else
         chan->chan_queue.push_back(xs);
     if (xs->xs_control & XS_CTL_THAW_PERIPH)

@@ -323,7 +323,7 @@ static int clear_slot(switch_table<Switch> &table, const Switch *sw)
 }
 
 template <class Switch>
-static void drain(switch_table<Switch> &table, int major) REQUIRES(device_lock)
+static void drain_switch(switch_table<Switch> &table, int major) REQUIRES(device_lock)
 {
     if (major < 0 || !table.references)
         return;
@@ -342,8 +342,8 @@ static void detach_locked(const bdevsw *bsw, const cdevsw *csw) REQUIRES(device_
     int cmajor = clear_slot(cdevs, csw);
     /* Whoever saw the old slots has its reference after this. */
     xc_barrier(0);
-    drain(bdevs, bmajor);
-    drain(cdevs, cmajor);
+    drain_switch(bdevs, bmajor);
+    drain_switch(cdevs, cmajor);
 }
 
 void devsw_detach(const bdevsw *bsw, const cdevsw *csw)

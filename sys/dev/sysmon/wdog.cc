@@ -90,7 +90,7 @@ static void tickle_in_time(const sysmon_wdog *smw)
     callout_schedule(&sysmon_wdog_callout, int(smw->smw_period * unsigned(hz) / 2));
 }
 
-static int arm(sysmon_wdog *smw)
+static int arm_watchdog(sysmon_wdog *smw)
 {
     if (sysmon_armed_wdog)
         return EBUSY;
@@ -103,7 +103,7 @@ static int arm(sysmon_wdog *smw)
     return 0;
 }
 
-static int disarm(sysmon_wdog *smw, int old_mode)
+static int disarm_watchdog(sysmon_wdog *smw, int old_mode)
 {
     if (sysmon_armed_wdog != smw)
         return EINVAL;
@@ -124,7 +124,8 @@ static int sysmon_wdog_setmode(sysmon_wdog *smw, int mode, unsigned period)
     const unsigned old_period = smw->smw_period;
     smw->smw_mode = mode;
     smw->smw_period = period;
-    int error = (mode & WDOG_MODE_MASK) == WDOG_MODE_DISARMED ? disarm(smw, old_mode) : arm(smw);
+    int error = (mode & WDOG_MODE_MASK) == WDOG_MODE_DISARMED ? disarm_watchdog(smw, old_mode)
+                                                              : arm_watchdog(smw);
     if (error) {
         smw->smw_mode = old_mode;
         smw->smw_period = old_period;

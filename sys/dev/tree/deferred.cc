@@ -64,8 +64,8 @@ void config_pending_decr(device *dev)
 }
 
 /* The device is held until its turn, but not for the root, which start-up waits for. */
-static void defer(deferred_queue &queue, device *dev, void (*function)(device *),
-                  const char *caller)
+static void defer_configuration(deferred_queue &queue, device *dev, void (*function)(device *),
+                                const char *caller)
 {
     auto *dc = kmem_new<deferred_config>();
     dc->dc_dev = dev;
@@ -84,13 +84,13 @@ void config_defer(device *dev, void (*function)(device *))
 {
     if (!dev->dv_parent)
         panic("config_defer: can't defer config of a root device");
-    defer(deferred_config_queue, dev, function, "config_defer");
+    defer_configuration(deferred_config_queue, dev, function, "config_defer");
 }
 
 void config_interrupts(device *dev, void (*function)(device *))
 {
     if (cold)
-        defer(interrupt_config_queue, dev, function, "config_interrupts");
+        defer_configuration(interrupt_config_queue, dev, function, "config_interrupts");
     else
         function(dev);
 }
@@ -100,7 +100,7 @@ void config_mountroot(device *dev, void (*function)(device *))
     if (root_is_mounted)
         function(dev);
     else
-        defer(mountroot_config_queue, dev, function, "config_mountroot");
+        defer_configuration(mountroot_config_queue, dev, function, "config_mountroot");
 }
 
 static deferred_config *find_child_of(deferred_queue &queue, const device *parent)
@@ -142,7 +142,7 @@ void config_forget_deferred(device *dev)
 }
 
 /* Whatever runs may defer more, or take back what waits: begin anew each time. */
-static void process(deferred_queue &queue, const device *parent)
+static void process_deferred(deferred_queue &queue, const device *parent)
 {
     while (deferred_config *dc = take_child_of(queue, parent)) {
         dc->dc_func(dc->dc_dev);
@@ -153,14 +153,14 @@ static void process(deferred_queue &queue, const device *parent)
 
 void config_process_deferred_children(device *parent)
 {
-    process(deferred_config_queue, parent);
+    process_deferred(deferred_config_queue, parent);
 }
 
 void config_deferred(device *parent)
 {
-    process(deferred_config_queue, parent);
-    process(interrupt_config_queue, parent);
-    process(mountroot_config_queue, parent);
+    process_deferred(deferred_config_queue, parent);
+    process_deferred(interrupt_config_queue, parent);
+    process_deferred(mountroot_config_queue, parent);
 }
 
 static void interrupt_thread(void *)
@@ -183,7 +183,7 @@ void config_create_interruptthreads()
 
 static void mountroot_thread(void *)
 {
-    process(mountroot_config_queue, nullptr);
+    process_deferred(mountroot_config_queue, nullptr);
     kthread_exit(0);
 }
 

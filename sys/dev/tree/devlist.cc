@@ -33,7 +33,7 @@ static void go_to(deviter *di, device *dev)
     di->di_prev = dev;
 }
 
-static void rewind(deviter *di)
+static void deviter_rewind(deviter *di)
 {
     go_to(di, deviter_is_writer(di) ? alldevs.last() : alldevs.first());
 }
@@ -49,7 +49,7 @@ static device *next_in_list(deviter *di)
 static int greatest_depth(deviter *di)
 {
     int depth = 0;
-    rewind(di);
+    deviter_rewind(di);
     while (device *dev = next_in_list(di))
         if (dev->dv_depth > depth)
             depth = dev->dv_depth;
@@ -70,7 +70,7 @@ void deviter_init(deviter *di, int flags)
         di->di_curdepth = greatest_depth(di);
     else if (flags & DEVITER_F_ROOT_FIRST)
         di->di_maxdepth = greatest_depth(di);
-    rewind(di);
+    deviter_rewind(di);
 }
 
 device *deviter_next(deviter *di)
@@ -87,7 +87,7 @@ device *deviter_next(deviter *di)
             if (dev->dv_depth == di->di_curdepth)
                 return dev;
         di->di_curdepth += order == DEVITER_F_LEAVES_FIRST ? -1 : 1;
-        rewind(di);
+        deviter_rewind(di);
     }
     return nullptr;
 }

@@ -132,8 +132,8 @@ static void fill_evcnt_record(evcnt_record *record, const evcnt &ev, bool expose
  * One walk over the counters. The records are copied out without the lock; EAGAIN when a counter
  * has gone meanwhile, for the next one may have been it.
  */
-static int walk(const sysctl_request *r, const filter &wanted, evcnt_record *record, bool expose,
-                std::size_t *needed)
+static int walk_counters(const sysctl_request *r, const filter &wanted, evcnt_record *record,
+                         bool expose, std::size_t *needed)
 {
     user_ptr<char> to = r->oldp;
     std::size_t room = to ? *r->oldlenp : 0;
@@ -182,7 +182,7 @@ static int sysctl_doevcnt(const sysctl_request *r, const sysctlnode *node)
     sysctl_unlock();
     evcnt_record *record = r->oldp ? kmem_new<evcnt_record>() : nullptr;
     for (int i = 0; error == EAGAIN && i < TRIES; i++)
-        error = walk(r, wanted, record, expose, &needed);
+        error = walk_counters(r, wanted, record, expose, &needed);
     if (record)
         kmem_delete(record);
     sysctl_relock();

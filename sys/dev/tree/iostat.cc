@@ -64,7 +64,8 @@ static void add_time(timeval *sum, const timeval &time, std::int64_t times)
 }
 
 /* The count is about to change: what passed since the stamp belongs to the old one. */
-static void account(int count, timeval *stamp, timeval *sum, timeval *total, const timeval &now)
+static void iostat_account(int count, timeval *stamp, timeval *sum, timeval *total,
+                           const timeval &now)
 {
     const timeval passed = now - std::exchange(*stamp, now);
     if (count == 0)
@@ -78,7 +79,8 @@ void iostat_wait(io_stats *stats)
     KASSERT(stats->io_wait >= 0);
     timeval now;
     getmicrouptime(&now);
-    account(stats->io_wait++, &stats->io_waitstamp, &stats->io_waitsum, &stats->io_waittime, now);
+    iostat_account(stats->io_wait++, &stats->io_waitstamp, &stats->io_waitsum, &stats->io_waittime,
+                   now);
 }
 
 void iostat_busy(io_stats *stats)
@@ -87,10 +89,12 @@ void iostat_busy(io_stats *stats)
     KASSERT(stats->io_busy >= 0);
     timeval now;
     getmicrouptime(&now);
-    account(stats->io_wait, &stats->io_waitstamp, &stats->io_waitsum, &stats->io_waittime, now);
+    iostat_account(stats->io_wait, &stats->io_waitstamp, &stats->io_waitsum, &stats->io_waittime,
+                   now);
     if (stats->io_wait != 0)
         stats->io_wait--;
-    account(stats->io_busy++, &stats->io_busystamp, &stats->io_busysum, &stats->io_busytime, now);
+    iostat_account(stats->io_busy++, &stats->io_busystamp, &stats->io_busysum, &stats->io_busytime,
+                   now);
 }
 
 void iostat_unbusy(io_stats *stats, long bytes, int read)
@@ -99,7 +103,8 @@ void iostat_unbusy(io_stats *stats, long bytes, int read)
     timeval now;
     getmicrouptime(&now);
     stats->io_timestamp = now;
-    account(stats->io_busy--, &stats->io_busystamp, &stats->io_busysum, &stats->io_busytime, now);
+    iostat_account(stats->io_busy--, &stats->io_busystamp, &stats->io_busysum, &stats->io_busytime,
+                   now);
     if (bytes <= 0)
         return;
     (read ? stats->io_rbytes : stats->io_wbytes) += bytes;

@@ -353,7 +353,7 @@ int sys_mq_open(lwp *l, const sys_mq_open_args *uap, register_t *result)
     char name[MQ_NAMELEN];
     mq_attr attributes;
 
-    if (uap->oflag & O_EXEC)
+    if (uap->oflag & O_EXEC || !(FFLAGS(uap->oflag) & (FREAD | FWRITE)))
         return EINVAL;
     if (has_attributes)
         if (int error = copyin(uap->attr, &attributes))

@@ -7,7 +7,7 @@
 #include "lib/libkern/string.h"
 
 /* Move at least `length` bytes from the front of `chain`, if it has them, behind those of `to`. */
-static bool gather(mbuf *to, mbuf *chain, int length)
+static bool m_gather(mbuf *to, mbuf *chain, int length)
 {
     int room = M_TRAILINGSPACE(to);
     KASSERT(length <= room);
@@ -31,7 +31,7 @@ bool m_ensure_contig(mbuf **chain, int length)
     mbuf *m = *chain;
     KASSERT(length != M_COPYALL);
     if (!(m->m_flags & M_EXT) && m->m_next && m->m_data + length < M_BUFFER(m) + M_BUFFER_SIZE(m))
-        return m->m_len >= length || gather(m, m->m_next, length - m->m_len);
+        return m->m_len >= length || m_gather(m, m->m_next, length - m->m_len);
     if (length > MHLEN)
         return false;
 
@@ -41,7 +41,7 @@ bool m_ensure_contig(mbuf **chain, int length)
     if (m->m_flags & M_PKTHDR)
         m_move_pkthdr(head, m);
     *chain = head;
-    return gather(head, m, length);
+    return m_gather(head, m, length);
 }
 
 mbuf *m_pullup(mbuf *m, int length)
@@ -58,7 +58,7 @@ mbuf *m_copyup(mbuf *m, int length, int room)
     if (m->m_flags & M_PKTHDR)
         m_move_pkthdr(head, m);
     head->m_data += room;
-    return gather(head, m, length) ? head : m_freem(head);
+    return m_gather(head, m, length) ? head : m_freem(head);
 }
 
 static bool is_aligned(const char *p)

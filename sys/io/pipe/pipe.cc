@@ -121,7 +121,7 @@ bool pipe_grow(pipe *end)
 }
 
 /* With the mutex held: nobody comes in any more, and who is inside leaves. */
-static void drain(pipe *end) REQUIRES(lock_of(end))
+static void drain_pipe(pipe *end) REQUIRES(lock_of(end))
 {
     end->pipe_state |= PIPE_EOF;
     pipeselwakeup(end, end, POLL_HUP);
@@ -146,7 +146,7 @@ static void part_ends(pipe *end)
 {
     const mutex_guard guard(*lock_of(end));
 
-    drain(end);
+    drain_pipe(end);
     leave_peer(end);
     /* What the peer's descriptors watch here finds no way back to this end. */
     end->pipe_sel.sel_klist = {};

@@ -227,7 +227,7 @@ static mbuf *copy_start(socket *so, unsigned length) REQUIRES(lock_of(so))
 }
 
 /* These bytes were read. A packet buffer of which nothing is left goes to the caller. */
-static mbuf *consume(incoming &in, unsigned length) REQUIRES(lock_of(in.so))
+static mbuf *consume_received(incoming &in, unsigned length) REQUIRES(lock_of(in.so))
 {
     sockbuf *sb = &in.so->so_rcv;
     mbuf *m = sb->sb_mb;
@@ -248,7 +248,7 @@ static int copy_out(incoming &in, unsigned length) REQUIRES(lock_of(in.so))
 {
     if (int error = uiomove_locked(in.so, in.so->so_rcv.sb_mb->m_data, length, in.request.uio))
         return error;
-    if (mbuf *read = consume(in, length))
+    if (mbuf *read = consume_received(in, length))
         m_free(read);
     return 0;
 }
@@ -262,7 +262,7 @@ static int hand_out(incoming &in, unsigned length, mbuf ***end) REQUIRES(lock_of
         if (!part)
             return ENOBUFS;
     }
-    mbuf *whole = consume(in, length);
+    mbuf *whole = consume_received(in, length);
     mbuf *m = whole ? whole : part;
     /* The header of a packet that became part of a stream. */
     if (!in.atomic && m->m_flags & M_PKTHDR)

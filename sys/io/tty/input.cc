@@ -193,7 +193,7 @@ static void step_back_over_eof(int column, tty *tp) REQUIRES(tty_lock)
         ttyoutput('\b', tp);
 }
 
-static void store(int c, tty *tp) REQUIRES(tty_lock)
+static void store_typed(int c, tty *tp) REQUIRES(tty_lock)
 {
     const std::uint32_t lflag = tp->t_termios.c_lflag;
 
@@ -225,7 +225,7 @@ static void store(int c, tty *tp) REQUIRES(tty_lock)
 }
 
 /* Of the characters that mean something. */
-static after process(int c, tty *tp) REQUIRES(tty_lock)
+static after process_typed(int c, tty *tp) REQUIRES(tty_lock)
 {
     const std::uint32_t iflag = tp->t_termios.c_iflag, lflag = tp->t_termios.c_lflag;
 
@@ -274,7 +274,7 @@ static after process(int c, tty *tp) REQUIRES(tty_lock)
         c = '\r';
     }
     if (!((lflag & ICANON) && edit_line(c, tp)))
-        store(c, tp);
+        store_typed(c, tp);
     return after::rest;
 }
 
@@ -292,8 +292,8 @@ static after receive(int c, tty *tp) REQUIRES(tty_lock)
     if ((tp->t_termios.c_iflag & ISTRIP) && !(tp->t_state & TS_TYPEN))
         c &= ~0x80;
     if (!(tp->t_termios.c_lflag & EXTPROC))
-        return process(c, tp);
-    store(c, tp);
+        return process_typed(c, tp);
+    store_typed(c, tp);
     return after::rest;
 }
 

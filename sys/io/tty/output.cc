@@ -139,7 +139,7 @@ static bool is_draining(const tty *tp) REQUIRES(tty_lock)
     return (tp->t_outq.c_count > 0 || (tp->t_state & TS_BUSY)) && ttyconnected(tp);
 }
 
-static int drain(tty *tp, int ticks, bool interruptible)
+static int drain_terminal(tty *tp, int ticks, bool interruptible)
 {
     unsigned start = getticks();
     bool has_sent = false;
@@ -167,7 +167,7 @@ static int drain(tty *tp, int ticks, bool interruptible)
 
 int ttywait_timo(tty *tp, int ticks)
 {
-    return drain(tp, ticks, true);
+    return drain_terminal(tp, ticks, true);
 }
 
 int ttywait(tty *tp)
@@ -177,11 +177,11 @@ int ttywait(tty *tp)
 
 int ttywflush(tty *tp)
 {
-    int error = drain(tp, 5 * hz, true);
+    int error = drain_terminal(tp, 5 * hz, true);
 
     /* Nobody can begin a close anew, so a stop has to wait: the output would be lost. */
     if (error == ERESTART && only_has_to_stop())
-        error = drain(tp, 5 * hz, false);
+        error = drain_terminal(tp, 5 * hz, false);
     if (error == 0 || error == EWOULDBLOCK) {
         mutex_spin_guard guard(tty_lock);
         ttyflush(tp, FREAD);

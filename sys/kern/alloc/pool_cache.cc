@@ -256,7 +256,7 @@ static bool put_into_group(pool_cache *pc, void *object)
 }
 
 /* Says what is wrong. Kept apart, so that pool_cache_return() saves no register. */
-[[gnu::noinline, gnu::cold]] static void reject(pool_cache *pc, void *object)
+[[gnu::noinline, gnu::cold]] static void pool_cache_reject(pool_cache *pc, void *object)
 {
     pool_redzone_check(&pc->pc_pool, object);
     pool_check_owner(&pc->pc_pool, object, "pool_cache_put_paddr");
@@ -265,7 +265,7 @@ static bool put_into_group(pool_cache *pc, void *object)
 void pool_cache_return(pool_cache *pc, void *object)
 {
     if (!pool_redzone_is_intact(&pc->pc_pool, object) || !pool_owns(&pc->pc_pool, object))
-        return reject(pc, object);
+        return pool_cache_reject(pc, object);
     if (!put_into_group(pc, object))
         put_elsewhere(pc, object);
 }

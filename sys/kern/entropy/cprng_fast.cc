@@ -56,7 +56,7 @@ static bool too_early(void *buffer, std::size_t length)
     return true;
 }
 
-[[gnu::noinline]] static void rekey()
+[[gnu::noinline]] static void cprng_fast_rekey()
 {
     /* Read first: what the pool gets while the key is drawn asks for the next one. */
     const std::uint32_t epoch = entropy_epoch();
@@ -106,7 +106,7 @@ static void cprng_fast_buf_short(void *buffer, std::size_t length)
         percpu_putref(cprng_fast_percpu);
         if (current)
             return;
-        rekey();
+        cprng_fast_rekey();
     }
 }
 

@@ -405,7 +405,7 @@ static int wait_for_entropy(std::size_t length, int flags)
 }
 
 /* With `lock`, or cold. */
-static int extract(void *buffer, std::size_t length, int flags)
+static int extract_entropy(void *buffer, std::size_t length, int flags)
 {
     static constinit timeval last_warning = {};
     static constexpr timeval interval = {60, 0};
@@ -448,10 +448,10 @@ int entropy_extract(void *buffer, std::size_t length, int flags)
     KASSERT(!cold || !(flags & ENTROPY_EXTRACT_WAIT));
     if (cold) {
         spl_guard spl(IPL_HIGH);
-        return extract(buffer, length, flags);
+        return extract_entropy(buffer, length, flags);
     }
     mutex_guard guard(entropy_global.lock);
-    return extract(buffer, length, flags);
+    return extract_entropy(buffer, length, flags);
 }
 
 static void entropy_init_cpu(void *copy, void *, cpu_info *ci)

@@ -58,7 +58,7 @@ static bool enter(const void *data, std::size_t length, std::uint32_t bits, bool
 }
 
 /* In the source's own count, which is kept for each CPU once there are such counts. */
-static void credit(rndsource *source, std::uint32_t bits, bool time)
+static void credit_source(rndsource *source, std::uint32_t bits, bool time)
 {
     if (!source->state) {
         spl_guard spl(IPL_HIGH);
@@ -94,11 +94,11 @@ static void add_sample(rndsource *source, const void *data, std::uint32_t length
     if (flags & RND_FLAG_ESTIMATE_OFF)
         bits = 0;
     if (flags & RND_FLAG_TAKE_VALUE && enter(data, length, bits, false, intr))
-        credit(source, bits, false);
+        credit_source(source, bits, false);
     if (flags & RND_FLAG_TAKE_TIME) {
         const std::uint32_t now = cpu_counter32();
         if (enter(&now, sizeof(now), 0, counts_as_sample(source, now), intr))
-            credit(source, 0, true);
+            credit_source(source, 0, true);
     }
 }
 

@@ -37,7 +37,7 @@ static int open_null()
     return 0;
 }
 
-static void report(const char *closed)
+static void report_closed(const char *closed)
 {
     const proc *p = curproc();
     mutex_guard guard(proc_lock);
@@ -70,6 +70,6 @@ int fd_checkstd()
         return 0;
     closed[length] = '\0';
     if (exec_may_complain())
-        report(closed);
+        report_closed(closed);
     return 0;
 }

@@ -35,7 +35,7 @@ private:
     futex *first_, *second_;
 };
 
-static int wake(const futex_args *uap, bool shared, int bitset, register_t *woken)
+static int futex_call_wake(const futex_args *uap, bool shared, int bitset, register_t *woken)
 {
     futex_key key;
 
@@ -47,7 +47,7 @@ static int wake(const futex_args *uap, bool shared, int bitset, register_t *woke
     return 0;
 }
 
-static int requeue(const futex_args *uap, bool shared, bool compare, register_t *woken)
+static int futex_call_requeue(const futex_args *uap, bool shared, bool compare, register_t *woken)
 {
     futex_key key, key2;
     futex_ref f, f2;
@@ -138,7 +138,7 @@ static int change_word(futex_word word, const word_operation &operation, std::ui
     }
 }
 
-static int wake_op(const futex_args *uap, bool shared, register_t *woken)
+static int futex_call_wake_op(const futex_args *uap, bool shared, register_t *woken)
 {
     const word_operation operation(uap->val3);
     futex_key key, key2;
@@ -181,15 +181,15 @@ int sys___futex(lwp *, const sys___futex_args *uap, register_t *retval)
             return EINVAL;
         return futex_func_wait(uap->uaddr, shared, uap->val, uap->val3, {clock, true, limit});
     case FUTEX_WAKE:
-        return wake(uap, shared, FUTEX_BITSET_MATCH_ANY, retval);
+        return futex_call_wake(uap, shared, FUTEX_BITSET_MATCH_ANY, retval);
     case FUTEX_WAKE_BITSET:
-        return wake(uap, shared, uap->val3, retval);
+        return futex_call_wake(uap, shared, uap->val3, retval);
     case FUTEX_REQUEUE:
-        return requeue(uap, shared, false, retval);
+        return futex_call_requeue(uap, shared, false, retval);
     case FUTEX_CMP_REQUEUE:
-        return requeue(uap, shared, true, retval);
+        return futex_call_requeue(uap, shared, true, retval);
     case FUTEX_WAKE_OP:
-        return wake_op(uap, shared, retval);
+        return futex_call_wake_op(uap, shared, retval);
     default:
         return ENOSYS;
     }

@@ -5,6 +5,7 @@
 #include "kern/test/model_file.h"
 #include "kern/test/processes.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/clock/ticks.h"
 #include "machine/copy.h"
 #include "uvm/map/map.h"
 #include "uvm/mman/mmap.h"
@@ -19,7 +20,8 @@ struct robust_lock {
 };
 
 static constexpr vaddr_t FILE = 4 * PAGE_SIZE, SHAREABLE = 1 << 24;
-static constexpr int FILE_PAGES = 2, OWN_PAGES = 200;
+static constexpr int FILE_PAGES = 2, OWN_PAGES = 200, MAPPINGS = 4000;
+static unsigned end_began;
 
 struct list_place {
     model_file *file;
@@ -44,6 +46,20 @@ static void use_shareable_memory()
     }
 }
 
+/* Whatever is to be found out about each of them, thousands must not keep the memory for long. */
+static void make_many_mappings()
+{
+    constexpr vm_prot_t rw = VM_PROT_READ | VM_PROT_WRITE;
+    vm_map *map = &curproc()->p_vmspace->vm_map_;
+    vaddr_t at = 2 * SHAREABLE;
+
+    KREQUIRE(uvm_map(map, &at, ptoa(MAPPINGS), uao_create(ptoa(MAPPINGS), 0), 0, 0,
+                     UVM_MAPFLAG(rw, rw, UVM_INHERIT_SHARE, UVM_ADVICE_NORMAL, UVM_FLAG_FIXED)) ==
+             0);
+    for (int i = 0; i < MAPPINGS; i += 2)
+        KCHECK_EQ(uvm_map_protect(map, at + ptoa(i), at + ptoa(i + 1), VM_PROT_READ, false), 0);
+}
+
 /*
  * One lock in each page of the file. The list of them begins there, too, or in the process's own
  * memory, and then with a lock that is there.
@@ -58,6 +74,7 @@ static void end_with_locks(void *argument)
         uvm_map(&curproc()->p_vmspace->vm_map_, &shared, ptoa(FILE_PAGES), file->reference(), 0, 0,
                 UVM_MAPFLAG(rw, rw, UVM_INHERIT_SHARE, UVM_ADVICE_NORMAL, UVM_FLAG_FIXED)) == 0);
     use_shareable_memory();
+    make_many_mappings();
     KREQUIRE(uvm_mmap_anon(curproc(), &own, ptoa(OWN_PAGES)) == 0);
     for (int i = 0; i < OWN_PAGES; i++)
         KCHECK_EQ(copyout(1, user_ptr<int>(own + ptoa(i))), 0);
@@ -76,6 +93,7 @@ static void end_with_locks(void *argument)
     file->flush();
     file->gets = 0;
     file->silent = true;
+    end_began = getticks();
     end_process(0);
 }
 
@@ -88,6 +106,7 @@ static void find_locks_of_dead(bool list_is_in_file)
 
     while (!file.silent || file.gets == 0)
         kpause("test", false, 1, nullptr);
+    KCHECK(getticks() - end_began < 2 * unsigned(hz));
     KCHECK(before - uvm_availmem(false) < OWN_PAGES / 2);
     file.silent = false;
     KCHECK_EQ(wait_for(P_PID, pid).status, 0);

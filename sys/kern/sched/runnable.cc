@@ -59,7 +59,8 @@ static void set_own_priority(lwp *l, int priority) REQUIRES(l)
 
 static void set_ceiling(lwp *l, int priority) REQUIRES(l)
 {
-    l->l_protectprio = l->l_auxprio = priority;
+    l->l_protectprio = priority;
+    lwp_set_loan(l, l->l_inheritedprio);
 }
 
 void sched_changepri(lwp *l, int priority)

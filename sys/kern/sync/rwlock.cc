@@ -3,10 +3,14 @@
 #include "kern/base/system.h"
 #include "kern/cpu/info.h"
 #include "kern/sched/preempt.h"
+#include "kern/sched/priorities.h"
+#include "kern/sched/switch.h"
 #include "kern/sync/lockdebug.h"
 #include "kern/sync/rwlock_free.h"
 #include "kern/sync/turnstile.h"
 #include "kern/sync/wait_watch.h"
+#include "kern/thread/lwp.h"
+#include "kern/time/clock/ticks.h"
 #include "machine/atomic.h"
 
 /* The slow halves report under the name of the operation that they belong to. */
@@ -96,10 +100,38 @@ void rw_destroy(krwlock *rw)
     RW_ASSERT(rw, (rw->rw_owner & ~RW_NODEBUG) == 0, "(rw->rw_owner & ~RW_NODEBUG) == 0");
 }
 
+/* In ticks. */
+static constexpr unsigned LONG_WAIT = 10;
+
+static void set_ceiling(lwp *l, int priority)
+{
+    lwp_lock(l);
+    sched_protectpri(l, priority);
+    lwp_unlock(l);
+}
+
+/*
+ * Of the writers who wake together, the most urgent one has the lock before the others look. One
+ * who has lost it to them for long goes before all but real-time threads, so that he is the next.
+ */
+static void wait_for_turn(turnstile *ts, turnstile_queue queue, krwlock *rw, unsigned since)
+    RELEASES(turnstile_chain)
+{
+    lwp *l = curlwp;
+    const bool is_late = getticks() - since >= LONG_WAIT && l->l_protectprio == -1;
+
+    if (is_late)
+        set_ceiling(l, PRI_REALTIME - 1);
+    turnstile_block(ts, queue, rw, &rw_syncobj);
+    if (is_late)
+        set_ceiling(l, -1);
+}
+
 /* Sleeps until the lock was free or was handed over. */
 [[gnu::noinline]] static void rw_enter_wait(krwlock *rw, krw_t op, std::uint32_t owner)
 {
     const rw_request want = request_for(op);
+    const unsigned since = getticks();
 
     for (;;) {
         if ((owner & want.need_wait) == 0) {
@@ -125,7 +157,7 @@ void rw_destroy(krwlock *rw)
             owner = found;
             continue;
         }
-        turnstile_block(ts, want.queue, rw, &rw_syncobj);
+        wait_for_turn(ts, want.queue, rw, since);
 
         /* A reader was counted in by who woke it; a writer may have to compete. */
         if (op == RW_READER || is_writer(rw, curlwp))

@@ -250,6 +250,44 @@ KTEST(a_lock_is_handed_over_with_its_debts)
     rw_destroy(&lock);
 }
 
+/* More urgent writers who come again and again keep nobody from the lock for ever. */
+KTEST(the_least_urgent_writer_has_a_turn)
+{
+    static krwlock lock;
+    static volatile bool had_turn, is_over;
+
+    rw_init(&lock);
+    had_turn = false;
+    is_over = false;
+    test_threads threads;
+    for (int i = 0; i < 3; i++)
+        threads.start(
+            [](void *) {
+                while (!is_over) {
+                    rw_enter(&lock, RW_WRITER);
+                    kpause("test", false, 2, nullptr);
+                    rw_exit(&lock);
+                    kpause("test", false, 1, nullptr);
+                }
+                kthread_exit(0);
+            },
+            nullptr, PRI_KTHREAD + 10);
+    KREQUIRE(wait_until([] { return rw_lock_held(&lock); }));
+    threads.start(
+        [](void *) {
+            rw_enter(&lock, RW_WRITER);
+            had_turn = true;
+            rw_exit(&lock);
+            KCHECK_EQ(curlwp->l_auxprio, -1);
+            kthread_exit(0);
+        },
+        nullptr);
+    KCHECK(wait_until([] { return bool(had_turn); }));
+    is_over = true;
+    threads.join();
+    rw_destroy(&lock);
+}
+
 /* As it is for the thread that panicked, if another one was writing. */
 KTEST(a_panic_does_not_wait_for_writers)
 {

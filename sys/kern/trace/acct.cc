@@ -177,7 +177,7 @@ int sys_acct(lwp *l, const sys_acct_args *uap, register_t *)
 }
 
 /* What does not fit becomes the largest number that does. */
-static comp_t compress(std::uint64_t value)
+static comp_t acct_compress(std::uint64_t value)
 {
     constexpr std::uint64_t MANTISSA = 0x1fff;
     unsigned exponent = 0;
@@ -195,9 +195,10 @@ static comp_t compress(std::uint64_t value)
     return exponent > 7 ? comp_t{0xffff} : comp_t(exponent << 13 | value);
 }
 
-static comp_t compress(const timeval &time)
+static comp_t acct_compress(const timeval &time)
 {
-    return time.tv_sec < 0 ? 0 : compress(std::uint64_t(time.tv_sec) * 64 + time.tv_usec / 15625);
+    return time.tv_sec < 0 ? 0
+                           : acct_compress(std::uint64_t(time.tv_sec) * 64 + time.tv_usec / 15625);
 }
 
 static timeval since(const timeval &start)
@@ -219,11 +220,11 @@ static void describe_usage(proc *p, acct_record *record)
     }
     const std::int64_t ticks =
         (user.tv_sec + system.tv_sec) * hz + (user.tv_usec + system.tv_usec) / tick;
-    record->ac_utime = compress(user);
-    record->ac_stime = compress(system);
+    record->ac_utime = acct_compress(user);
+    record->ac_stime = acct_compress(system);
     if (ticks > 0)
         record->ac_mem = std::uint16_t((usage.ru_ixrss + usage.ru_idrss + usage.ru_isrss) / ticks);
-    record->ac_io = compress(std::uint64_t(usage.ru_inblock + usage.ru_oublock) * 64);
+    record->ac_io = acct_compress(std::uint64_t(usage.ru_inblock + usage.ru_oublock) * 64);
 }
 
 static dev_t terminal_of(const proc *p)
@@ -251,7 +252,7 @@ int acct_process(lwp *l)
         return 0;
 
     const timeval start = p->p_stats->p_start;
-    acct_record record = {.ac_etime = compress(since(start)),
+    acct_record record = {.ac_etime = acct_compress(since(start)),
                           .ac_btime = start.tv_sec,
                           .ac_uid = kauth_cred_getuid(cred_of(l)),
                           .ac_gid = kauth_cred_getgid(cred_of(l)),

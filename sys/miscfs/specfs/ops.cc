@@ -379,7 +379,8 @@ static int write_blocks(vnode *vp, uio *uio)
 }
 
 /* A character device's transfer may last, so the vnode is unlocked meanwhile. */
-static int transfer(vnode *vp, uio *uio, int flags, int (*call)(dev_t, ::uio *, int), int lktype)
+static int spec_transfer(vnode *vp, uio *uio, int flags, int (*call)(dev_t, ::uio *, int),
+                         int lktype)
 {
     VOP_UNLOCK(vp);
     int error;
@@ -398,7 +399,7 @@ int spec_read(vop_read_args *ap)
     if (ap->a_uio->uio_resid == 0)
         return 0;
     if (vp->v_type == VCHR)
-        return transfer(vp, ap->a_uio, ap->a_ioflag, cdev_read, LK_SHARED);
+        return spec_transfer(vp, ap->a_uio, ap->a_ioflag, cdev_read, LK_SHARED);
     return read_blocks(vp, ap->a_uio);
 }
 
@@ -407,7 +408,7 @@ int spec_write(vop_write_args *ap)
     vnode *vp = ap->a_vp;
     KASSERT(ap->a_uio->uio_rw == UIO_WRITE);
     if (vp->v_type == VCHR)
-        return transfer(vp, ap->a_uio, ap->a_ioflag, cdev_write, LK_EXCLUSIVE);
+        return spec_transfer(vp, ap->a_uio, ap->a_ioflag, cdev_write, LK_EXCLUSIVE);
     return write_blocks(vp, ap->a_uio);
 }
 

@@ -94,7 +94,7 @@ static pfil_list *prepare_other(pfil_listset &set) REQUIRES(pfil_mtx)
     return other;
 }
 
-static void activate(pfil_listset &set, pfil_list *hooks)
+static void pfil_activate(pfil_listset &set, pfil_list *hooks)
 {
     __atomic_store_n(&set.active, hooks, __ATOMIC_RELEASE);
 }
@@ -124,7 +124,7 @@ static int pfil_list_add(pfil_listset &set, const pfil_hook &hook, bool first)
         hooks->hooks[at] = hooks->hooks[at - 1];
     hooks->hooks[at] = hook;
     hooks->nhooks++;
-    activate(set, hooks);
+    pfil_activate(set, hooks);
     return 0;
 }
 
@@ -137,7 +137,7 @@ static void pfil_list_remove(pfil_listset &set, const pfil_hook &hook)
 
     pfil_list *hooks = prepare_other(set);
     hooks->hooks[at] = hooks->hooks[--hooks->nhooks];
-    activate(set, hooks);
+    pfil_activate(set, hooks);
 }
 
 /* Functions of two types are kept as one, and called as what they are. */

@@ -108,7 +108,7 @@ static int dump_interfaces(walkarg *w, int family)
     });
 }
 
-static int dump(walkarg *w, int family)
+static int dump_family(walkarg *w, int family)
 {
     w->w_needed = w->w_written = 0;
     switch (w->w_op) {
@@ -139,7 +139,7 @@ static int fetch(const sysctl_request *request, walkarg *w, int family)
         w->w_buffer = kmem_alloc_array<char>(w->w_room, KM_NOSLEEP);
         if (!w->w_buffer)
             return ENOMEM;
-        error = dump(w, family);
+        error = dump_family(w, family);
         if (!error)
             error = sysctl_copyout(request->l, w->w_buffer, request->oldp, w->w_written);
         kmem_free_array(w->w_buffer, w->w_room);
@@ -166,7 +166,7 @@ static int sysctl_rtable(const sysctl_request *request, const sysctlnode *node)
         .w_arg = request->name[2],
     };
     sysctl_unlock();
-    int error = dump(&w, family);
+    int error = dump_family(&w, family);
     if (!error && request->oldp)
         error = fetch(request, &w, family);
     else if (!error)

@@ -96,8 +96,8 @@ static radix_node *next_leaf(radix_node *node)
 }
 
 /* The first entry for which the function returns something, which goes to `result`. */
-static radix_node *walk(const radix_node_head *head, radix_visitor *visit, void *argument,
-                        int *result)
+static radix_node *radix_walk(const radix_node_head *head, radix_visitor *visit, void *argument,
+                              int *result)
 {
     radix_node *next;
 
@@ -117,7 +117,7 @@ int rn_walktree(const radix_node_head *head, radix_visitor *visit, void *argumen
 {
     int result = 0;
 
-    walk(head, visit, argument, &result);
+    radix_walk(head, visit, argument, &result);
     return result;
 }
 
@@ -125,5 +125,5 @@ radix_node *rn_search_matched(const radix_node_head *head, radix_visitor *matche
 {
     int result;
 
-    return walk(head, matcher, argument, &result);
+    return radix_walk(head, matcher, argument, &result);
 }

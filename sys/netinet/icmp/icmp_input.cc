@@ -169,7 +169,7 @@ static outcome tell_mask(message *msg)
     return answer(msg, ICMP_MASKREPLY);
 }
 
-static outcome process(message *msg) REQUIRES(softnet_lock)
+static outcome icmp_process(message *msg) REQUIRES(softnet_lock)
 {
     switch (msg->icmp()->icmp_type) {
     case ICMP_UNREACH:
@@ -210,7 +210,7 @@ static void _icmp_input(mbuf *m, int offset, int protocol) REQUIRES(softnet_lock
     outcome next = outcome::to_sockets;
     if (const unsigned type = msg.icmp()->icmp_type; type <= ICMP_MAXTYPE) {
         icmp_statinc(ICMP_STAT_INHIST + type);
-        next = process(&msg);
+        next = icmp_process(&msg);
     }
     if (next == outcome::to_sockets) {
         rip_input(msg.m, offset, protocol);

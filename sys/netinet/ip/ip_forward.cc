@@ -49,7 +49,8 @@ static void keep_start(const mbuf *m, datagram_start *start)
 }
 
 /* Tell the sender. Without memory nobody is told. */
-static void report(const datagram_start &start, const icmp_fault &fault) REQUIRES(softnet_lock)
+static void report_not_forwarded(const datagram_start &start, const icmp_fault &fault)
+    REQUIRES(softnet_lock)
 {
     mbuf *m = m_gethdr(M_NOSLEEP, MT_HEADER);
     if (!m)
@@ -94,12 +95,12 @@ static void report_failure(const datagram_start &start, int error, rtcache *ro)
     case ENOBUFS: /* to say so would only add to it */
         break;
     case EMSGSIZE:
-        report(start,
-               {.type = ICMP_UNREACH, .code = ICMP_UNREACH_NEEDFRAG, .mtu = mtu_of_route(ro)});
+        report_not_forwarded(
+            start, {.type = ICMP_UNREACH, .code = ICMP_UNREACH_NEEDFRAG, .mtu = mtu_of_route(ro)});
         ip_statinc(IP_STAT_CANTFRAG);
         break;
     default:
-        report(start, {.type = ICMP_UNREACH, .code = ICMP_UNREACH_HOST});
+        report_not_forwarded(start, {.type = ICMP_UNREACH, .code = ICMP_UNREACH_HOST});
     }
 }
 
@@ -154,6 +155,7 @@ void ip_forward(mbuf *m, bool source_routed, ifnet *received_from)
     ip_statinc(IP_STAT_FORWARD);
     if (gateway != zeroin_addr) {
         ip_statinc(IP_STAT_REDIRECTSENT);
-        report(start, {.type = ICMP_REDIRECT, .code = ICMP_REDIRECT_HOST, .gateway = gateway});
+        report_not_forwarded(
+            start, {.type = ICMP_REDIRECT, .code = ICMP_REDIRECT_HOST, .gateway = gateway});
     }
 }

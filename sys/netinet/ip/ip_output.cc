@@ -378,7 +378,7 @@ static int send_in_pieces(const departure *out, mbuf *m)
     return error;
 }
 
-static int send(const departure *out, mbuf *m)
+static int ip_send(const departure *out, mbuf *m)
 {
     auto *ip = mtod<ip_header>(m);
     ifnet *ifp = out->ifp;
@@ -433,7 +433,7 @@ static int depart(const departure *out, mbuf *m)
             return doubts & IN_ADDRF_DUPLICATED ? EADDRNOTAVAIL : 0;
         }
     }
-    return send(out, m);
+    return ip_send(out, m);
 }
 
 int ip_output(mbuf *m, const ip_sending &how)

@@ -14,7 +14,7 @@ constinit int inpcb_notifymiss = 0;
 static constinit std::uint32_t inpcb_hash_secret = 0;
 
 /* Each bit of the key changes low bits of the result, where the chain's number comes from. */
-static std::uint32_t mix(std::uint32_t key)
+static std::uint32_t mix_pcb_key(std::uint32_t key)
 {
     const std::uint64_t product = std::uint64_t{key} * 0x9e3779b1;
 
@@ -26,7 +26,7 @@ static std::uint32_t connected_key(in_addr faddr, std::uint16_t fport, in_addr l
 {
     const std::uint32_t ports = std::uint32_t{fport} << 16 | lport;
 
-    return mix(mix(ports ^ inpcb_hash_secret) ^ faddr.s_addr) + laddr.s_addr;
+    return mix_pcb_key(mix_pcb_key(ports ^ inpcb_hash_secret) ^ faddr.s_addr) + laddr.s_addr;
 }
 
 static std::uint32_t bound_key(in_addr laddr, std::uint16_t lport)

@@ -44,7 +44,7 @@ static bool is_remembered(const vnode *vp, uid_t uid) REQUIRES(*vp->v_interlock)
 }
 
 /* Who may do something may do a part of it; who may not, nothing that includes it. */
-static bool recall(vnode *vp, int accmode, uid_t uid, int *error)
+static bool recall_access(vnode *vp, int accmode, uid_t uid, int *error)
 {
     const nfsnode *np = VTONFS(vp);
     mutex_guard guard(*vp->v_interlock);
@@ -111,7 +111,7 @@ int nfs_access(vop_access_args *ap)
     const uid_t uid = kauth_cred_geteuid(ap->a_cred);
     int error;
 
-    if (recall(vp, ap->a_accmode, uid, &error))
+    if (recall_access(vp, ap->a_accmode, uid, &error))
         return error;
     if (!VFSTONFS(vp->v_mount)->version3())
         return nfsspec_access(ap);

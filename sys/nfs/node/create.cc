@@ -63,7 +63,7 @@ static bool may_be_new(const vnode *vp, vtype type)
  * requests, it refuses the next one because the name is there: if `type` is given and what has the
  * name may be the new one, it is.
  */
-static int make(nfs_call &call, vnode *dvp, const componentname *cnp, vtype type, vnode **vpp)
+static int nfs_make(nfs_call &call, vnode *dvp, const componentname *cnp, vtype type, vnode **vpp)
 {
     const bool has_body = call.procedure() != NFSPROC_SYMLINK || VFSTONFS(dvp->v_mount)->version3();
     nfsnode *np = nullptr;
@@ -130,7 +130,7 @@ static int create_once(vnode *dvp, const componentname *cnp, const vattr &va, st
     }
     /* Version 2 has no way to say that the file must be new. */
     const bool may_be_old = !version3 || (how == NFS_CREATE_GUARDED && !is_exclusive(va));
-    return make(call, dvp, cnp, may_be_old ? VREG : VNON, vpp);
+    return nfs_make(call, dvp, cnp, may_be_old ? VREG : VNON, vpp);
 }
 
 /* Where the attributes should be, the server has kept what it knows the request by. */
@@ -179,7 +179,7 @@ static int make_node(vnode *dvp, const componentname *cnp, const vattr &va, vnod
         call.word(device >> 8 & 0xfff);
         call.word((device >> 12 & 0xfff00) | (device & 0xff));
     }
-    return make(call, dvp, cnp, VNON, vpp);
+    return nfs_make(call, dvp, cnp, VNON, vpp);
 }
 
 int nfs_create(vop_create_args *ap)
@@ -216,7 +216,7 @@ int nfs_mkdir(vop_mkdir_args *ap)
 
     call.name(ap->a_cnp->cn_nameptr, ap->a_cnp->cn_namelen);
     nfs_put_attributes(call, *ap->a_vap, VDIR, nfs_setting::creation, nfs_xdrneg1);
-    const int error = make(call, ap->a_dvp, ap->a_cnp, VDIR, &vp);
+    const int error = nfs_make(call, ap->a_dvp, ap->a_cnp, VDIR, &vp);
     return conclude(error, ap->a_dvp, ap->a_cnp, vp, ap->a_vpp);
 }
 
@@ -234,6 +234,6 @@ int nfs_symlink(vop_symlink_args *ap)
     call.name(ap->a_target, length, NFS_MAX_LINK_TEXT);
     if (!version3)
         nfs_put_attributes(call, *ap->a_vap, VLNK, nfs_setting::creation, nfs_xdrneg1);
-    const int error = make(call, ap->a_dvp, ap->a_cnp, VLNK, &vp);
+    const int error = nfs_make(call, ap->a_dvp, ap->a_cnp, VLNK, &vp);
     return conclude(error, ap->a_dvp, ap->a_cnp, vp, ap->a_vpp);
 }

@@ -17,7 +17,7 @@ static int lock_again(vnode *dvp)
 }
 
 /* EAGAIN: the file has changed since its name was cached, and may not be the one any more. */
-static int confirm(vnode *vp, kauth_cred *cred)
+static int confirm_cached_name(vnode *vp, kauth_cred *cred)
 {
     vattr va;
 
@@ -35,9 +35,9 @@ static int confirm(vnode *vp, kauth_cred *cred)
 static int confirm_child(vnode *dvp, vnode *vp, const componentname *cnp)
 {
     if (!(cnp->cn_flags & ISDOTDOT))
-        return confirm(vp, cnp->cn_cred);
+        return confirm_cached_name(vp, cnp->cn_cred);
     VOP_UNLOCK(dvp);
-    const int error = confirm(vp, cnp->cn_cred);
+    const int error = confirm_cached_name(vp, cnp->cn_cred);
     const int gone = lock_again(dvp);
     return gone ? gone : error;
 }

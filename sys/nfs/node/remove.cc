@@ -121,7 +121,7 @@ static int hide(nfssillyrec *moved, vnode *vp, const componentname *cnp, bool li
                          moved->sr_namelen, cnp->cn_cred, curlwp);
 }
 
-static void forget(nfssillyrec *moved)
+static void forget_moved_name(nfssillyrec *moved)
 {
     vrele(moved->sr_dvp);
     kauth_cred_free(moved->sr_cred);
@@ -138,7 +138,7 @@ static int nfs_sillyrename(vnode *dvp, vnode *vp, const componentname *cnp, bool
     moved->sr_dvp = dvp;
     vref(dvp);
     if (int error = hide(moved, vp, cnp, link_first)) {
-        forget(moved);
+        forget_moved_name(moved);
         return error;
     }
     /* Some servers make handles from names. */
@@ -158,7 +158,7 @@ static void show_again(vnode *dvp, vnode *vp, const componentname *cnp)
                       cnp->cn_cred, curlwp) != 0)
         return;
     np->n_sillyrename = nullptr;
-    forget(moved);
+    forget_moved_name(moved);
 }
 
 /* The file has lost a name. How many are left to it, as far as is known. */

@@ -171,7 +171,7 @@ static bool is_about(const restriction &r, const question &q)
     return q.action == r.action && (r.requests == ANY || has_request(r.requests, q.arguments[0]));
 }
 
-static int decide(std::span<const restriction> asked, const question &q)
+static int securelevel_decide(std::span<const restriction> asked, const question &q)
 {
     for (const restriction &r : asked)
         if (securelevel >= r.level && is_about(r, q) && (!r.condition || r.condition(q.arguments)))
@@ -184,7 +184,7 @@ static int secmodel_securelevel_cb(kauth_cred *, std::uint64_t action, void *, v
                                    void *arg1, void *arg2, void *arg3)
 {
     static constexpr std::span asked = restrictions_in<Scope>();
-    return decide(asked, {action, {arg0, arg1, arg2, arg3}});
+    return securelevel_decide(asked, {action, {arg0, arg1, arg2, arg3}});
 }
 
 static constinit secmodel_listener listeners[] = {

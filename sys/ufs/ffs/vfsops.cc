@@ -185,7 +185,7 @@ static int replay_journal(ufsmount *ump, mount *mp, std::int64_t *location)
 }
 
 /* What the kernel itself needs to know of a superblock, or makes of it. */
-static void derive(ufsmount *ump)
+static void derive_from_superblock(ufsmount *ump)
 {
     fs *fs = ump->um_fs;
     const std::uint32_t size = fs->fs_avgfilesize, files = fs->fs_avgfpdir;
@@ -275,7 +275,7 @@ static int set_up(ufsmount *ump, mount *mp) REQUIRES(mp->mnt_updating)
     fs->fs_fmod = 0;
     fs->fs_pendingblocks = 0;
     fs->fs_pendinginodes = 0;
-    derive(ump);
+    derive_from_superblock(ump);
     if (!read_only) {
         if (fs->fs_flags & FS_DOQUOTA2 && !(mp->mnt_flag & MNT_FORCE)) {
             printf("%s: options QUOTA2 not enabled, not mounting\n", mp->mnt_stat.f_mntonname);
@@ -549,7 +549,7 @@ static int ffs_reload(mount *mp)
         const std::int64_t location = fs->fs_sblockloc;
         memcpy(fs, fresh, fs->fs_sbsize);
         ffs_oldfscompat_read(fs, ump, location);
-        derive(ump);
+        derive_from_superblock(ump);
     }
     kmem_free(fresh, fresh->fs_sbsize);
     if (!same)

@@ -6,6 +6,7 @@
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
 #include "kern/hook/module.h"
+#include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
@@ -240,13 +241,27 @@ int ffs_newvnode(mount *mp, vnode *dvp, vnode *vp, vattr *vap, kauth_cred *cred,
     return 0;
 }
 
+/* So many ticks may a file that is cut in steps keep others waiting. */
+static constexpr unsigned OTHERS_WAIT = 5;
+
+/*
+ * In steps, each in a transaction of its own. Others come in between, now and then. What they have
+ * added by then goes first, before they come in again: who adds to a file without end does not
+ * keep it from being cut.
+ */
 int ufs_truncate_retry(vnode *vp, int ioflag, std::uint64_t length, kauth_cred *cred)
 {
-    if (VTOI(vp)->i_din.flags & SF_SNAPSHOT)
+    const ufs2_dinode &din = VTOI(vp)->i_din;
+    if (din.flags & SF_SNAPSHOT)
         if (int error = ffs_snapremove(vp))
             return error;
+    std::uint64_t reached = din.size;
+    unsigned since = getticks();
     for (;;) {
-        const std::uint64_t next = ffs_next_cut(vp, length);
+        const bool has_grown = din.size > reached;
+        if (has_grown)
+            since = getticks();
+        const std::uint64_t next = ffs_next_cut(vp, has_grown ? reached : length);
         journal_transaction transaction(vp->v_mount);
         if (transaction.error())
             return transaction.error();
@@ -255,14 +270,16 @@ int ufs_truncate_retry(vnode *vp, int ioflag, std::uint64_t length, kauth_cred *
         if (next == length)
             return 0;
         transaction.end();
-        if (vp->v_type != VREG)
+        if (vp->v_type != VREG || has_grown || getticks() - since < OTHERS_WAIT)
             continue;
+        reached = next;
         if (int error = vn_let_others_in(vp))
             return error;
+        since = getticks();
         /* What the caller has made sure of may have changed. */
         if (vp->v_mount->mnt_flag & MNT_RDONLY)
             return EROFS;
-        if (VTOI(vp)->i_din.nlink > 0)
+        if (din.nlink > 0)
             if (int error = vn_writechk(vp))
                 return error;
     }

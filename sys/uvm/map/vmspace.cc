@@ -10,6 +10,7 @@
 #include "kern/sched/preempt.h"
 #include "kern/signal/in_sleep.h"
 #include "kern/thread/head.h"
+#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "uvm/amap/amap.h"
@@ -84,8 +85,8 @@ static int count_alike(const vm_map_entry *list, const vm_map_entry *end, const 
  * Others show the same, so that no memory would come free; or it is a file's, whose pages the page
  * daemon takes when it needs them. Entries that are `dead` still have their references.
  */
-static bool is_shared(const vm_map *map, const vm_map_entry *dead, const vm_map_entry *entry)
-    REQUIRES(map->lock)
+static bool is_shared(const vm_map *map, const vm_map_entry *dead, const vm_map_entry *entry,
+                      int *counts) REQUIRES(map->lock)
 {
     const uvm_object *uobj = entry->object.uvm_obj;
     const vm_amap *amap = entry->aref.ar_amap;
@@ -95,9 +96,13 @@ static bool is_shared(const vm_map *map, const vm_map_entry *dead, const vm_map_
         return false;
     if (!amap && uobj->pgops != &aobj_pager)
         return true;
+    const int all = amap ? amap_refs(amap) : int(uobj->uo_refs);
+    if (all == 1 || *counts == 0)
+        return false;
+    --*counts;
     const int own =
         count_alike(map->header.next, &map->header, entry) + count_alike(dead, nullptr, entry);
-    return own < (amap ? amap_refs(amap) : int(uobj->uo_refs));
+    return own < all;
 }
 
 void uvmspace_keep_shared(vmspace *vm)
@@ -107,11 +112,13 @@ void uvmspace_keep_shared(vmspace *vm)
 
     {
         map_guard guard(map);
+        /* Others may wait for the memory: after a million looks at entries only files are kept. */
+        int counts = 1000000 / max(map->nentries, 1);
         map->flags |= VM_MAP_ONLY_SHARED;
         for (vm_map_entry *entry = map->header.next, *next; entry != &map->header; entry = next) {
             next = entry->next;
             preempt_point();
-            if (is_shared(map, dead, entry))
+            if (is_shared(map, dead, entry, &counts))
                 continue;
             uvm_unmap_remove(map, entry->start, entry->end, last, 0);
             while (*last)

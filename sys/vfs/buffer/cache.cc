@@ -219,7 +219,7 @@ static bool may_not_wait()
 }
 
 /* Off its chain, if it is on one. */
-static void checkout(buf *bp) REQUIRES(bufcache_lock)
+static void check_out_buffer(buf *bp) REQUIRES(bufcache_lock)
 {
     if (!bp->b_hashlink.prev)
         return;
@@ -356,7 +356,7 @@ static void forget_identity(buf *bp) REQUIRES(bufcache_lock)
     bp->b_blkno = bp->b_lblkno = bp->b_rawblkno = 0;
     bp->b_iodone = nullptr;
     bp->b_error = bp->b_failures = bp->b_resid = bp->b_bcount = 0;
-    checkout(bp);
+    check_out_buffer(bp);
     kmutex *lock = bp->b_objlock; /* brelvp() gives the buffer another one */
     mutex_guard guard(*lock);
     mutex_is_also(*lock, *bp->b_objlock);
@@ -656,7 +656,7 @@ int allocbuf(buf *bp, int size, int preserve)
 /* It has nothing worth keeping, and nobody shall pass it in search of another block. */
 static void release_invalid(buf *bp) REQUIRES(bufcache_lock)
 {
-    checkout(bp);
+    check_out_buffer(bp);
     if (bp->b_flags & B_LOCKED)
         if (mount *mp = journalled_mount(bp->b_vp)) {
             KASSERT(bp->b_iodone != mp->mnt_wapbl_op->wo_wapbl_biodone);

@@ -17,7 +17,7 @@ static void check_accmode([[maybe_unused]] int accmode)
     KASSERT((accmode & VAPPEND) == 0 || (accmode & VWRITE));
 }
 
-static int decide(int granted, int accmode)
+static int decide_accmode(int granted, int accmode)
 {
     if ((accmode & granted) == accmode)
         return 0;
@@ -36,11 +36,11 @@ int genfs_can_access(vnode *, kauth_cred *cred, uid_t uid, gid_t gid, mode_t mod
 {
     check_accmode(accmode);
     if (kauth_cred_geteuid(cred) == uid)
-        return decide(VADMIN | mode_rights(mode >> 6), accmode);
+        return decide_accmode(VADMIN | mode_rights(mode >> 6), accmode);
     const int member = kauth_cred_groupmember(cred, gid);
     if (member > 0)
         return member;
-    return decide(mode_rights(member == 0 ? mode >> 3 : mode), accmode);
+    return decide_accmode(mode_rights(member == 0 ? mode >> 3 : mode), accmode);
 }
 
 static std::span<const acl_entry> entries_of(const acl *aclp)
@@ -72,7 +72,7 @@ int genfs_can_access_acl_posix1e(vnode *, kauth_cred *cred, uid_t uid, gid_t gid
     int mask = VEXEC | VREAD | VWRITE | VAPPEND;
     for (const acl_entry &ae : entries_of(aclp)) {
         if (ae.ae_tag == ACL_USER_OBJ && euid == uid)
-            return decide(VADMIN | entry_rights(ae), accmode);
+            return decide_accmode(VADMIN | entry_rights(ae), accmode);
         if (ae.ae_tag == ACL_MASK)
             mask = entry_rights(ae);
         if (ae.ae_tag == ACL_OTHER)
@@ -84,7 +84,7 @@ int genfs_can_access_acl_posix1e(vnode *, kauth_cred *cred, uid_t uid, gid_t gid
     }
     for (const acl_entry &ae : entries_of(aclp))
         if (ae.ae_tag == ACL_USER && ae.ae_id == euid)
-            return decide(entry_rights(ae) & mask, accmode);
+            return decide_accmode(entry_rights(ae) & mask, accmode);
 
     /* Any one of the groups may grant it, but not several together. */
     bool in_any = false;
@@ -94,11 +94,11 @@ int genfs_can_access_acl_posix1e(vnode *, kauth_cred *cred, uid_t uid, gid_t gid
             return member;
         if (member < 0)
             continue;
-        if (decide(entry_rights(ae) & mask, accmode) == 0)
+        if (decide_accmode(entry_rights(ae) & mask, accmode) == 0)
             return 0;
         in_any = true;
     }
-    return decide(in_any ? 0 : entry_rights(*other), accmode);
+    return decide_accmode(in_any ? 0 : entry_rights(*other), accmode);
 }
 
 static std::uint32_t needed_permissions(int accmode)

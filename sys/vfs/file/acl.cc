@@ -197,7 +197,7 @@ static std::uint32_t permissions_of(mode_t bits)
 }
 
 /* The list that a mode stands for, around what is inherited. */
-static int compute(acl *aclp, mode_t mode, const acl *parent, bool is_directory)
+static int compute_acl(acl *aclp, mode_t mode, const acl *parent, bool is_directory)
 {
     constexpr std::uint32_t everybody =
         ACL_READ_ACL | ACL_READ_ATTRIBUTES | ACL_READ_NAMED_ATTRS | ACL_SYNCHRONIZE;
@@ -236,13 +236,13 @@ static int compute(acl *aclp, mode_t mode, const acl *parent, bool is_directory)
 int acl_nfs4_sync_acl_from_mode(acl *aclp, mode_t mode, uid_t)
 {
     aclp->acl_cnt = 0;
-    return compute(aclp, mode, nullptr, false);
+    return compute_acl(aclp, mode, nullptr, false);
 }
 
 int acl_nfs4_compute_inherited_acl(const acl *parent, acl *child, mode_t mode, uid_t,
                                    bool is_directory)
 {
-    return compute(child, mode, parent, is_directory);
+    return compute_acl(child, mode, parent, is_directory);
 }
 
 bool acl_nfs4_is_trivial(const acl *aclp, uid_t owner)

@@ -106,14 +106,14 @@ static void enter(lockf **link, lockf *lock)
     *link = lock;
 }
 
-static void own(lockf *lock)
+static void own_file_lock(lockf *lock)
 {
     if (lock->lf_flags & F_POSIX)
         owned_by(lock->lf_id).push_back(lock);
 }
 
 /* The lock is in no list of its file any more. */
-static void forget(lockf *lock)
+static void forget_file_lock(lockf *lock)
 {
     wake_waiters(lock);
     if (lock->lf_flags & F_POSIX)
@@ -222,7 +222,7 @@ static void split_behind(lockf *lock, const lockf &range, lockf **spare)
     rest->lf_id = lock->lf_id;
     rest->lf_vnode = lock->lf_vnode;
     rest->lf_head = lock->lf_head;
-    own(rest);
+    own_file_lock(rest);
     enter(&lock->lf_next, rest);
 }
 
@@ -252,7 +252,7 @@ static void unlock_range(lockf **head, const lockf &range, lockf **spare)
             lock->lf_start = range.lf_end + 1;
             enter(link, lock);
         } else {
-            forget(lock);
+            forget_file_lock(lock);
         }
     }
 }
@@ -276,7 +276,7 @@ static int set_lock(lockf *request, lockf **spare, bool *taken) REQUIRES(lockf_l
     if (is_held(request))
         return 0;
     unlock_range(request->lf_head, *request, spare);
-    own(request);
+    own_file_lock(request);
     enter(request->lf_head, request);
     *taken = true;
     return 0;
@@ -395,7 +395,7 @@ void lf_purge(lockf **head, const vnode *vp)
         refuse_waiters(lock, vp);
         if (lock->lf_vnode == vp) {
             *link = lock->lf_next;
-            forget(lock);
+            forget_file_lock(lock);
         } else {
             link = &lock->lf_next;
         }
@@ -408,7 +408,7 @@ static void drop_locks_of(const proc *p, lockf **link)
     while (lockf *lock = *link) {
         if (lock->lf_id == p) {
             *link = lock->lf_next;
-            forget(lock);
+            forget_file_lock(lock);
         } else {
             link = &lock->lf_next;
         }

@@ -68,7 +68,7 @@ static int create(nameidata &nd, int flags, int mode)
     return error;
 }
 
-[[gnu::noinline]] static int truncate(vnode *vp, kauth_cred *cred)
+[[gnu::noinline]] static int truncate_opened(vnode *vp, kauth_cred *cred)
 {
     vattr va;
     vattr_null(&va);
@@ -87,7 +87,7 @@ static int open_found(vnode *vp, int flags, bool created, kauth_cred *cred)
         if (int error = vn_openchk(vp, cred, flags))
             return error;
     if (flags & O_TRUNC)
-        if (int error = truncate(vp, cred))
+        if (int error = truncate_opened(vp, cred))
             return error;
     if (int error = VOP_OPEN(vp, flags, cred))
         return error;

@@ -91,7 +91,7 @@ static void wait_for(journal_log *jl, log_transfer *transfer)
 }
 
 /* What the current transfer has; the next one is free then. */
-static void send(journal_log *jl)
+static void send_log(journal_log *jl)
 {
     if (jl->jl_filled == 0)
         return;
@@ -125,13 +125,13 @@ void log_put(journal_log *jl, const void *data, std::size_t length)
         length -= piece;
         jl->jl_filled += piece;
         if (jl->jl_filled == TRANSFER || left == off_t(piece))
-            send(jl);
+            send_log(jl);
     }
 }
 
 int log_finish(journal_log *jl)
 {
-    send(jl);
+    send_log(jl);
     for (int i = 0; i < jl->jl_count; i++)
         wait_for(jl, &jl->jl_transfers[i]);
     const int error = jl->jl_error;

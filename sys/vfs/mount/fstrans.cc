@@ -332,7 +332,7 @@ int fstrans_start_lazy_nowait(mount *mp)
 }
 
 /* The thread is not in the mount any more. */
-static void left(const fstrans_lwp_info *fli)
+static void fstrans_left(const fstrans_lwp_info *fli)
 {
     if (fli->fli_mountinfo->fmi_state != FSTRANS_NORMAL) {
         mutex_guard guard(fstrans_lock);
@@ -350,13 +350,13 @@ static void leave(fstrans_lwp_info *fli)
     if (count > 1)
         return;
     asm volatile("" ::: "memory");
-    left(fli);
+    fstrans_left(fli);
 }
 
 void fstrans_finish(mount *mp)
 {
     if (fstrans_last_record(mp))
-        left(first_record());
+        fstrans_left(first_record());
     else if (fstrans_lwp_info *fli = find_lwp_info(mp, false))
         leave(fli);
 }
@@ -462,7 +462,7 @@ enum class suspend_by { waiting, waiting_surely, trying };
  * The suspension is something in hand, and the wait for it, too. Whoever is in the mount of a
  * server may wait for that, while nothing else can be suspended: there is a limit to it.
  */
-static int suspend(mount *mp, suspend_by how) TRY_ACQUIRES(false, vfs_suspend_lock)
+static int suspend_mount(mount *mp, suspend_by how) TRY_ACQUIRES(false, vfs_suspend_lock)
 {
     if (mp == dead_rootmount)
         return EOPNOTSUPP;
@@ -490,12 +490,12 @@ static int suspend(mount *mp, suspend_by how) TRY_ACQUIRES(false, vfs_suspend_lo
 
 int vfs_suspend(mount *mp, int nowait)
 {
-    return suspend(mp, nowait ? suspend_by::trying : suspend_by::waiting);
+    return suspend_mount(mp, nowait ? suspend_by::trying : suspend_by::waiting);
 }
 
 int vfs_suspend_surely(mount *mp)
 {
-    return suspend(mp, suspend_by::waiting_surely);
+    return suspend_mount(mp, suspend_by::waiting_surely);
 }
 
 bool vfs_suspends()

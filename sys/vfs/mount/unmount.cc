@@ -110,7 +110,7 @@ static int suspend_and_unmount(mount *mp, int flags, lwp *l, bool also_covered)
 /*
  * Where somebody waits for a server or a disk, that can end if the file system is to go by force.
  */
-static int unmount(mount *mp, int flags, lwp *l, bool also_covered)
+static int unmount_one(mount *mp, int flags, lwp *l, bool also_covered)
 {
     if (!(flags & MNT_FORCE))
         return suspend_and_unmount(mp, flags, l, also_covered);
@@ -124,12 +124,12 @@ static int unmount(mount *mp, int flags, lwp *l, bool also_covered)
 
 int dounmount(mount *mp, int flags, lwp *l)
 {
-    return unmount(mp, flags, l, true);
+    return unmount_one(mp, flags, l, true);
 }
 
 int dounmount_unless_covered(mount *mp, int flags, lwp *l)
 {
-    return unmount(mp, flags, l, false);
+    return unmount_one(mp, flags, l, false);
 }
 
 /* With the reference that it uses up. */

@@ -105,7 +105,7 @@ static void move_to(namecache *ncp, lru_id list) REQUIRES(cache_lru_lock)
     cache_lru.count[list]++;
 }
 
-[[gnu::noinline]] static void activate(namecache *ncp)
+[[gnu::noinline]] static void namecache_activate(namecache *ncp)
 {
     mutex_guard guard(cache_lru_lock);
     move_to(ncp, LRU_ACTIVE);
@@ -140,7 +140,7 @@ static inline void deactivate() REQUIRES(cache_lru_lock)
         return nullptr;
     KASSERT_TEXT(ncp->nc_dvp == dvp, "ncp->nc_dvp == dvp");
     if (ncp->nc_lrulist != LRU_ACTIVE)
-        activate(ncp);
+        namecache_activate(ncp);
     return ncp;
 }
 
@@ -450,7 +450,7 @@ int cache_revlookup(vnode *vp, vnode **dvpp, char **bpp, char *start, bool check
         return -1;
     }
     if (ncp->nc_lrulist != LRU_ACTIVE)
-        activate(ncp);
+        namecache_activate(ncp);
     if (bpp && *bpp - start <= ncp->nc_nlen)
         return ERANGE;
     if (int error = vcache_tryvget(ncp->nc_dvp)) {
@@ -467,7 +467,7 @@ int cache_revlookup(vnode *vp, vnode **dvpp, char **bpp, char *start, bool check
 }
 
 /* Above the number of vnodes, old entries make room: some at each call. */
-[[gnu::noinline]] static void reclaim()
+[[gnu::noinline]] static void namecache_reclaim()
 {
     const int toscan = clamp(desiredvnodes >> 7, 1, cache_lru_maxscan);
     mutex_enter(&cache_lru_lock);
@@ -528,7 +528,7 @@ void cache_enter(vnode *dvp, vnode *vp, const char *name, std::size_t length, st
         return;
     }
     if (cache_lru.count[LRU_ACTIVE] + cache_lru.count[LRU_INACTIVE] > unsigned(desiredvnodes))
-        reclaim();
+        namecache_reclaim();
 
     const name_key wanted = {cache_key(name, length), name, std::uint16_t(length)};
     rw_write_guard guard(VNODE_TO_VIMPL(dvp)->vi_nc_lock);
@@ -536,7 +536,7 @@ void cache_enter(vnode *dvp, vnode *vp, const char *name, std::size_t length, st
     if (!ncp && !(ncp = new_entry(dvp, wanted)))
         return;
     if (ncp->nc_lrulist != LRU_ACTIVE)
-        activate(ncp);
+        namecache_activate(ncp);
     forget_vnode(ncp);
     ncp->nc_vp = vp;
     ncp->nc_whiteout = flags & ISWHITEOUT;

@@ -52,7 +52,7 @@ static void release_roots(namei_state &state)
     state.root_referenced = false;
 }
 
-static void init(namei_state &state, nameidata *ndp)
+static void namei_init(namei_state &state, nameidata *ndp)
 {
     state = {};
     state.ndp = ndp;
@@ -199,7 +199,7 @@ static void skip_known(namei_state &state, search_directory &dir)
 }
 
 /* All components. On success `dir` is the last one's parent, if there is one to be had. */
-static int walk(namei_state &state, search_directory &dir, vnode **result)
+static int namei_walk(namei_state &state, search_directory &dir, vnode **result)
 {
     componentname *cnp = state.cnp;
     if (*cnp->cn_nameptr == '\0') { /* nothing but slashes */
@@ -300,7 +300,7 @@ static int from_root(namei_state &state)
     if (int error = begin(state, dir))
         return error;
     vnode *found = nullptr;
-    if (int error = walk(state, dir, &found))
+    if (int error = namei_walk(state, dir, &found))
         return error;
     KASSERT_TEXT((cnp->cn_flags & LOCKPARENT) == 0 || !dir.vp || dir.lock == LK_EXCLUSIVE,
                  "(cnp->cn_flags & LOCKPARENT) == 0 || searchdir == NULL || "
@@ -395,7 +395,7 @@ int namei(nameidata *ndp)
         if (int error = from_cache(ndp); error != EOPNOTSUPP)
             return error;
     namei_state state;
-    init(state, ndp);
+    namei_init(state, ndp);
     /* Nearly nobody has another root to try first, and then the path need not be saved. */
     const std::uint32_t flags = ndp->ni_cnd.cn_flags;
     if (flags & TRYEMULROOT && !(flags & EMULROOTSET) && !curlwp->l_proc->p_cwdi->cwdi_edir)
@@ -409,7 +409,7 @@ int lookup_for_nfsd(nameidata *ndp, vnode *directory, bool never_follow)
     KASSERT_TEXT(!ndp->ni_atdir, "ndp->ni_atdir == NULL");
     ndp->ni_atdir = directory;
     namei_state state;
-    init(state, ndp);
+    namei_init(state, ndp);
     state.for_nfsd = true;
     state.never_follow = never_follow;
     return finish(state, from_root(state));
@@ -418,7 +418,7 @@ int lookup_for_nfsd(nameidata *ndp, vnode *directory, bool never_follow)
 int lookup_for_nfsd_index(nameidata *ndp, vnode *directory)
 {
     namei_state state;
-    init(state, ndp);
+    namei_init(state, ndp);
     componentname *cnp = state.cnp;
     KASSERT_TEXT((cnp->cn_flags & LOCKPARENT) == 0, "(cnp->cn_flags & LOCKPARENT) == 0");
     cnp->cn_nameptr = ndp->ni_pnbuf;
@@ -473,7 +473,7 @@ int relookup(vnode *dvp, vnode **vpp, componentname *cnp, int)
     return error;
 }
 
-static int simple(vnode *directory, pathbuf *path, namei_simple_flags how, vnode **vpp)
+static int namei_simple(vnode *directory, pathbuf *path, namei_simple_flags how, vnode **vpp)
 {
     static constexpr std::uint32_t flags[] = {0, TRYEMULROOT, FOLLOW, FOLLOW | TRYEMULROOT};
     if (unsigned(how) >= std::size(flags))
@@ -488,7 +488,7 @@ static int simple(vnode *directory, pathbuf *path, namei_simple_flags how, vnode
 int nameiat_simple_kernel(vnode *directory, const char *path, namei_simple_flags how, vnode **vpp)
 {
     path_guard copy(pathbuf_create(path));
-    return copy ? simple(directory, copy, how, vpp) : ENOMEM;
+    return copy ? namei_simple(directory, copy, how, vpp) : ENOMEM;
 }
 
 int namei_simple_kernel(const char *path, namei_simple_flags how, vnode **vpp)
@@ -500,7 +500,7 @@ int nameiat_simple_user(vnode *directory, user_ptr<const char> path, namei_simpl
                         vnode **vpp)
 {
     path_guard copy(path);
-    return copy.error() ? copy.error() : simple(directory, copy, how, vpp);
+    return copy.error() ? copy.error() : namei_simple(directory, copy, how, vpp);
 }
 
 int namei_simple_user(user_ptr<const char> path, namei_simple_flags how, vnode **vpp)

@@ -29,8 +29,8 @@ static const char *name_of(const veriexec_file_entry *entry, const char *name)
 /* Whoever uses files can cause these. */
 static constinit message_limit notes = {}, alarms = {};
 
-static void note(const veriexec_file_entry *entry, const char *name, const char *message,
-                 int verbosity = 0)
+static void note_violation(const veriexec_file_entry *entry, const char *name, const char *message,
+                           int verbosity = 0)
 {
     name = name_of(entry, name);
     if (name && verbosity <= veriexec_verbose && notes.allows())
@@ -50,7 +50,7 @@ static void raise_alarm(lwp *l, const veriexec_file_entry *entry, const char *na
 
 static int check_unlisted(const char *name, int access)
 {
-    note(nullptr, name, "No entry.", 1);
+    note_violation(nullptr, name, "No entry.", 1);
     const int tolerated = access == VERIEXEC_FILE ? VERIEXEC_IPS : VERIEXEC_IDS;
     return veriexec_strict > tolerated ? EPERM : 0;
 }
@@ -58,10 +58,10 @@ static int check_unlisted(const char *name, int access)
 static int check_status(const veriexec_file_entry *entry, const char *name, std::uint8_t status)
 {
     if (status == FINGERPRINT_VALID) {
-        note(entry, name, "Match.", 1);
+        note_violation(entry, name, "Match.", 1);
         return 0;
     }
-    note(entry, name, "Mismatch.");
+    note_violation(entry, name, "Mismatch.");
     return veriexec_strict >= VERIEXEC_IDS ? EPERM : 0;
 }
 
@@ -74,7 +74,7 @@ static int veriexec_file_verify(lwp *l, vnode *vp, const char *name, int access,
     std::uint8_t status;
     bool steady;
     if (int error = veriexec_fp_status(l, vp, locked, entry, &status, &steady)) {
-        note(entry, name, "Fingerprint calculation error.");
+        note_violation(entry, name, "Fingerprint calculation error.");
         return error;
     }
     if (!(entry->type & access)) {

@@ -88,6 +88,7 @@ static void names_and_rights()
     char text[SIZE];
 
     CHECK(open_queue(O_RDWR | O_CREAT | O_EXCL) == mqd_t(-1) && errno == EEXIST);
+    CHECK(open_queue(O_ACCMODE) == mqd_t(-1) && errno == EINVAL); /* it would need no right */
     CHECK(send_text(reader, "x", 0) == EBADF);
     CHECK(mq_receive(writer, text, SIZE, nullptr) == -1 && errno == EBADF);
 

@@ -15,7 +15,7 @@ static bool load_word(trapframe *tf, std::uint32_t cause, vaddr_t address, std::
     return false;
 }
 
-static bool store(trapframe *tf, std::uint32_t cause, vaddr_t address, std::uint32_t value)
+static bool emul_store(trapframe *tf, std::uint32_t cause, vaddr_t address, std::uint32_t value)
 {
     if (_ustore_32(user_ptr<std::uint32_t>(address), value) == 0)
         return true;
@@ -41,7 +41,7 @@ void mips_emul_swc1(std::uint32_t instruction, trapframe *tf, std::uint32_t caus
     const vaddr_t address = effective_address(tf, i);
 
     if (check_address(tf, cause, T_ADDR_ERR_ST, address, 4) &&
-        store(tf, cause, address, fp_registers()[i.rt()]))
+        emul_store(tf, cause, address, fp_registers()[i.rt()]))
         tf->tf_regs[TF_PC] = next_pc(tf, cause);
 }
 
@@ -68,7 +68,8 @@ void mips_emul_sdc1(std::uint32_t instruction, trapframe *tf, std::uint32_t caus
     const std::uint32_t *f = fp_registers();
 
     if (check_address(tf, cause, T_ADDR_ERR_ST, address, 8) &&
-        store(tf, cause, address, f[i.rt() | 1]) && store(tf, cause, address + 4, f[i.rt() & ~1]))
+        emul_store(tf, cause, address, f[i.rt() | 1]) &&
+        emul_store(tf, cause, address + 4, f[i.rt() & ~1]))
         tf->tf_regs[TF_PC] = next_pc(tf, cause);
 }
 
@@ -202,7 +203,7 @@ static void store_part(mips_instruction i, trapframe *tf, std::uint32_t cause,
     }
     const std::uint32_t value = register_value(tf, i.rt()) & p.mask;
     const std::uint32_t covered = p.mask >> p.left << p.right;
-    if (store(tf, cause, address & ~3, value >> p.left << p.right | (word & ~covered)))
+    if (emul_store(tf, cause, address & ~3, value >> p.left << p.right | (word & ~covered)))
         tf->tf_regs[TF_PC] = next_pc(tf, cause);
 }
 

@@ -5,7 +5,7 @@
 #include "arch/mips/trap/trap.h"
 #include "kern/signal/signal.h"
 
-static void send(lwp *l, int signal, int code, vaddr_t address, std::uint32_t trap)
+static void send_emul_signal(lwp *l, int signal, int code, vaddr_t address, std::uint32_t trap)
 {
     ksiginfo ksi = {};
 
@@ -27,7 +27,7 @@ void send_illegal_instruction(trapframe *tf, std::uint32_t cause, vaddr_t pc)
 {
     tf->tf_regs[TF_CAUSE] = cause;
     tf->tf_regs[TF_BADVADDR] = pc;
-    send(curlwp, SIGILL, ILL_ILLOPC, pc, cause);
+    send_emul_signal(curlwp, SIGILL, ILL_ILLOPC, pc, cause);
 }
 
 void send_address_fault(trapframe *tf, std::uint32_t cause, unsigned code, vaddr_t address)
@@ -35,7 +35,7 @@ void send_address_fault(trapframe *tf, std::uint32_t cause, unsigned code, vaddr
     cause = with_code(cause, code);
     tf->tf_regs[TF_CAUSE] = cause;
     tf->tf_regs[TF_BADVADDR] = address;
-    send(curlwp, SIGSEGV, SEGV_MAPERR, address, cause);
+    send_emul_signal(curlwp, SIGSEGV, SEGV_MAPERR, address, cause);
 }
 
 void mips_fpuexcept(lwp *l, std::uint32_t fcsr)
@@ -55,12 +55,12 @@ void mips_fpuexcept(lwp *l, std::uint32_t fcsr)
             break;
         }
     }
-    send(l, SIGFPE, code, 0, fcsr);
+    send_emul_signal(l, SIGFPE, code, 0, fcsr);
 }
 
 void mips_fpuillinst(lwp *l, std::uint32_t instruction)
 {
-    send(l, SIGILL, ILL_ILLOPC, l->l_md.md_utf->tf_regs[TF_PC], instruction);
+    send_emul_signal(l, SIGILL, ILL_ILLOPC, l->l_md.md_utf->tf_regs[TF_PC], instruction);
 }
 
 void fpemul_sigfpe(std::uint32_t, trapframe *tf, std::uint32_t cause, std::uint32_t fcsr)

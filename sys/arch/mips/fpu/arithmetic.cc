@@ -39,7 +39,7 @@ constexpr std::uint64_t leading = std::uint64_t{1} << 62;
 template <class Bits>
 static constexpr int spare_bits = 63 - format<Bits>::precision;
 
-static void raise(std::uint32_t &fcsr, std::uint32_t exceptions)
+static void fpu_raise(std::uint32_t &fcsr, std::uint32_t exceptions)
 {
     fcsr |= exceptions << FCSR_CAUSE_SHIFT | exceptions << FCSR_FLAG_SHIFT;
 }
@@ -47,7 +47,7 @@ static void raise(std::uint32_t &fcsr, std::uint32_t exceptions)
 template <class Bits>
 [[gnu::noinline]] static Bits invalid(std::uint32_t &fcsr)
 {
-    raise(fcsr, FP_INVALID);
+    fpu_raise(fcsr, FP_INVALID);
     return format<Bits>::nan;
 }
 
@@ -145,11 +145,11 @@ static Bits overflow(std::uint32_t &fcsr, const number &rounded)
     const std::uint32_t mode = fcsr & FCSR_RM;
 
     if (fp_enabled(fcsr, FP_OVERFLOW)) {
-        raise(fcsr, FP_OVERFLOW);
+        fpu_raise(fcsr, FP_OVERFLOW);
         return pack<Bits>(rounded.negative, rounded.exponent + F::bias - F::trap_scale,
                           rounded.fraction);
     }
-    raise(fcsr, FP_OVERFLOW | FP_INEXACT);
+    fpu_raise(fcsr, FP_OVERFLOW | FP_INEXACT);
     const bool away =
         mode == TO_NEAREST || (mode != TOWARD_ZERO && rounded.negative == (mode == DOWNWARD));
     return (away ? F::infinity : F::largest) | (rounded.negative ? F::sign : 0);
@@ -162,13 +162,13 @@ static Bits underflow(std::uint32_t &fcsr, const number &exact, const number &ro
     using F = format<Bits>;
 
     if (fp_enabled(fcsr, FP_UNDERFLOW)) {
-        raise(fcsr, FP_UNDERFLOW);
+        fpu_raise(fcsr, FP_UNDERFLOW);
         return pack<Bits>(rounded.negative, rounded.exponent + F::bias + F::trap_scale,
                           rounded.fraction);
     }
     std::uint64_t fraction = shift_right(exact.fraction, 1 - F::bias - exact.exponent);
     if (fraction << (64 - spare_bits<Bits>)) {
-        raise(fcsr, FP_UNDERFLOW | FP_INEXACT);
+        fpu_raise(fcsr, FP_UNDERFLOW | FP_INEXACT);
         fraction += round_up<Bits>(fcsr & FCSR_RM, exact.negative, fraction);
     }
     return pack<Bits>(exact.negative, 1, fraction);
@@ -191,7 +191,7 @@ template <class Bits>
     if (rounded.exponent < 1 - F::bias)
         return underflow<Bits>(fcsr, exact, rounded);
     if (exact.fraction << (64 - spare_bits<Bits>))
-        raise(fcsr, FP_INEXACT);
+        fpu_raise(fcsr, FP_INEXACT);
     return pack<Bits>(exact.negative, rounded.exponent + F::bias, rounded.fraction);
 }
 
@@ -206,7 +206,7 @@ static Bits round(std::uint32_t &fcsr, const number &exact)
     if (unsigned(exact.exponent + F::bias - 1) >= unsigned(F::last_exponent - 2)) [[unlikely]]
         return round_extreme<Bits>(fcsr, exact);
     if (fraction << (64 - spare_bits<Bits>)) {
-        raise(fcsr, FP_INEXACT);
+        fpu_raise(fcsr, FP_INEXACT);
         fraction += round_up<Bits>(fcsr & FCSR_RM, exact.negative, fraction);
     }
     return pack<Bits>(exact.negative, exact.exponent + F::bias, fraction);
@@ -350,7 +350,7 @@ static std::uint64_t quotient(std::uint64_t dividend, std::uint64_t divisor) /* 
 }
 
 template <class Bits>
-static Bits divide(std::uint32_t &fcsr, const number &x, const number &y)
+static Bits fpu_divide(std::uint32_t &fcsr, const number &x, const number &y)
 {
     number z = {0, x.exponent - y.exponent, x.negative != y.negative};
     auto dividend = Bits(x.fraction >> spare_bits<Bits>);
@@ -377,12 +377,12 @@ template <class Bits>
     if (is_zero(b)) {
         if (is_zero(a))
             return invalid<Bits>(fcsr);
-        raise(fcsr, FP_DIVISION);
+        fpu_raise(fcsr, FP_DIVISION);
         return sign | F::infinity;
     }
     if (is_infinite(b) || is_zero(a))
         return sign;
-    return divide<Bits>(fcsr, unpack(a), unpack(b));
+    return fpu_divide<Bits>(fcsr, unpack(a), unpack(b));
 }
 
 /*
@@ -439,7 +439,7 @@ Bits fp_divide(std::uint32_t &fcsr, Bits a, Bits b)
 {
     if (!is_normal(a) || !is_normal(b)) [[unlikely]]
         return divide_special(fcsr, a, b);
-    return divide<Bits>(fcsr, unpack_normal(a), unpack_normal(b));
+    return fpu_divide<Bits>(fcsr, unpack_normal(a), unpack_normal(b));
 }
 
 template <class Bits>
@@ -483,7 +483,7 @@ bool fp_compare(std::uint32_t &fcsr, Bits a, Bits b, unsigned condition)
 
     if (is_nan(a) || is_nan(b)) {
         if (condition & 8)
-            raise(fcsr, FP_INVALID);
+            fpu_raise(fcsr, FP_INVALID);
         return condition & 1;
     }
     if (a == b || is_zero(Bits(a | b)))
@@ -542,9 +542,9 @@ Bits fp_from_word(std::uint32_t &fcsr, std::int32_t word)
 /* Out of range is an overflow, and invalid if that is nothing that the program wants to know. */
 [[gnu::noinline]] static std::int32_t no_word(std::uint32_t &fcsr, bool negative)
 {
-    raise(fcsr, FP_OVERFLOW);
+    fpu_raise(fcsr, FP_OVERFLOW);
     if (!fp_enabled(fcsr, FP_OVERFLOW))
-        raise(fcsr, fp_enabled(fcsr, FP_INEXACT) ? FP_INEXACT : FP_INVALID);
+        fpu_raise(fcsr, fp_enabled(fcsr, FP_INEXACT) ? FP_INEXACT : FP_INVALID);
     return negative ? INT32_MIN : INT32_MAX;
 }
 
@@ -555,7 +555,7 @@ std::int32_t fp_to_word(std::uint32_t &fcsr, Bits a, std::uint32_t mode)
     const bool negative = a & F::sign;
 
     if (is_nan(a)) {
-        raise(fcsr, FP_INVALID);
+        fpu_raise(fcsr, FP_INVALID);
         return negative ? INT32_MIN : INT32_MAX;
     }
     if (is_zero(a))
@@ -583,7 +583,7 @@ std::int32_t fp_to_word(std::uint32_t &fcsr, Bits a, std::uint32_t mode)
     if (magnitude > std::uint32_t(INT32_MAX) + negative)
         return no_word(fcsr, negative);
     if (rest)
-        raise(fcsr, FP_INEXACT);
+        fpu_raise(fcsr, FP_INEXACT);
     return negative ? std::int32_t(-magnitude) : std::int32_t(magnitude);
 }
 

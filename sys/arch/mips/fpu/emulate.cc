@@ -114,7 +114,7 @@ struct fp_operation {
 } // namespace
 
 template <class Bits>
-[[gnu::noinline]] static outcome compute(mips_instruction i, std::uint32_t *f)
+[[gnu::noinline]] static outcome fpu_compute(mips_instruction i, std::uint32_t *f)
 {
     const fp_operation o = {i, f};
     const unsigned function = i.function();
@@ -180,7 +180,7 @@ template <class Bits>
 }
 
 /* A branch: its condition field says on what and, for likely ones, that the slot goes unused. */
-[[gnu::noinline]] static void branch(mips_instruction i, trapframe *tf, std::uint32_t cause)
+[[gnu::noinline]] static void fpu_branch(mips_instruction i, trapframe *tf, std::uint32_t cause)
 {
     const bool condition = fp_registers()[FP_STATUS] & FCSR_CONDITION;
     const vaddr_t pc = tf->tf_regs[TF_PC];
@@ -220,10 +220,10 @@ void mips_emul_fp(std::uint32_t instruction, trapframe *tf, std::uint32_t cause)
 
     switch (i.rs()) {
     case DOUBLE:
-        end = compute<std::uint64_t>(i, f);
+        end = fpu_compute<std::uint64_t>(i, f);
         break;
     case SINGLE:
-        end = compute<std::uint32_t>(i, f);
+        end = fpu_compute<std::uint32_t>(i, f);
         break;
     case WORD:
         end = convert_word(i, f);
@@ -242,7 +242,7 @@ void mips_emul_fp(std::uint32_t instruction, trapframe *tf, std::uint32_t cause)
             f[FP_STATUS] = register_value(tf, i.rt());
         break;
     case BC1:
-        branch(i, tf, cause);
+        fpu_branch(i, tf, cause);
         return;
     default:
         end = outcome::illegal;

@@ -140,7 +140,7 @@ void usb_explore_port_later(usbd_port *up)
 }
 
 /* The lock is given up meanwhile. */
-static void explore(const usb_softc *sc, usbd_bus *bus) REQUIRES(lock_of(bus))
+static void explore_bus(const usb_softc *sc, usbd_bus *bus) REQUIRES(lock_of(bus))
 {
     while ((bus->ub_needsexplore || bus->ub_explorelater) && !sc->sc_dying) {
         if (bus->ub_explorelater) /* whoever waits for the other lock gets it now */
@@ -168,13 +168,13 @@ static void usb_event_thread(void *argument)
 
     mutex_enter(lock_of(bus));
     bus->ub_needsexplore = true;
-    explore(sc, bus);
+    explore_bus(sc, bus);
     mutex_exit(lock_of(bus));
     config_pending_decr(bus->ub_usbctl);
 
     mutex_enter(lock_of(bus));
     while (!sc->sc_dying) {
-        explore(sc, bus);
+        explore_bus(sc, bus);
         if (!sc->sc_dying && !bus->ub_needsexplore &&
             cv_timedwait(&bus->ub_needsexplore_cv, lock_of(bus), USB_EXPLORE_INTERVAL * hz))
             bus->ub_needsexplore = true;

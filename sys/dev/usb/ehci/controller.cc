@@ -66,7 +66,7 @@ static int handle_status(ehci_softc *sc)
 }
 
 /* While the bus is polled: whoever does that looks at the transfers themselves. */
-static void acknowledge(ehci_softc *sc)
+static void ehci_acknowledge(ehci_softc *sc)
 {
     const std::uint32_t intrs = ehci_read(sc, EHCI_USBSTS) & EHCI_STS_INTRS;
     if (intrs)
@@ -89,7 +89,7 @@ int ehci_intr(void *softc)
         return 0;
     if (!sc->sc_bus.ub_usepolling)
         return handle_status(sc);
-    acknowledge(sc);
+    ehci_acknowledge(sc);
     return 0;
 }
 
@@ -98,7 +98,7 @@ static void ehci_poll(usbd_bus *bus) REQUIRES(usb_lock)
     ehci_softc *sc = ehci_of(bus);
     {
         mutex_spin_guard guard(sc->sc_intr_lock);
-        acknowledge(sc);
+        ehci_acknowledge(sc);
     }
     ehci_softintr(bus);
 }

@@ -92,7 +92,7 @@ static ohci_soft_ed *choose_node(ohci_softc *sc, ohci_pipe *opipe, unsigned inte
     return sc->sc_eds[opipe->pos];
 }
 
-static usbd_status allocate(ohci_softc *sc, ohci_pipe *opipe, bool is_control)
+static usbd_status ohci_allocate_first(ohci_softc *sc, ohci_pipe *opipe, bool is_control)
 {
     opipe->sed = ohci_alloc_sed(sc);
     opipe->tail = opipe->sed ? ohci_alloc_std(sc) : nullptr;
@@ -127,7 +127,7 @@ usbd_status ohci_open(usbd_pipe *pipe)
         printf("ohci_setintr: 0 interval\n");
         return USBD_INVAL;
     }
-    if (usbd_status error = allocate(sc, opipe, type == UE_CONTROL))
+    if (usbd_status error = ohci_allocate_first(sc, opipe, type == UE_CONTROL))
         return error;
 
     ohci_ed &words = opipe->sed->ed;

@@ -31,7 +31,7 @@ static constinit usb_dma_block *usb_blk_freelist = nullptr;
 static constinit int usb_blk_nfree = 0;
 static constinit usb_frag_dma *usb_frag_freelist = nullptr;
 
-static void clear(usb_dma_block *block)
+static void clear_dma_block(usb_dma_block *block)
 {
     memset(block->kaddr, 0, block->size);
     bus_dmamap_sync(block->tag, block->map, 0, block->size, BUS_DMASYNC_PREREAD);
@@ -96,7 +96,7 @@ static int usb_block_allocmem(bus_dma_tag *tag, std::size_t size, std::size_t al
             *at = block->next;
             usb_blk_nfree--;
             if (flags & USBMALLOC_ZEROED)
-                clear(block);
+                clear_dma_block(block);
             *result = block;
             return 0;
         }
@@ -105,7 +105,7 @@ static int usb_block_allocmem(bus_dma_tag *tag, std::size_t size, std::size_t al
     mutex_exit(&usb_blk_lock);
     int error = create_block(tag, size, align, flags, result);
     if (!error && (flags & USBMALLOC_ZEROED))
-        clear(*result);
+        clear_dma_block(*result);
     mutex_enter(&usb_blk_lock);
     return error;
 }

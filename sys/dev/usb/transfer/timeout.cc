@@ -12,7 +12,7 @@ static int ticks_of(std::uint32_t ms)
     return ms < 0x20000 ? int(ms * hz / 1000) : int(ms / 1000 * hz);
 }
 
-static void arm(usbd_xfer *xfer)
+static void arm_xfer_timeout(usbd_xfer *xfer)
 {
     KASSERT(!callout_pending(&xfer->ux_callout));
     callout_schedule(&xfer->ux_callout, ticks_of(xfer->ux_timeout));
@@ -23,7 +23,7 @@ void usbd_xfer_schedule_timeout(usbd_xfer *xfer)
     if (xfer->ux_timeout_set) {
         xfer->ux_timeout_reset = true;
     } else if (xfer->ux_timeout != USBD_NO_TIMEOUT && !xfer->ux_bus->ub_usepolling) {
-        arm(xfer);
+        arm_xfer_timeout(xfer);
         xfer->ux_timeout_set = true;
     }
 }
@@ -41,7 +41,7 @@ static bool is_overdue(usbd_xfer *xfer) REQUIRES(usb_lock)
     } else if (xfer->ux_timeout_reset) {
         xfer->ux_timeout_reset = false;
         if (xfer->ux_timeout != USBD_NO_TIMEOUT && !bus->ub_usepolling) {
-            arm(xfer);
+            arm_xfer_timeout(xfer);
             return false;
         }
     } else if (xfer->ux_status == USBD_IN_PROGRESS) {

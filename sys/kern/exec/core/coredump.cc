@@ -237,7 +237,7 @@ off_t coredump_offset(const void *cookie)
     return static_cast<const core_io *>(cookie)->io_offset;
 }
 
-static int dump(core_io *io, const char *pattern)
+static int dump_process(core_io *io, const char *pattern)
 {
     const execsw *format = io->io_lwp->l_proc->p_execsw;
 
@@ -254,7 +254,7 @@ int coredump(lwp *l, const char *pattern)
 {
     auto io = kmem_new<core_io>();
     io->io_lwp = l;
-    int error = dump(io, pattern);
+    int error = dump_process(io, pattern);
     if (io->io_vp) {
         const int close_error = vn_close(io->io_vp, FWRITE, io->io_cred);
         if (error == 0)

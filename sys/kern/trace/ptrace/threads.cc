@@ -101,7 +101,7 @@ int ptrace_lwp_next_status(ptrace_request &r)
     return copyout(&status, user_ptr<void>(r.address), r.data);
 }
 
-static int suspend(ptrace_request &r, bool suspended)
+static int ptrace_suspend_thread(ptrace_request &r, bool suspended)
 {
     if (int error = ptrace_update_lwp(r, r.data))
         return error;
@@ -116,12 +116,12 @@ static int suspend(ptrace_request &r, bool suspended)
 
 int ptrace_suspend(ptrace_request &r)
 {
-    return suspend(r, true);
+    return ptrace_suspend_thread(r, true);
 }
 
 int ptrace_resume(ptrace_request &r)
 {
-    return suspend(r, false);
+    return ptrace_suspend_thread(r, false);
 }
 
 template <class Registers, class Read, class Write>

@@ -154,7 +154,7 @@ void ifmedia_removeall(ifmedia *ifm)
 }
 
 /* Of several that match, the first one. */
-static ifmedia_entry *match(const ifmedia *ifm, int word, int dontcare) REQUIRES(ifm->ifm_mtx)
+static ifmedia_entry *match_media(const ifmedia *ifm, int word, int dontcare) REQUIRES(ifm->ifm_mtx)
 {
     ifmedia_entry *found = nullptr;
     for (ifmedia_entry &entry : ifm->ifm_entries) {
@@ -173,12 +173,12 @@ static ifmedia_entry *match(const ifmedia *ifm, int word, int dontcare) REQUIRES
 ifmedia_entry *ifmedia_match(ifmedia *ifm, int word, int dontcare)
 {
     const media_guard guard(ifm);
-    return match(ifm, word, dontcare);
+    return match_media(ifm, word, dontcare);
 }
 
 static bool select_medium(ifmedia *ifm, int word) REQUIRES(ifm->ifm_mtx)
 {
-    ifmedia_entry *found = match(ifm, word, ifm->ifm_dontcare);
+    ifmedia_entry *found = match_media(ifm, word, ifm->ifm_dontcare);
     if (found)
         ifm->ifm_current = found;
     return found;
@@ -228,7 +228,7 @@ static int subtype_of(int word)
 static int set_medium(ifnet *ifp, ifmedia *ifm, int word)
 {
     const media_guard guard(ifm);
-    ifmedia_entry *wanted = match(ifm, word, ifm->ifm_dontcare);
+    ifmedia_entry *wanted = match_media(ifm, word, ifm->ifm_dontcare);
     if (!wanted)
         return EINVAL;
     if (subtype_of(word) != 0 && word == ifm->ifm_word && wanted == ifm->ifm_current)

@@ -64,7 +64,7 @@ static void cut_end(tcpipqent *fresh, int bytes)
 }
 
 /* One entry of two that touch: the later one's data and the rest go to the earlier one's place. */
-static void merge(tcpcb *tp, tcpipqent *fresh, tcpipqent *old)
+static void merge_segments(tcpcb *tp, tcpipqent *fresh, tcpipqent *old)
 {
     const bool old_first = old->seg_seq < fresh->seg_seq;
     mbuf *front = old_first ? old->seg_mbuf : fresh->seg_mbuf;
@@ -107,12 +107,12 @@ static tcpipqent *make_way(tcpcb *tp, tcpipqent *fresh, int *overlap, bool *know
             const int common = old->end() - fresh->seg_seq;
             cut_front(fresh, common);
             *overlap += common;
-            merge(tp, fresh, old);
+            merge_segments(tp, fresh, old);
         } else {
             const int common = fresh->end() - old->seg_seq;
             cut_end(fresh, common);
             *overlap += common;
-            merge(tp, fresh, old);
+            merge_segments(tp, fresh, old);
         }
         old = next;
     }

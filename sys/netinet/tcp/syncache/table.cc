@@ -41,7 +41,7 @@ static void give_back(syn_cache *sc)
     rtcache_free(&sc->sc_route);
 }
 
-static void arm(syn_cache *sc)
+static void arm_syncache_timer(syn_cache *sc)
 {
     sc->sc_rexmt_cur = tcp_syn_timeout(sc->sc_rexmt_shift);
     callout_schedule(&sc->sc_timer, sc->sc_rexmt_cur * (hz / 2));
@@ -64,7 +64,7 @@ static void syn_cache_timer(void *argument)
         tcp_statinc(TCP_STAT_SC_RESENT);
         syn_cache_respond(sc);
         sc->sc_rexmt_shift++;
-        return arm(sc);
+        return arm_syncache_timer(sc);
     }
     tcp_statinc(TCP_STAT_SC_TIMED_OUT);
     syn_cache_rm(sc);
@@ -140,7 +140,7 @@ void syn_cache_insert(syn_cache *sc, tcpcb *tp)
     bucket->count++;
     syn_cache_count++;
     tp->t_syn_cache_list.push_front(sc);
-    arm(sc);
+    arm_syncache_timer(sc);
     tcp_statinc(TCP_STAT_SC_ADDED);
 }
 
