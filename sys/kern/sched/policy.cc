@@ -180,8 +180,9 @@ void sched_proc_fork(proc *parent, proc *child)
 }
 
 /*
- * A parent gets back what is left of the price for the child, and is charged what the child used
- * beyond its inheritance.
+ * A parent gets back what is left of the price for the child, unless he was at the limit, where it
+ * cost nothing. He is charged what the child used beyond its inheritance. That was forgotten by the
+ * load of the child's whole life, of which the average tells more than what runs now.
  */
 void sched_proc_exit(proc *parent, proc *child)
 {
@@ -189,8 +190,10 @@ void sched_proc_exit(proc *parent, proc *child)
     lwp *payer = parent->p_lwps.first();
     const unsigned seconds = sched_pstats_ticks - child->p_forktime;
     const unsigned used = child->p_lwps.first()->l_estcpu;
-    const unsigned expected = decay_seconds(load_factor(), child->p_estcpu_inherited, seconds);
-    const unsigned price = decay_seconds(load_factor(), ESTCPU_CHILD, seconds);
+    const unsigned loadfac = max(load_factor(), 2 * averunnable.ldavg[0]);
+    const unsigned expected = decay_seconds(loadfac, child->p_estcpu_inherited, seconds);
+    const unsigned paid = child->p_estcpu_inherited < ESTCPU_MAX ? ESTCPU_CHILD : 0;
+    const unsigned price = decay_seconds(load_factor(), paid, seconds);
 
     lwp_lock(payer);
     payer->l_estcpu -= min(payer->l_estcpu, price);

@@ -103,6 +103,51 @@ KTEST(use_of_joined_threads_has_its_limit)
     curlwp->l_estcpu = own;
 }
 
+/* Otherwise who is at the limit and forks without end would be the most urgent of all. */
+KTEST(parent_gets_back_no_more_than_he_paid_for_children)
+{
+    static constexpr struct {
+        unsigned children, before, after;
+    } cases[] = {{5, 0, 0}, {5, 20000, 20000}, {20, 35000, 36864}, {20, 36864, 36864}};
+    static constinit proc children[20] = {};
+    static kmutex lock;
+
+    prepare(SCHED_OTHER);
+    mutex_init(&lock, MUTEX_DEFAULT, IPL_NONE);
+    process.p_lock = &lock;
+    process.p_lwps.push_front(&thread);
+    for (const auto &c : cases) {
+        thread.l_estcpu = c.before;
+        for (unsigned i = 0; i < c.children; i++) {
+            mutex_guard guard(lock);
+            sched_proc_fork(&process, &children[i]);
+        }
+        for (unsigned i = 0; i < c.children; i++) {
+            idle.l_estcpu = children[i].p_estcpu_inherited; /* it did nothing */
+            children[i].p_lwps.push_front(&idle);
+            sched_proc_exit(&process, &children[i]);
+            children[i].p_lwps.remove(&idle);
+        }
+        KCHECK_EQ(thread.l_estcpu, c.after);
+    }
+
+    /* Nor does he pay once more for what a child has from him, if it ends just after a rush. */
+    real_load = averunnable.ldavg[0];
+    averunnable.ldavg[0] = 250 * FSCALE;
+    children[0].p_estcpu_inherited = 20000;
+    children[0].p_forktime = sched_pstats_ticks - 10;
+    children[0].p_lwps.push_front(&idle);
+    idle.l_estcpu = 19600;
+    thread.l_estcpu = 0;
+    sched_proc_exit(&process, &children[0]);
+    KCHECK_EQ(thread.l_estcpu, 0u);
+    children[0].p_lwps.remove(&idle);
+    averunnable.ldavg[0] = real_load;
+
+    process.p_lwps.remove(&thread);
+    mutex_destroy(&lock);
+}
+
 /* What the CPU is asked for when slice after slice ends without a switch. */
 KTEST(hogs_are_asked_then_forced)
 {
