@@ -3,6 +3,7 @@
 
 int main(int, char **words)
 {
-    echo(words);
+    static constexpr bool stopped = false;
+    echo(words, stopped);
     return status_with_output(0);
 }

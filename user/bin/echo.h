@@ -5,13 +5,13 @@
 #include <string.h>
 
 /* In one piece: several may write to a file at once. */
-inline void echo(char **words)
+inline void echo(char **words, const volatile bool &stopped)
 {
     const bool line = !words[1] || strcmp(words[1], "-n") != 0;
     written_text text(1);
 
     for (words += line ? 1 : 2; *words; words++) {
-        for (const char *at = *words; *at; at++)
+        for (const char *at = *words; *at && !stopped; at++)
             text.add(*at);
         if (words[1])
             text.add(' ');

@@ -253,7 +253,7 @@ static constexpr builtin builtins[] = {
     /* Of any length, while the words of a program have a limit. */
     {"echo",
      [](int, char **words) {
-         echo(words);
+         echo(words, interrupted);
          return 0;
      }},
     {"cd", change_directory},

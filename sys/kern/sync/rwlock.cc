@@ -101,7 +101,7 @@ void rw_destroy(krwlock *rw)
 }
 
 /* In ticks. */
-static constexpr unsigned LONG_WAIT = 10;
+static constexpr unsigned LONG_WAIT = 15;
 
 static void set_ceiling(lwp *l, int priority)
 {

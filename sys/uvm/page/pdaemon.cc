@@ -240,6 +240,8 @@ void uvm_pageout(void *)
         const int freed = uvmexp.freed;
         const int wanted = read_unlocked(patient_waiters) != 0 ? plenty() : uvmexp.free_target;
         const bool needsfree = uvm_availmem(false) + uvmexp.paging < wanted;
+        if (needsfree || uvm_km_va_starved_p())
+            uvmpd_empty_pools();
         if (needsfree)
             uvm_find_greediest();
         if (needsfree || uvmpdpol_needsscan_p())

@@ -58,6 +58,7 @@ void uvmpd_scan();
 /* The thread that has pools and the buffer cache give back what they only keep. */
 void uvmpd_start_pool_drain();
 void uvmpd_drain_pools(bool everything); /* tells it to begin; also with what was just used? */
+void uvmpd_empty_pools();                /* if they keep much, and waits a little for it */
 
 /* How often everything was drained, and how many pages came of it the last time. */
 struct pool_drains {

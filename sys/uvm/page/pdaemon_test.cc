@@ -146,10 +146,8 @@ KTEST(pools_do_not_keep_much)
         pool_cache_put(cache, std::exchange(all, all->next));
     {
         const page_hog others(uvmexp.freemin / 2);
-        for (int i = 0; i < 3 && uvm_availmem(false) < many / 2; i++) {
-            uvm_kick_pdaemon();
-            kpause("test", false, hz / 2, nullptr);
-        }
+        uvm_kick_pdaemon();
+        kpause("test", false, hz / 10, nullptr);
         KCHECK(uvm_availmem(false) >= many / 2);
     }
     pool_cache_destroy(cache);

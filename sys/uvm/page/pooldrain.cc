@@ -29,6 +29,22 @@ void uvmpd_drain_pools(bool everything)
     cv_signal(&uvmpd_pool_drain_cv);
 }
 
+/*
+ * What thousands of threads had, for instance, once they are gone. That comes back in a moment, and
+ * as many pages of programs would take seconds to get to swap.
+ */
+void uvmpd_empty_pools()
+{
+    constexpr int LONGEST = 10; /* in ticks: whoever has a pool's lock may wait for memory */
+    const unsigned drains = uvmpd_pool_drains.count;
+
+    if (pool_idlepages() <= unsigned(uvmexp.npages) / 16)
+        return;
+    uvmpd_drain_pools(true);
+    for (int ticks = 0; uvmpd_pool_drains.count == drains && ticks < LONGEST; ticks++)
+        kpause("pooldrain", false, 1, nullptr);
+}
+
 /* True: it took long enough for a new round. */
 static bool await_request(bool *everything)
 {
@@ -58,20 +74,6 @@ static pool *drain_next()
     return drained;
 }
 
-/*
- * What thousands of threads had, for instance, once they are gone. Pages of programs would be
- * written to swap before it was the turn of all pools. Once a second.
- */
-static bool pools_keep_much()
-{
-    static constinit unsigned looked = 0;
-
-    if (getticks() - looked < unsigned(hz))
-        return false;
-    looked = getticks();
-    return pool_idlepages() > unsigned(uvmexp.npages) / 16;
-}
-
 static void uvmpd_pool_drain_thread(void *)
 {
     const pool *first = nullptr;
@@ -80,7 +82,7 @@ static void uvmpd_pool_drain_thread(void *)
     for (;;) {
         bool everything;
         const bool later = await_request(&everything);
-        if (everything || pools_keep_much()) {
+        if (everything) {
             const int before = uvm_availmem(false);
             pool_drain_all();
             uvmpd_pool_drains = {uvmpd_pool_drains.count + 1, uvm_availmem(false) - before};

@@ -303,7 +303,7 @@ static void end_all()
     CHECK(processes_left(true) == 0);
 }
 
-/* A disk has nodes for eight of them, which would not be enough for everybody. */
+/* A disk has nodes for 32 of them. The kernel keeps the memory of each that was ever open. */
 static void make_terminals()
 {
     constexpr int SLAVES = 4, MASTERS = 5, COUNT = 256;
@@ -314,6 +314,7 @@ static void make_terminals()
         mknod(path, S_IFCHR | 0666, SLAVES << 8 | number);
         path[5] = 'p';
         mknod(path, S_IFCHR | 0666, MASTERS << 8 | number);
+        close(open(path, O_RDWR));
     }
 }
 
