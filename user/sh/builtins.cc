@@ -27,6 +27,8 @@ static int leave_shell(int, char **words)
     long long status = status_at_end();
     if (words[1] && !read_number(words[1], 0, INT_MAX, &status))
         return refuse("exit", words[1]);
+    if (stays_for_jobs())
+        return give_up(1);
     fflush(stdout);
     leave_terminal();
     end_shell(int(status) & 0xff);

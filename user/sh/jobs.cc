@@ -16,7 +16,7 @@ pid_t last_background;
 void become_child()
 {
     forget_terminal();
-    forget_outputs();
+    leave_outputs();
     jobs = nullptr;
 
     /* A ^C that the shell got instead. */
@@ -65,6 +65,19 @@ job *new_job(const command *c)
     return j;
 }
 
+bool stays_for_jobs()
+{
+    static bool told = false;
+    const job *stopped = told || !interactive ? nullptr : jobs;
+
+    while (stopped && !stopped->stopped)
+        stopped = stopped->next;
+    if (!stopped)
+        return false;
+    warnx("you have stopped jobs");
+    return told = true;
+}
+
 /* How jobs of the background ended, the latest ones: a script may ask again. */
 static constexpr unsigned KNOWN_ENDS = 256;
 static struct {
@@ -90,6 +103,7 @@ static void forget_job(job *gone)
     for (job **j = &jobs; *j; j = &(*j)->next)
         if (*j == gone) {
             *j = gone->next;
+            end_outputs(gone->outputs, gone->refused);
             free(gone->text);
             free(gone);
             return;
@@ -255,6 +269,8 @@ int refused_behind()
         const timespec moment = {.tv_sec = 0, .tv_nsec = 10'000'000};
         nanosleep(&moment, nullptr);
     }
+    if (refusal != 0)
+        undo_outputs();
     return refusal;
 }
 
@@ -320,8 +336,13 @@ int continue_job(job *j, bool foreground)
     if (foreground) {
         if (!give_terminal(j->front))
             give_terminal(j->group);
-        signal_members(j, SIGCONT);
-        if (j->front > 0)
+        /* Each is told once: who stops at once again would go on, and leave the terminal so. */
+        const pid_t group = j->group != 0 ? j->group : getpgrp();
+        for (int i = 0; i < j->count; i++)
+            if (const pid_t other = j->members[i] != 0 ? getpgid(j->members[i]) : -1;
+                other != -1 && other != group && other != j->front)
+                kill(j->members[i], SIGCONT);
+        if (j->front > 0 && j->front != group)
             kill(-j->front, SIGCONT);
     }
     signal_job(j, SIGCONT);

@@ -398,6 +398,7 @@ static int run_job(const command *c, bool foreground)
     job *j = new_job(c);
     int input = -1;
     bool complete = true; /* no part of a pipeline works on half of what it should get */
+    outputs_for_now outputs;
 
     if (!foreground && !interactive)
         input = open("/dev/null", O_RDONLY);
@@ -410,8 +411,7 @@ static int run_job(const command *c, bool foreground)
             break;
         }
         const command *const part = more ? c->left : c;
-        if (foreground)
-            note_outputs(part);
+        note_outputs(part);
         const pid_t child = fork_into(j, foreground);
         if (child == 0) {
             if (more)
@@ -431,10 +431,12 @@ static int run_job(const command *c, bool foreground)
     if (input != -1)
         close(input);
     int status = 0;
-    if (foreground)
+    if (foreground) {
         status = wait_for(j);
-    else
+    } else {
+        j->outputs = outputs.take();
         leave_in_background(j);
+    }
     return complete ? status : give_up();
 }
 
@@ -596,7 +598,8 @@ int run_all(source &in)
         if (given_up)
             for (const char *word : line.assignments())
                 miss_variable(assigned_name(word));
-        if (!line.complaint() && line.ended() && !(in.prompts() && interrupted))
+        if (!line.complaint() && line.ended() &&
+            !(in.prompts() && (interrupted || stays_for_jobs())))
             return last_status;
     }
 }

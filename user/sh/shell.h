@@ -133,12 +133,15 @@ public:
     outputs_for_now(const outputs_for_now &) = delete;
     outputs_for_now &operator=(const outputs_for_now &) = delete;
 
+    struct output *take(); /* for a job that goes on */
+
 private:
-    struct output *const outer_;
+    output *const outer_;
 };
 void note_output(int how, const char *name); /* as in a redirection, which comes next */
 void undo_outputs();
-void forget_outputs(); /* in a child: they are its parent's */
+void end_outputs(output *, bool refused);
+void leave_outputs(); /* in a child: they are its parent's */
 
 /* --- The terminal. --- */
 
@@ -194,6 +197,7 @@ struct job {
     bool refused;       /* one of its commands */
     pid_t last;         /* it gives the status */
     int status, signal; /* the latter is what ended or stopped it; 0: nothing did */
+    output *outputs;    /* while it is in the background */
     char *text;
     int count;
     pid_t members[]; /* as many as the pipeline has commands */
@@ -207,6 +211,7 @@ job *new_job(const command *);
 /* In the child it gives 0, and the child is in its group then; -1: there is no child. */
 pid_t fork_into(job *, bool foreground);
 int wait_for(job *);
+bool stays_for_jobs(); /* true, once: nobody could continue those that are stopped */
 /*
  * Before the shell ends: with what a job in the background was refused; 0: none was. Nobody else
  * would hear of it.
