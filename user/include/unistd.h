@@ -51,6 +51,7 @@ pid_t vfork() asm("__vfork14") __attribute__((returns_twice));
 pid_t getpid();
 pid_t getppid();
 pid_t getpgrp();
+pid_t getpgid(pid_t);
 int setpgid(pid_t, pid_t group);
 pid_t setsid();
 [[noreturn]] void _exit(int status) asm("exit");

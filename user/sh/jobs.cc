@@ -336,8 +336,13 @@ int continue_job(job *j, bool foreground)
     if (foreground) {
         if (!give_terminal(j->front))
             give_terminal(j->group);
-        signal_members(j, SIGCONT);
-        if (j->front > 0)
+        /* Each is told once: who stops at once again would go on, and leave the terminal so. */
+        const pid_t group = j->group != 0 ? j->group : getpgrp();
+        for (int i = 0; i < j->count; i++)
+            if (const pid_t other = j->members[i] != 0 ? getpgid(j->members[i]) : -1;
+                other != -1 && other != group && other != j->front)
+                kill(j->members[i], SIGCONT);
+        if (j->front > 0 && j->front != group)
             kill(-j->front, SIGCONT);
     }
     signal_job(j, SIGCONT);
