@@ -80,6 +80,7 @@ private:
     void skip_documents();
     void fail(const char *complaint);
     void unexpected();
+    void check_name(const char *);
 
     bool at(const char *reserved) const;
     void expect(const char *reserved);

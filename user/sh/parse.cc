@@ -528,13 +528,30 @@ void parser::redirections(command *c)
     *last = made;
 }
 
+/* What is refused anyway should not be noticed in the middle of a group that writes a file anew. */
+void parser::check_name(const char *name)
+{
+    const builtin *const found = find_builtin(name);
+    if (!found || found->run)
+        return;
+    growing<char> complaint;
+    add_text(complaint, name);
+    add_text(complaint, ", which this shell does not know");
+    fail(complaint.terminated());
+}
+
 command *parser::simple()
 {
     command *made = make(command::simple);
     growing<const char *> words;
+    bool named = false;
 
     while (!complaint_) {
         if (token_ == word) {
+            if (!named && !assigned_value(text_)) {
+                named = true;
+                check_name(text_);
+            }
             words.add(text_);
             advance();
         } else if (token_ == redirect) {

@@ -63,11 +63,8 @@ static int run(scsi_ioctl *si)
     }
     if (request.timeout == 0)
         return EINVAL;
-    if (request.cmdlen > sizeof(request.cmd)) {
-        scsipi_printaddr(si->si_periph);
-        printf("cmdlen too big\n");
+    if (request.cmdlen > sizeof(request.cmd))
         return EFAULT;
-    }
     return scsipi_command(si->si_periph, request.cmd, request.cmdlen,
                           static_cast<std::uint8_t *>(bp->b_data), bp->b_bcount, 0,
                           int(min(request.timeout, std::uint32_t{INT_MAX})), bp,
@@ -90,6 +87,7 @@ static std::uint8_t outcome_of(const scsipi_xfer *xs)
     case XS_SENSE:
         return SCSI_REQUEST_SENSE;
     case XS_SHORTSENSE:
+    case XS_RESET:
         return SCSI_REQUEST_UNKNOWN;
     case XS_SELTIMEOUT:
     case XS_TIMEOUT:

@@ -134,9 +134,11 @@ bool ttypull(tty *tp)
     return tp->t_outq.c_count != 0;
 }
 
+/* Not if only a pseudo terminal's master is there: it would wait for itself. */
 static bool is_draining(const tty *tp) REQUIRES(tty_lock)
 {
-    return (tp->t_outq.c_count > 0 || (tp->t_state & TS_BUSY)) && ttyconnected(tp);
+    return (tp->t_outq.c_count > 0 || (tp->t_state & TS_BUSY)) && (tp->t_state & TS_ISOPEN) &&
+           ttyconnected(tp);
 }
 
 static int drain_terminal(tty *tp, int ticks, bool interruptible)

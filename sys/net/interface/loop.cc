@@ -3,6 +3,7 @@
 #include "abi/sockio.h"
 #include "kern/base/printf.h"
 #include "kern/hook/module.h"
+#include "kern/time/timer/ratecheck.h"
 #include "net/capture/tap.h"
 #include "net/interface/if.h"
 #include "net/interface/ioctl/clone.h"
@@ -54,7 +55,9 @@ int looutput(ifnet *ifp, mbuf *m, const sockaddr *to, const rtentry *rt)
     if_count(ifp, IF_STAT_OPACKETS, IF_STAT_OBYTES, m->m_pkthdr.len);
     m_tag_delete_chain(m);
     if (to->sa_family != AF_INET) {
-        printf("%s: can't handle af%d\n", ifp->if_name, to->sa_family);
+        static constinit message_limit limit = {};
+        if (limit.allows())
+            printf("%s: can't handle af%d\n", ifp->if_name, to->sa_family);
         m_freem(m);
         return EAFNOSUPPORT;
     }

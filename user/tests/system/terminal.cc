@@ -517,6 +517,20 @@ static void last_words()
     CHECK(close(end) == 0);
 }
 
+/* What the line's end types echoes, though nobody has the terminal open: none waits for that. */
+static void drain_closed_terminal()
+{
+    int end;
+    CHECK(openpty(&end, &slave, nullptr, nullptr, nullptr) == 0 && close(slave) == 0);
+    termios modes;
+    CHECK(tcgetattr(end, &modes) == 0);
+    modes.c_cflag |= CLOCAL;
+    modes.c_lflag |= ECHO;
+    CHECK(tcsetattr(end, TCSANOW, &modes) == 0 && ioctl(end, TIOCSTI, "x") == 0);
+    CHECK(tcdrain(end) == 0 && tcsetattr(end, TCSADRAIN, &modes) == 0);
+    CHECK(close(end) == 0);
+}
+
 /* Who opens his own terminal by its short name, and closes it, has not kept it open. */
 static void close_by_short_name()
 {
@@ -555,6 +569,7 @@ int main()
     CHECK(openpty(&master, &slave, nullptr, nullptr, nullptr) == 0);
     leader_ends();
     last_words();
+    drain_closed_terminal();
     close_by_short_name();
     return failed_checks;
 }

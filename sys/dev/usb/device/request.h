@@ -33,6 +33,7 @@ usbd_status usbd_get_string_desc(usbd_device *, int index, int language, usb_str
 /* As UTF-8, into a buffer of USB_MAX_ENCODED_STRING_LEN bytes. */
 usbd_status usbd_get_string(usbd_device *, int index, char *);
 usbd_status usbd_get_string0(usbd_device *, int index, char *, bool unicode);
+void usb_text_of(const usb_string_descriptor *, int size, bool swapped, char *);
 
 /* The device as a whole. */
 usbd_status usbd_get_device_status(usbd_device *, usb_status *);

@@ -24,9 +24,17 @@ usbd_status usbd_get_string_desc(usbd_device *dev, int index, int language,
     return usbd_do_request_flags(dev, &request, desc, USBD_SHORT_OK, size, USBD_DEFAULT_TIMEOUT);
 }
 
+/* The console shows these texts, and no device is to steer it, nor to end its line. */
+static bool is_control(unsigned c)
+{
+    return c < ' ' || (c >= 0x7f && c < 0xa0);
+}
+
 static char *put_utf8(char *to, unsigned c)
 {
-    if (c < 0x80) {
+    if (is_control(c)) {
+        *to++ = '?';
+    } else if (c < 0x80) {
         *to++ = char(c);
     } else if (c < 0x800) {
         *to++ = char(0xc0 | c >> 6);
@@ -37,6 +45,15 @@ static char *put_utf8(char *to, unsigned c)
         *to++ = char(0x80 | (c & 0x3f));
     }
     return to;
+}
+
+void usb_text_of(const usb_string_descriptor *desc, int size, bool swapped, char *text)
+{
+    for (int i = 0; i < size / 2 - 1 && desc->bString[i] != 0; i++) {
+        const std::uint16_t c = desc->bString[i];
+        text = put_utf8(text, swapped ? bswap16(c) : c);
+    }
+    *text = '\0';
 }
 
 /* The first language that the device offers; 0: it does not say. */
@@ -65,13 +82,8 @@ usbd_status usbd_get_string0(usbd_device *dev, int index, char *text, bool unico
         dev->ud_langid = choose_language(dev, desc);
     int size;
     const usbd_status err = usbd_get_string_desc(dev, index, dev->ud_langid, desc, &size);
-    if (!err && unicode) {
-        for (int i = 0; i < size / 2 - 1; i++) {
-            const std::uint16_t c = desc->bString[i];
-            text = put_utf8(text, quirks & USBQ_STRING_BE ? bswap16(c) : c);
-        }
-        *text = '\0';
-    }
+    if (!err && unicode)
+        usb_text_of(desc, size, quirks & USBQ_STRING_BE, text);
     kmem_delete(desc);
     return err;
 }

@@ -3,6 +3,7 @@
 #include "dev/usb/device/descriptor.h"
 #include "dev/usb/device/device.h"
 #include "dev/usb/device/quirk.h"
+#include "dev/usb/device/request.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/string.h"
 
@@ -128,4 +129,16 @@ KTEST(a_quirk_describes_the_device)
     KCHECK_EQ(usbd_find_quirk(&dev.ud_ddesc)->uq_flags, 0x10);
     dev.ud_ddesc.bcdDevice = 0x00a3;
     KCHECK_EQ(usbd_find_quirk(&dev.ud_ddesc)->uq_flags, 0);
+}
+
+/* A device chooses its name, but may not forge lines of the console, nor steer a terminal. */
+KTEST(names_control_no_terminal)
+{
+    const usb_string_descriptor name = {
+        20, UDESC_STRING, {'a', '\n', 0x1b, 0x9b, 0x7f, 0xe9, 0x20ac, 'b', 0, 'c'}};
+    char text[USB_MAX_ENCODED_STRING_LEN];
+    usb_text_of(&name, 22, false, text);
+    KCHECK_EQ(strcmp(text, "a????\u00e9\u20acb"), 0);
+    usb_text_of(&name, 1, false, text);
+    KCHECK_EQ(text[0], '\0');
 }
