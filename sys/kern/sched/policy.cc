@@ -190,10 +190,11 @@ void sched_proc_exit(proc *parent, proc *child)
     lwp *payer = parent->p_lwps.first();
     const unsigned seconds = sched_pstats_ticks - child->p_forktime;
     const unsigned used = child->p_lwps.first()->l_estcpu;
-    const unsigned loadfac = max(load_factor(), 2 * averunnable.ldavg[0]);
-    const unsigned expected = decay_seconds(loadfac, child->p_estcpu_inherited, seconds);
+    const unsigned now = load_factor();
+    const unsigned expected =
+        decay_seconds(max(now, 2 * averunnable.ldavg[0]), child->p_estcpu_inherited, seconds);
     const unsigned paid = child->p_estcpu_inherited < ESTCPU_MAX ? ESTCPU_CHILD : 0;
-    const unsigned price = decay_seconds(load_factor(), paid, seconds);
+    const unsigned price = decay_seconds(now, paid, seconds);
 
     lwp_lock(payer);
     payer->l_estcpu -= min(payer->l_estcpu, price);
