@@ -250,13 +250,18 @@ KTEST(a_lock_is_handed_over_with_its_debts)
     rw_destroy(&lock);
 }
 
-/* More urgent writers who come again and again keep nobody from the lock for ever. */
+/*
+ * More urgent writers who come again and again keep nobody from the lock for ever. Whoever has been
+ * put before them for that is afterwards as urgent as those who wait for him make him.
+ */
 KTEST(the_least_urgent_writer_has_a_turn)
 {
-    static krwlock lock;
+    constexpr int OTHERS = PRI_KTHREAD + 10, LENDER = PRI_KTHREAD + 5;
+    static krwlock lock, own;
     static volatile bool had_turn, is_over;
 
     rw_init(&lock);
+    rw_init(&own);
     had_turn = false;
     is_over = false;
     test_threads threads;
@@ -271,21 +276,33 @@ KTEST(the_least_urgent_writer_has_a_turn)
                 }
                 kthread_exit(0);
             },
-            nullptr, PRI_KTHREAD + 10);
+            nullptr, OTHERS);
     KREQUIRE(wait_until([] { return rw_lock_held(&lock); }));
-    threads.start(
+    lwp *writer = threads.start(
         [](void *) {
+            rw_enter(&own, RW_WRITER);
             rw_enter(&lock, RW_WRITER);
             had_turn = true;
             rw_exit(&lock);
+            KCHECK_EQ(curlwp->l_auxprio, LENDER);
+            rw_exit(&own);
             KCHECK_EQ(curlwp->l_auxprio, -1);
             kthread_exit(0);
         },
         nullptr);
+    KCHECK(wait_until_asleep_on(writer, &lock));
+    threads.start(
+        [](void *) {
+            rw_enter(&own, RW_READER);
+            rw_exit(&own);
+            kthread_exit(0);
+        },
+        nullptr, LENDER);
     KCHECK(wait_until([] { return bool(had_turn); }));
     is_over = true;
     threads.join();
     rw_destroy(&lock);
+    rw_destroy(&own);
 }
 
 /* As it is for the thread that panicked, if another one was writing. */
