@@ -254,29 +254,31 @@ KTEST(a_lock_is_handed_over_with_its_debts)
  * More urgent writers who come again and again keep nobody from the lock for ever. Whoever has been
  * put before them for that is afterwards as urgent as those who wait for him make him.
  */
-KTEST(the_least_urgent_writer_has_a_turn)
+static void find_turn_of_least_urgent(int writers, int readers)
 {
     constexpr int OTHERS = PRI_KTHREAD + 10, LENDER = PRI_KTHREAD + 5;
     static krwlock lock, own;
     static volatile bool had_turn, is_over;
+    static constexpr auto use_again_and_again = [](krw_t op) {
+        while (!is_over) {
+            rw_enter(&lock, op);
+            kpause("test", false, 2, nullptr);
+            rw_exit(&lock);
+            if (op == RW_WRITER)
+                kpause("test", false, 1, nullptr);
+        }
+        kthread_exit(0);
+    };
 
     rw_init(&lock);
     rw_init(&own);
     had_turn = false;
     is_over = false;
     test_threads threads;
-    for (int i = 0; i < 3; i++)
-        threads.start(
-            [](void *) {
-                while (!is_over) {
-                    rw_enter(&lock, RW_WRITER);
-                    kpause("test", false, 2, nullptr);
-                    rw_exit(&lock);
-                    kpause("test", false, 1, nullptr);
-                }
-                kthread_exit(0);
-            },
-            nullptr, OTHERS);
+    for (int i = 0; i < writers; i++)
+        threads.start([](void *) { use_again_and_again(RW_WRITER); }, nullptr, OTHERS);
+    for (int i = 0; i < readers; i++)
+        threads.start([](void *) { use_again_and_again(RW_READER); }, nullptr, OTHERS);
     KREQUIRE(wait_until([] { return rw_lock_held(&lock); }));
     lwp *writer = threads.start(
         [](void *) {
@@ -303,6 +305,12 @@ KTEST(the_least_urgent_writer_has_a_turn)
     threads.join();
     rw_destroy(&lock);
     rw_destroy(&own);
+}
+
+KTEST(the_least_urgent_writer_has_a_turn)
+{
+    find_turn_of_least_urgent(3, 0);
+    find_turn_of_least_urgent(3, 6);
 }
 
 /* As it is for the thread that panicked, if another one was writing. */
