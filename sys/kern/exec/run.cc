@@ -168,6 +168,14 @@ static int load_image(lwp *l, exec_image *epp)
     return error;
 }
 
+/* The console shows it in messages, whose lines and terminal it must not touch. */
+static void silence_controls(char *name)
+{
+    for (; *name; name++)
+        if (std::uint8_t(*name) < ' ' || *name == 0x7f)
+            *name = '?';
+}
+
 /* A program that was given by its descriptor may have no name. */
 static void name_process(proc *p, const char *path)
 {
@@ -176,6 +184,7 @@ static void name_process(proc *p, const char *path)
 
     mutex_enter(p->p_lock);
     strlcpy(p->p_comm, slash ? slash + 1 : "*fexecve*", sizeof(p->p_comm));
+    silence_controls(p->p_comm);
     std::swap(p->p_path, name);
     mutex_exit(p->p_lock);
     kmem_strfree(name);

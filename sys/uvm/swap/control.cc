@@ -106,15 +106,23 @@ static std::size_t encryption_words(const swapdev *device)
     return (std::size_t(device->swd_drumsize) + 31) / 32;
 }
 
+/* The books about each page take memory, which a device that is huge, or says so, would use up. */
+static std::int64_t most_blocks()
+{
+    constexpr std::int64_t times_memory = 256;
+    return min(times_memory * uvmexp.npages * PAGE_BLOCKS, std::int64_t{0x7fffffff});
+}
+
 /* The device is open. */
 static int lay_onto_drum(swapdev *device, lwp *l)
 {
     std::int64_t nblocks;
     if (int error = find_size(device, l, &nblocks))
         return error;
+    nblocks = min(nblocks, most_blocks());
     /* A disk's first page may hold its label. */
     const int first = device->swd_vp->v_type == VBLK ? 1 : 0;
-    const auto pages = int(min(nblocks / PAGE_BLOCKS, std::int64_t{0x7fffffff}));
+    const auto pages = int(nblocks / PAGE_BLOCKS);
     int usable = pages - first;
     if (usable < 1)
         return EINVAL;
@@ -122,7 +130,7 @@ static int lay_onto_drum(swapdev *device, lwp *l)
         if (int error = sw_reg_attach(device, pages))
             return error;
 
-    device->swd_nblocks = int(min(nblocks, std::int64_t{0x7fffffff}));
+    device->swd_nblocks = int(nblocks);
     device->swd_blist = blist_create(std::uint32_t(pages));
     blist_free(device->swd_blist, std::uint32_t(first), std::uint32_t(usable));
     device->swd_drumsize = pages;

@@ -1,8 +1,10 @@
 /* Programs add a disk's files to swap, are told of them, and take them away again. */
+#include "abi/disk.h"
 #include "abi/old_records.h"
 #include "on_disk.h"
 #include <fcntl.h>
 #include <string.h>
+#include <sys/ioctl.h>
 #include <sys/swap.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -95,6 +97,22 @@ static void lose_volume()
     CHECK(swapctl(SWAPCTL_NSWAP, nullptr, 0) == 0);
 }
 
+/* A terabyte, as a disk's wedge may say: more than memory could keep books about. */
+static void use_huge_device()
+{
+    dkwedge_info wedge = {"", "huge", "sd0", 0, 1u << 31, "swap"};
+
+    CHECK(mknod("/tmp/disk", S_IFCHR | 0600, 8 << 8 | 2) == 0);
+    CHECK(mknod("/tmp/wedge", S_IFBLK | 0600, 168 << 8) == 0);
+    const int disk = open("/tmp/disk", O_RDWR);
+    CHECK(ioctl(disk, DIO_ADDWEDGE, &wedge) == 0);
+    CHECK(swapctl(SWAPCTL_ON, "/tmp/wedge", 0) == 0);
+    CHECK(swapctl(SWAPCTL_STATS, entries, 1) == 1 && entries[0].se_nblks > 1 << 24);
+    CHECK(swapctl(SWAPCTL_OFF, "/tmp/wedge", 0) == 0);
+    CHECK(ioctl(disk, DIO_DELWEDGE, &wedge) == 0 && close(disk) == 0);
+    CHECK(unlink("/tmp/disk") == 0 && unlink("/tmp/wedge") == 0);
+}
+
 static int use_swap()
 {
     return run_on_disk([] {
@@ -109,5 +127,6 @@ int main()
 {
     const int status = use_swap();
     lose_volume();
+    use_huge_device();
     return status || failed_checks;
 }

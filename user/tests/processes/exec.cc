@@ -3,6 +3,7 @@
  * ends with 0 when all is as it should be.
  */
 #include "abi/elf.h"
+#include "abi/procinfo.h"
 #include "check.h"
 #include "settings.h"
 #include "threads.h"
@@ -290,6 +291,23 @@ static void run_from_a_descriptor()
               unlink("/tmp/script");
               fexecve(fd, sent_arguments, sent_environment);
           }) == -ENOENT);
+}
+
+/* The console's messages and lists of processes show the name: it must not steer a terminal. */
+static void run_by_strange_name()
+{
+    static constexpr char path[] = "/tmp/a\n\033[b\177\303\251";
+    copy_self(path);
+    CHECK(run(path, "name") == 0 && unlink(path) == 0);
+}
+
+static int look_at_name()
+{
+    kproc2 own;
+    std::size_t size = sizeof(own);
+    const int path[] = {CTL_KERN, KERN_PROC2, KERN_PROC_PID, getpid(), sizeof(own), 1};
+    CHECK(sysctl(path, 6, &own, &size, nullptr, 0) == 0);
+    return strcmp(own.kp_comm, "a??[b?\303\251") == 0 ? 0 : 1;
 }
 
 static void share_memory_until_exec()
@@ -654,6 +672,7 @@ static int try_everything()
     refuse_what_is_no_program();
     keep_what_belongs_to_the_process();
     run_from_a_descriptor();
+    run_by_strange_name();
     share_memory_until_exec();
     run_scripts();
     lend_rights();
@@ -681,6 +700,8 @@ int main(int, char **argv, char **environment)
         return count_bytes(argv, environment);
     if (is("path"))
         return look_at_path(argv[0], environment);
+    if (is("name"))
+        return look_at_name();
     if (is("state"))
         return look_at_state();
     if (is("rights"))

@@ -21,17 +21,29 @@ static void poll_doorbell(ehci_softc *sc)
         delay(1000);
 }
 
+/* Waits for others who ring. A controller that is being halted takes no ring, but may go on. */
+static bool takes_ring(ehci_softc *sc) REQUIRES(usb_lock)
+{
+    while (!sc->sc_dying && !ehci_has_halted(sc)) {
+        if (sc->sc_doorbelllwp && !sc->sc_bus.ub_usepolling)
+            cv_wait(&sc->sc_doorbell, lock_of(sc));
+        else if (ehci_read(sc, EHCI_USBCMD) & EHCI_CMD_ASE)
+            return true;
+        else
+            usb_delay_ms_locked(&sc->sc_bus, 1, lock_of(sc));
+    }
+    return false;
+}
+
 void ehci_sync_hc(ehci_softc *sc)
 {
     KASSERT(mutex_owned(&sc->sc_lock) || sc->sc_bus.ub_usepolling);
-    if (sc->sc_dying || ehci_has_halted(sc))
+    const unsigned start = getticks();
+    if (!takes_ring(sc))
         return;
     if (sc->sc_bus.ub_usepolling)
         return poll_doorbell(sc);
 
-    const unsigned start = getticks();
-    while (sc->sc_doorbelllwp)
-        cv_wait(&sc->sc_doorbell, lock_of(sc));
     sc->sc_doorbelllwp = curlwp;
     ring_doorbell(sc);
     while (sc->sc_doorbelllwp == curlwp) {
