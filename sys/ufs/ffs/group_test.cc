@@ -51,3 +51,37 @@ KTEST(a_group_whose_header_was_lost_gives_nothing_away)
     kmem_delete(volume);
     remove_memory_disk(md);
 }
+
+/* A stick may claim so many groups that their summary does not fit into memory. */
+KTEST(too_many_groups_are_refused)
+{
+    auto *volume = kmem_new<fs>();
+    for (const int groups : {1 << 18, (1 << 18) + 1}) {
+        *volume = {};
+        volume->fs_magic = FS_UFS2_MAGIC;
+        volume->fs_bsize = 4096;
+        volume->fs_fsize = 512;
+        volume->fs_frag = 8;
+        volume->fs_bmask = -4096;
+        volume->fs_fmask = -512;
+        volume->fs_bshift = 12;
+        volume->fs_fshift = 9;
+        volume->fs_fragshift = 3;
+        volume->fs_inopb = volume->fs_ipg = 16;
+        volume->fs_nindir = 512;
+        volume->fs_sbsize = sizeof(fs);
+        volume->fs_size = std::int64_t{1} << 40;
+        volume->fs_fpg = 64;
+        volume->fs_cblkno = 8;
+        volume->fs_iblkno = 16;
+        volume->fs_csaddr = 24;
+        volume->fs_ncg = groups;
+        volume->fs_cssize = groups * int(sizeof(csum));
+        volume->fs_cgsize = sizeof(cg);
+        volume->fs_maxbpg = 1;
+        volume->fs_qbmask = 4095;
+        volume->fs_qfmask = 511;
+        KCHECK_EQ(ffs_superblock_validate(volume), groups == 1 << 18);
+    }
+    kmem_delete(volume);
+}

@@ -56,7 +56,7 @@ static bool has_sound_groups(const fs *fs)
     const std::int64_t fpg = fs->fs_fpg, groups = fs->fs_ncg;
     if (size <= 0 || size > std::int64_t{1} << 48 || fpg <= 0 || fpg % fs->fs_frag != 0 ||
         fpg > 8ll * fs->fs_bsize || groups <= 0 || groups > (size + fpg - 1) / fpg ||
-        groups > 1 << 24)
+        groups > 1 << 18) /* their summary is kept in memory */
         return false;
     if (fs->fs_ipg <= 0 || fs->fs_ipg % fs->fs_inopb != 0 || fs->fs_ipg > 8 * fs->fs_bsize ||
         groups * fs->fs_ipg > 0xffffffff)
