@@ -222,8 +222,28 @@ static void rw_swap(krwlock *rw, std::uint32_t old, std::uint32_t next)
 }
 
 /*
+ * The most urgent one; but whoever has slept for long goes before all but real-time threads, or
+ * there would always be another one.
+ */
+static lwp *next_writer(const turnstile *ts)
+{
+    const unsigned now = getticks();
+    lwp *next = ts->ts_sleepq[TS_WRITER_Q].sq_first;
+
+    if (lwp_eprio(next) >= PRI_REALTIME)
+        return next;
+    unsigned longest = LONG_WAIT;
+    for (lwp *l = next; l; l = sleepq_next(l))
+        if (now - l->l_slpticks > longest) {
+            longest = now - l->l_slpticks;
+            next = l;
+        }
+    return next;
+}
+
+/*
  * The last holder leaves and threads wait: give the lock to the next ones in the word
- * itself. Readers go first after a writer, the first writer after readers; when only
+ * itself. Readers go first after a writer, one writer after readers; when only
  * writers wait, all wake and compete, and newly arriving readers still wait.
  */
 [[gnu::noinline]] static void rw_hand_over(krwlock *rw, bool was_writer)
@@ -249,7 +269,7 @@ static void rw_swap(krwlock *rw, std::uint32_t old, std::uint32_t next)
     RW_ASSERT_IN("rw_vector_exit", rw, (owner & RW_WRITE_WANTED) != 0,
                  "(owner & RW_WRITE_WANTED) != 0");
     if (readers) {
-        lwp *next = ts->ts_sleepq[TS_WRITER_Q].sq_first;
+        lwp *next = next_writer(ts);
         std::uint32_t more = writers > 1 ? RW_WRITE_WANTED : 0u;
         rw_swap(rw, owner,
                 reinterpret_cast<std::uint32_t>(next) | RW_WRITE_LOCKED | RW_HAS_WAITERS | more |

@@ -250,42 +250,67 @@ KTEST(a_lock_is_handed_over_with_its_debts)
     rw_destroy(&lock);
 }
 
-/* More urgent writers who come again and again keep nobody from the lock for ever. */
-KTEST(the_least_urgent_writer_has_a_turn)
+/*
+ * More urgent writers who come again and again keep nobody from the lock for ever. Whoever has been
+ * put before them for that is afterwards as urgent as those who wait for him make him.
+ */
+static void find_turn_of_least_urgent(int writers, int readers)
 {
-    static krwlock lock;
+    constexpr int OTHERS = PRI_KTHREAD + 10, LENDER = PRI_KTHREAD + 5;
+    static krwlock lock, own;
     static volatile bool had_turn, is_over;
+    static constexpr auto use_again_and_again = [](krw_t op) {
+        while (!is_over) {
+            rw_enter(&lock, op);
+            kpause("test", false, 2, nullptr);
+            rw_exit(&lock);
+            if (op == RW_WRITER)
+                kpause("test", false, 1, nullptr);
+        }
+        kthread_exit(0);
+    };
 
     rw_init(&lock);
+    rw_init(&own);
     had_turn = false;
     is_over = false;
     test_threads threads;
-    for (int i = 0; i < 3; i++)
-        threads.start(
-            [](void *) {
-                while (!is_over) {
-                    rw_enter(&lock, RW_WRITER);
-                    kpause("test", false, 2, nullptr);
-                    rw_exit(&lock);
-                    kpause("test", false, 1, nullptr);
-                }
-                kthread_exit(0);
-            },
-            nullptr, PRI_KTHREAD + 10);
+    for (int i = 0; i < writers; i++)
+        threads.start([](void *) { use_again_and_again(RW_WRITER); }, nullptr, OTHERS);
+    for (int i = 0; i < readers; i++)
+        threads.start([](void *) { use_again_and_again(RW_READER); }, nullptr, OTHERS);
     KREQUIRE(wait_until([] { return rw_lock_held(&lock); }));
-    threads.start(
+    lwp *writer = threads.start(
         [](void *) {
+            rw_enter(&own, RW_WRITER);
             rw_enter(&lock, RW_WRITER);
             had_turn = true;
             rw_exit(&lock);
+            KCHECK_EQ(curlwp->l_auxprio, LENDER);
+            rw_exit(&own);
             KCHECK_EQ(curlwp->l_auxprio, -1);
             kthread_exit(0);
         },
         nullptr);
+    KCHECK(wait_until_asleep_on(writer, &lock));
+    threads.start(
+        [](void *) {
+            rw_enter(&own, RW_READER);
+            rw_exit(&own);
+            kthread_exit(0);
+        },
+        nullptr, LENDER);
     KCHECK(wait_until([] { return bool(had_turn); }));
     is_over = true;
     threads.join();
     rw_destroy(&lock);
+    rw_destroy(&own);
+}
+
+KTEST(the_least_urgent_writer_has_a_turn)
+{
+    find_turn_of_least_urgent(3, 0);
+    find_turn_of_least_urgent(3, 6);
 }
 
 /* As it is for the thread that panicked, if another one was writing. */
