@@ -206,6 +206,18 @@ static bool flush_ahead_of_sync(vnode *vp)
     return is_left;
 }
 
+/* If it is still there: whoever calls has no reference. */
+static bool move_to_front(syncer_slot &slot, const vnode_impl *wanted) REQUIRES(syncer_data_lock)
+{
+    for (vnode_impl &vip : slot.vnodes)
+        if (&vip == wanted) {
+            slot.vnodes.remove(&vip);
+            slot.vnodes.push_front(&vip);
+            return true;
+        }
+    return false;
+}
+
 void vn_syncer_flush_ahead()
 {
     mutex_guard guard(syncer_data_lock);
@@ -219,8 +231,10 @@ void vn_syncer_flush_ahead()
             if (vcache_tryvget(vip) != 0)
                 continue;
             mutex_exit(&syncer_data_lock);
-            left += flush_ahead_of_sync(vip);
+            const bool is_left = flush_ahead_of_sync(vip);
             mutex_enter(&syncer_data_lock);
+            if (is_left && move_to_front(slot, vip))
+                left++;
         }
     }
 }
