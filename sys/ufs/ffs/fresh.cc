@@ -112,7 +112,7 @@ int ffs_write_fresh(ufsmount *ump)
 
 void ffs_limit_fresh(ufsmount *ump)
 {
-    constexpr off_t most = 512 * 1024;
+    constexpr off_t most = 256 * 1024; /* everybody waits while the next commit writes that */
     if (read_unlocked(ump->um_fresh_bytes) > most)
         write_down_to(ump, most);
 }
