@@ -239,16 +239,18 @@ void uvm_pageout(void *)
 
         const int freed = uvmexp.freed;
         const int wanted = read_unlocked(patient_waiters) != 0 ? plenty() : uvmexp.free_target;
-        const bool needsfree = uvm_availmem(false) + uvmexp.paging < wanted;
-        if (needsfree || uvm_km_va_starved_p())
+        const auto is_short = [=] { return uvm_availmem(false) + uvmexp.paging < wanted; };
+        const bool was_short = is_short();
+        if (was_short || uvm_km_va_starved_p())
             uvmpd_empty_pools();
+        const bool needsfree = is_short();
         if (needsfree)
             uvm_find_greediest();
         if (needsfree || uvmpdpol_needsscan_p())
             uvmpd_scan();
         if (needsfree || uvm_km_va_starved_p())
             uvmpd_drain_pools(false);
-        let_waiters_try(needsfree && uvmexp.freed != freed);
+        let_waiters_try(was_short && (!needsfree || uvmexp.freed != freed));
     }
 }
 
