@@ -318,8 +318,6 @@ static void busy_day(unsigned round)
     *last_number = plan.start << 20 | round << 16;
 
     const long long begin = seconds_now();
-    /* On a slow disk, a commit may stand behind seconds of what is being swapped out. */
-    set_longest_wait(10000);
     command("loss 100");
     CHECK(mount_disk(0, "/disk"));
     start_swapping();
