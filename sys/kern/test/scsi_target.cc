@@ -4,6 +4,7 @@
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
 #include "kern/sync/once.h"
+#include "kern/test/ktest.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 
@@ -63,6 +64,8 @@ static scsi_outcome transfer(scsi_target *t, scsipi_xfer *xs, std::uint64_t sect
 {
     if (sector + count > t->sectors)
         return illegal(0x21);
+    if (t->nonsense && xs->datalen != int(count * t->secsize))
+        return illegal(0x24); /* it has told another size */
     KASSERT(xs->datalen == int(count * t->secsize));
     std::uint8_t *bytes = t->bytes + sector * t->secsize;
     if (xs->xs_control & XS_CTL_DATA_IN)
@@ -133,6 +136,17 @@ static scsi_outcome carry_out(scsi_target *t, scsipi_xfer *xs)
     }
 }
 
+/* What it says of itself, not what it keeps. */
+static void confuse(const scsi_target *t, scsipi_xfer *xs)
+{
+    const std::uint8_t code = xs->cmd[0];
+    if (!(xs->xs_control & XS_CTL_DATA_IN) || code == 0x08 || code == 0x28 || code == 0x88)
+        return;
+    for (int i = 0; i < xs->datalen; i++)
+        if (ktest_random() % 1000 < t->nonsense)
+            xs->data[i] = std::uint8_t(ktest_random());
+}
+
 static bool suffers(scsi_target *t, std::uint8_t code)
 {
     if (t->fault_times == 0 || (t->fault_in != 0xff && t->fault_in != code) || code == 0x03)
@@ -172,6 +186,12 @@ static void tscsi_request(scsipi_channel *chan, scsipi_adapter_req_t request, vo
             xs->resid = outcome.missing;
     } else {
         outcome = carry_out(t, xs);
+        confuse(t, xs);
+        if (ktest_random() % 2000 < t->nonsense) {
+            outcome = {.error = XS_SENSE};
+            for (std::uint8_t *byte : {&outcome.key, &outcome.asc, &outcome.ascq})
+                *byte = std::uint8_t(ktest_random() % 2 ? ktest_random() % 5 : ktest_random());
+        }
     }
     xs->error = outcome.error;
     xs->status = outcome.status;
@@ -194,6 +214,7 @@ static void tscsi_attach(device *, device *self, void *)
     t->removable = wanted.removable;
     t->sectors = wanted.sectors;
     t->secsize = wanted.secsize;
+    t->nonsense = wanted.nonsense;
     t->bytes = kmem_zalloc_array<std::uint8_t>(t->sectors * t->secsize);
     t->news = 2;
 
@@ -251,7 +272,7 @@ static int register_driver()
 }
 
 scsi_target *create_scsi_target(std::uint32_t sectors, std::uint32_t secsize, int luns,
-                                bool removable)
+                                bool removable, unsigned nonsense)
 {
     static constinit once_t once = {};
     static constinit cfdata entry = {"tscsi", "tscsi", 0, FSTATE_STAR, nullptr, 0, nullptr};
@@ -261,6 +282,7 @@ scsi_target *create_scsi_target(std::uint32_t sectors, std::uint32_t secsize, in
     wanted.removable = removable;
     wanted.sectors = sectors;
     wanted.secsize = secsize;
+    wanted.nonsense = nonsense;
     device *dev = config_attach_pseudo(&entry);
     KASSERT(dev);
     scsi_target *t = target_of(dev);
