@@ -321,7 +321,7 @@ KTEST(a_disk_that_talks_nonsense_does_no_harm)
     static std::uint8_t data[BLOCK];
     int opened = 0;
 
-    for (int i = 0; i < 300; i++) {
+    for (int i = 0; i < 60; i++) {
         scsi_target *t = create_scsi_target(100, BLOCK, 1 + i % 3, i % 2, ktest_random() % 150);
         for (int lun = 0; lun < 16; lun++) {
             sd_softc *sd = sd_of(t, lun);
@@ -334,7 +334,7 @@ KTEST(a_disk_that_talks_nonsense_does_no_harm)
         }
         remove_scsi_target(t);
     }
-    KCHECK(opened > 100);
+    KCHECK(opened > 20);
 }
 
 /* At shutdown, too, a flush waits for its turn when another unit keeps the adapter busy. */

@@ -79,7 +79,7 @@ static scsi_outcome transfer(scsi_target *t, scsipi_xfer *xs, std::uint64_t sect
 static scsi_outcome inquire(const scsi_target *t, scsipi_xfer *xs)
 {
     scsipi_inquiry_data data = {};
-    data.device = xs->xs_periph->periph_lun < t->luns ? T_DIRECT : 0x7f;
+    data.device = xs->xs_periph->periph_lun < t->luns ? T_DIRECT : 0x80 | T_NODEVICE;
     data.dev_qual2 = t->removable ? SID_REMOVABLE : 0;
     data.version = 5;
     data.additional_length = 31;
@@ -90,13 +90,15 @@ static scsi_outcome inquire(const scsi_target *t, scsipi_xfer *xs)
     return {};
 }
 
+/* With one that is not there. */
 static scsi_outcome report_luns(const scsi_target *t, scsipi_xfer *xs)
 {
     std::uint8_t list[8 * 17] = {};
-    list[3] = std::uint8_t(8 * t->luns);
-    for (int i = 0; i < t->luns; i++)
+    const int count = t->luns + 1;
+    list[3] = std::uint8_t(8 * count);
+    for (int i = 0; i < count; i++)
         list[8 * (i + 1) + 1] = std::uint8_t(i);
-    answer(xs, list, 8 * std::size_t(t->luns + 1));
+    answer(xs, list, 8 * std::size_t(count + 1));
     return {};
 }
 
