@@ -49,7 +49,7 @@ CASES = [
           ("read", "read", EIO, FIRST_BLOCK, INDIRECT), ("read*", "read", EIO, POINTER),
           ("write", "write", EIO, FIRST_BLOCK, INDIRECT), ("write*", "write", EIO, POINTER),
           ("cut", "none", 0, FIRST_BLOCK, INDIRECT), ("cut*", "cut", EIO, POINTER))
-      for field in fields for address in (-8, END, 1 << 52, (1 << 63) - 1)),
+      for field in fields for address in (-1, END, 1 << 52, (1 << 63) - 1)),
     # A directory that is longer than its blocks; one that would have them, and has a hole.
     ("list", EIO, ("list", FILE_SIZE, 1 << 30)),
     ("rename", EIO, ("up/middle/low", FILE_SIZE, 1 << 30), ("up/middle/low", HELD, 1 << 21)),
