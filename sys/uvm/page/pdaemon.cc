@@ -303,9 +303,10 @@ void uvm_pageout_done(int npages)
     uvmexp_add(&uvmexp.paging, -npages);
 
     mutex_spin_guard guard(uvmpd_lock);
-    if (uvm_availmem(false) > uvmexp.resv_kernel)
+    const int available = uvm_availmem(false);
+    if (available > uvmexp.resv_kernel)
         wake_waiters();
-    else
+    if (available <= uvmexp.resv_kernel || available + uvmexp.paging < uvmexp.free_target)
         wakeup(&uvm.pagedaemon);
 }
 
