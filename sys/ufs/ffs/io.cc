@@ -10,6 +10,7 @@
 #include "lib/libkern/string.h"
 #include "miscfs/genfs/pages.h"
 #include "ufs/ffs/ffs.h"
+#include "ufs/ffs/mount.h"
 #include "ufs/ffs/snapshot.h"
 #include "ufs/ufs/bmap.h"
 #include "uvm/page/page.h"
@@ -392,7 +393,9 @@ int ffs_write(vop_write_args *ap)
     ffs_limit_fresh(ip->i_ump);
     const begun_write write = {vp, uio, ap->a_ioflag, ap->a_cred};
     const int error = write_in_transaction(write);
-    return error || !write.is_synchronous() ? error : ffs_settle(vp);
+    return error || !write.is_synchronous() || ap->a_ioflag & IO_NOLOG
+               ? error
+               : ffs_settle(vp->v_mount, FSYNC_WAIT | FSYNC_CACHE);
 }
 
 int ffs_bufwr(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)

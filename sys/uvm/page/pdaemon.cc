@@ -189,7 +189,9 @@ static void let_waiters_try(bool more_came)
 {
     static constinit int fruitless = 0;
 
-    if (uvm_availmem(false) > uvmexp.resv_kernel) {
+    /* Where hardly anything can be had back, a few pages would be gone at once. */
+    const int enough = uvm_reclaimable() ? uvmexp.resv_kernel : uvmexp.freemin;
+    if (uvm_availmem(false) > enough) {
         fruitless = 0;
         nobody_can_end = false;
         note_progress();
@@ -341,8 +343,12 @@ static void wait_in_line(const char *wmesg)
 {
     {
         mutex_guard guard(line_lock);
+        /* Others wait for the memory of whoever has been killed. Other signals have time. */
+        int error = 0;
         while (turn_taken && !is_killed(curlwp))
-            cv_timedwait(&line_cv, &line_lock, hz / 4);
+            error = error == EINTR || error == ERESTART
+                        ? cv_timedwait(&line_cv, &line_lock, hz / 4)
+                        : cv_timedwait_sig(&line_cv, &line_lock, hz / 4);
         turn_taken = true;
     }
     const unsigned start = getticks();
