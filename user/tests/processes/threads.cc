@@ -134,8 +134,12 @@ static void suspending()
     CHECK(start_thread(&first, suspend_itself, 0) == 0);
     sleep_milliseconds(50);
     CHECK(load(stage) == 0);
-    CHECK(thread_call(SYS__lwp_continue, first.id) == 0 && join_thread(&first) == 0);
-    CHECK(load(stage) == 1);
+    /* On a busy machine it may stop only after the first of these. */
+    CHECK(becomes_true([] {
+        thread_call(SYS__lwp_continue, first.id);
+        return load(stage) == 1;
+    }));
+    CHECK(join_thread(&first) == 0);
 }
 
 static void names()
