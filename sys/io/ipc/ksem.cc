@@ -231,17 +231,21 @@ static int ksem_stat_fop(file *fp, struct stat *st)
     return 0;
 }
 
-static int ksem_close_fop(file *fp)
+/* Its identifier ends with the reference of its file: who waits by it waits for nothing now. */
+static void ksem_release_file(ksem *ks)
 {
-    auto *ks = static_cast<ksem *>(std::exchange(fp->f_data, nullptr));
     {
-        /* Who waits by the identifier waits for nothing now. */
         const mutex_guard guard(ks->ks_lock);
         ks->ks_pshared_creator = 0;
         if (ks->ks_pshared_id != 0)
             cv_broadcast(&ks->ks_cv);
     }
     ksem_release(ks);
+}
+
+static int ksem_close_fop(file *fp)
+{
+    ksem_release_file(static_cast<ksem *>(std::exchange(fp->f_data, nullptr)));
     return 0;
 }
 
@@ -399,7 +403,7 @@ int sys__ksem_init(lwp *l, const sys__ksem_init_args *uap, register_t *)
         ksem_share(l, ks, fp.descriptor());
     const int error = copyout(ks->ks_pshared_id ? ks->ks_pshared_id : fp.descriptor(), uap->idp);
     if (error)
-        ksem_release(ks);
+        ksem_release_file(ks);
     else
         ksem_publish(fp, ks);
     return error;
