@@ -132,18 +132,19 @@ void exec_init(int first)
 
     /* From the back to the front, so that within a priority those come first that are older. */
     auto sorted = kmem_alloc_array<const execsw *>(count + 1);
-    exec_maxhdrsz = sizeof(int);
+    std::size_t header = sizeof(int);
     int place = count;
     for (exec_priority priority : {EXECSW_PRIO_LAST, EXECSW_PRIO_ANY, EXECSW_PRIO_FIRST})
         for (const exec_entry &entry : ex_head)
             if (entry.ex_sw->es_prio == priority) {
                 sorted[--place] = entry.ex_sw;
-                exec_maxhdrsz = max(exec_maxhdrsz, entry.ex_sw->es_hdrsz);
+                header = max(header, entry.ex_sw->es_hdrsz);
             }
     sorted[count] = nullptr;
     if (exec_formats)
         kmem_free_array(exec_formats, nexecs + 1);
     exec_formats = sorted;
+    exec_maxhdrsz = header;
     nexecs = count;
 }
 
