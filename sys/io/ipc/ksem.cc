@@ -41,7 +41,7 @@ static constinit volatile unsigned nsems = 0; /* with a name */
 static constinit volatile unsigned nsems_total = 0;
 
 static constinit kmutex ksem_lock = {};
-static constinit ksem_list ksem_head;
+static constinit ksem_list ksem_head GUARDED_BY(ksem_lock);
 static constinit krwlock ksem_pshared_lock = {};
 static constinit ksem_list *ksem_pshared_hashtab = nullptr;
 static constinit unsigned long ksem_pshared_hashmask = 0;
@@ -381,8 +381,9 @@ static void ksem_share(lwp *l, ksem *ks, int fd)
     do
         ks->ks_pshared_id = KSEM_MARKER | (cprng_fast32() & ~KSEM_MARKER_MASK);
     while (taken(ks->ks_pshared_id));
-    ks->ks_pshared_creator = l->l_proc->p_pid;
     ks->ks_pshared_fd = fd;
+    const mutex_guard semaphore_guard(ks->ks_lock);
+    ks->ks_pshared_creator = l->l_proc->p_pid;
     ksem_bucket(ks->ks_pshared_id).push_front(ks);
 }
 

@@ -233,8 +233,8 @@ int execve_find(lwp *l, const exec_request &request, execve_data *data)
     return exec_find_program(l, epp, data->ed_pathbuf);
 }
 
-/* With the locks. */
 static int describe_new_program(lwp *l, const exec_request &request, execve_data *data)
+    REQUIRES_SHARED(exec_lock)
 {
     if (int error = exec_describe_program(l, &data->ed_image))
         return error;
