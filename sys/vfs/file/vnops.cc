@@ -110,20 +110,20 @@ static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int fla
         ioflag |= IO_SYNC;
     else if (fp->f_flag & FDSYNC)
         ioflag |= IO_DSYNC;
-
     if (ioflag & IO_SYNC && vp->v_type == VREG)
-        ioflag |= IO_NOLOG;
+        ioflag |= IO_NOLOG; /* that comes when the file is unlocked */
 
     std::size_t moved = 0;
-    const auto write_locked = [=, &moved](::uio *part, const request_pieces &pieces) {
+    const auto write_part = [=, &moved](::uio *part) {
+        const request_pieces pieces(part);
+        uvm_let_others_first("vnwrite");
+        vn_lock(vp, EXCLUSIVE);
         part->uio_offset = start_of_part(fp, offset, flags, moved);
         const std::size_t count = part->uio_resid;
-        if (int error = enforce_rlimit_fsize(vp, part, ioflag))
-            return error;
+        int error = enforce_rlimit_fsize(vp, part, ioflag);
         /* Of a little data, all is mostly there: it is simply tried. */
-        if (count > PAGE_SIZE && vp->v_type == VREG && !vn_has_pages(part))
-            return 0;
-        const int error = VOP_WRITE(vp, part, ioflag, cred);
+        if (error == 0 && (count <= PAGE_SIZE || vp->v_type != VREG || vn_has_pages(part)))
+            error = VOP_WRITE(vp, part, ioflag, cred);
         if (part->uio_missing > 0 && part->uio_resid == count)
             pieces.put_back(part);
         moved += count - part->uio_resid;
@@ -133,14 +133,6 @@ static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int fla
             else if (count > 0)
                 *offset = part->uio_offset;
         }
-        return error;
-    };
-    const auto write_part = [=](::uio *part) {
-        const request_pieces pieces(part);
-        uvm_let_others_first("vnwrite");
-        vn_lock(vp, EXCLUSIVE);
-        const std::size_t count = part->uio_resid;
-        const int error = write_locked(part, pieces);
         if (ioflag & IO_NOLOG && error == 0 && part->uio_resid < count)
             return vn_unlock_and_settle(vp, FSYNC_WAIT | FSYNC_CACHE);
         VOP_UNLOCK(vp);
