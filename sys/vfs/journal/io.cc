@@ -52,7 +52,7 @@ int wapbl_write(void *data, std::size_t length, vnode *device, daddr_t block)
 }
 
 /* Without `force` it may end while the disk is still busy with another thread's. */
-static int sync_cache(vnode *device, int force)
+static int sync_disk_cache(vnode *device, int force)
 {
     const int error = VOP_IOCTL(device, DIO_SYNCCACHE, &force, FWRITE, FSCRED);
     return error == ENOTTY || error == ENODEV || error == EPASSTHROUGH ? 0 : error;
@@ -60,10 +60,10 @@ static int sync_cache(vnode *device, int force)
 
 int wapbl_cache_sync(vnode *device)
 {
-    return sync_cache(device, 1);
+    return sync_disk_cache(device, 1);
 }
 
 int wapbl_cache_sync_late(vnode *device)
 {
-    return sync_cache(device, 0);
+    return sync_disk_cache(device, 0);
 }

@@ -20,6 +20,6 @@ int wapbl_finish_io(buf *);
  */
 int wapbl_cache_sync(vnode *device);
 
-/* The same for whoever has no haste: a disk that was given nothing since the last time is not asked. */
+/* The same without haste: a disk that was given nothing since the last time is not asked. */
 int wapbl_cache_sync_late(vnode *device);
 }
