@@ -43,6 +43,7 @@ bool ffs_is_short_of_space(const fs *);
  * file's own.
  */
 void ffs_add_fresh(inode *, off_t from, off_t length);
+bool ffs_is_fresh(inode *, off_t from, off_t to); /* also what will be written with such a part */
 /* An error: the disk has refused some of it twice. */
 int ffs_write_fresh(ufsmount *);
 /*
@@ -125,7 +126,6 @@ bool ffs_superblock_validate(const fs *);
 void ffs_oldfscompat_read(fs *, ufsmount *, std::int64_t location);
 int ffs_sbupdate(ufsmount *, int waitfor);
 int ffs_cgupdate(ufsmount *, int waitfor);
-int ffs_settle(vnode *); /* all that was written and logged for a file survives a power cut now */
 /*
  * Before an inode with new blocks is written: a disk that kept it and lost their data would show
  * what others had there. A journal keeps the order by itself.

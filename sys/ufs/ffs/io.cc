@@ -10,6 +10,7 @@
 #include "lib/libkern/string.h"
 #include "miscfs/genfs/pages.h"
 #include "ufs/ffs/ffs.h"
+#include "ufs/ffs/mount.h"
 #include "ufs/ffs/snapshot.h"
 #include "ufs/ufs/bmap.h"
 #include "uvm/page/page.h"
@@ -392,7 +393,9 @@ int ffs_write(vop_write_args *ap)
     ffs_limit_fresh(ip->i_ump);
     const begun_write write = {vp, uio, ap->a_ioflag, ap->a_cred};
     const int error = write_in_transaction(write);
-    return error || !write.is_synchronous() ? error : ffs_settle(vp);
+    return error || !write.is_synchronous() || ap->a_ioflag & IO_NOLOG
+               ? error
+               : ffs_settle(vp->v_mount, FSYNC_WAIT | FSYNC_CACHE);
 }
 
 int ffs_bufwr(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)
@@ -509,6 +512,18 @@ static int ufs_gop_alloc(vnode *vp, off_t offset, off_t length, int flags, kauth
     return error ? error : failed;
 }
 
+/*
+ * The next commit waits until new blocks have their data, and everybody for the commit: whoever
+ * writes them, and be it without haste, they don't queue behind all that is swapped out.
+ */
+static int ffs_gop_write(vnode *vp, vm_page **pages, int npages, int flags)
+{
+    const off_t from = pages[0]->offset;
+    if (ffs_is_fresh(VTOI(vp), from, from + off_t{npages} * PAGE_SIZE))
+        flags |= PGO_AWAITED;
+    return genfs_gop_write(vp, pages, npages, flags);
+}
+
 static void ufs_gop_markupdate(vnode *vp, int what)
 {
     std::uint32_t &state = VTOI(vp)->i_state;
@@ -522,7 +537,7 @@ constinit const genfs_ops ffs_genfsops = {
     .gop_size = ffs_gop_size,
     .gop_alloc = ufs_gop_alloc,
     .gop_before_alloc = [](vnode *vp) { ffs_limit_fresh(VTOI(vp)->i_ump); },
-    .gop_write = genfs_gop_write,
+    .gop_write = ffs_gop_write,
     .gop_markupdate = ufs_gop_markupdate,
     .gop_putrange = genfs_gop_putrange,
     .gop_is_shown = ffs_gop_is_shown,

@@ -24,6 +24,8 @@ int ffs_write_clean(ufsmount *);
 int ffs_flush_device(const mount *, kauth_cred *, int flags);
 int ffs_sync(mount *, int waitfor, kauth_cred *);
 int ffs_vfs_fsync(vnode *devvp, int flags);
+/* All that was written and logged survives a power cut now. Flags of VOP_FSYNC(). */
+int ffs_settle(mount *, int flags);
 
 int ufs_vget(mount *, ino_t, int lktype, vnode **);
 int ufs_root(mount *, int lktype, vnode **);

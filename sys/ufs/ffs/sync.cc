@@ -107,6 +107,14 @@ int ffs_sync(mount *mp, int waitfor, kauth_cred *cred)
     return failed ? failed : error;
 }
 
+int ffs_settle(mount *mp, int flags)
+{
+    if (mp->mnt_wapbl)
+        return flags & FSYNC_WAIT ? mp->mnt_wapbl_op->wo_wapbl_settle(mp->mnt_wapbl)
+                                  : journal_flush(mp, false);
+    return flags & FSYNC_CACHE ? wapbl_cache_sync(VFSTOUFS(mp)->um_devvp) : 0;
+}
+
 int ffs_vfs_fsync(vnode *devvp, int flags)
 {
     if (int error = vflushbuf(devvp, flags))

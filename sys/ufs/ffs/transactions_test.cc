@@ -12,6 +12,7 @@
 #include "ufs/ffs/mount.h"
 #include "uvm/pager/buf.h"
 #include "vfs/journal/journal.h"
+#include "vfs/vnode/vnode_impl.h"
 #include <initializer_list>
 
 static constexpr int THREADS = 32, RUNS = 4000;
@@ -107,6 +108,17 @@ static int flush(wapbl *, bool)
     return 0;
 }
 
+/* What a program waits for with a file locked, all who look for that file in its folder do, too. */
+static int settle(wapbl *wl)
+{
+    {
+        mutex_guard guard(*journal.mp->mnt_vnodelock);
+        for (vnode &vp : journal.mp->mnt_vnodelist)
+            KCHECK(!rw_write_held(&VNODE_TO_VIMPL(&vp)->vi_lock));
+    }
+    return flush(wl, false);
+}
+
 static int begin(wapbl *, const char *, int)
 {
     if (journal.count > MOST_BLOCKS)
@@ -194,7 +206,7 @@ static constinit const wapbl_ops model_ops = {
     .wo_wapbl_junlock_assert = may_lock_file,
     .wo_wapbl_biodone = [](buf *bp) { brelse(bp, 0); },
     .wo_wapbl_flush = flush,
-    .wo_wapbl_settle = [](wapbl *wl) { return flush(wl, false); },
+    .wo_wapbl_settle = settle,
     .wo_wapbl_release = release,
     .wo_wapbl_register_inode = [](wapbl *, ino_t, mode_t) {},
     .wo_wapbl_unregister_inode = [](wapbl *, ino_t) {},

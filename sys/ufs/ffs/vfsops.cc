@@ -812,4 +812,5 @@ constinit vfsops ffs_vfsops = {
     .vfs_fsync = ffs_vfs_fsync,
     .vfs_opv_descs = ffs_vnodeopv_descs,
     .vfs_read_update = ffs_read_update,
+    .vfs_settle = ffs_settle,
 };

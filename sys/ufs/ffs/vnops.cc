@@ -5,6 +5,7 @@
 #include "kern/base/assert.h"
 #include "miscfs/specfs/specops.h"
 #include "ufs/ffs/ffs.h"
+#include "ufs/ffs/mount.h"
 #include "ufs/ufs/bmap.h"
 #include "ufs/ufs/directory.h"
 #include "ufs/ufs/lifecycle.h"
@@ -24,21 +25,18 @@ static bool has_record_to_write(const inode *ip, int flags)
  */
 static int write_to_journal(vnode *vp, int flags)
 {
-    const mount *mp = vp->v_mount;
+    mount *mp = vp->v_mount;
     if (flags & FSYNC_LAZY)
         return 0;
     if (has_record_to_write(VTOI(vp), flags)) {
-        journal_transaction transaction(vp->v_mount);
+        journal_transaction transaction(mp);
         if (int error = transaction.error() ? transaction.error()
                                             : ffs_update(vp, nullptr, nullptr, UPD_CLOSE))
             return error;
     }
     if (flags & FSYNC_RECLAIM)
         return has_dirty_blocks(vp) ? journal_flush(mp, true) : 0;
-    if (flags & FSYNC_NOLOG)
-        return 0;
-    return flags & FSYNC_WAIT ? mp->mnt_wapbl_op->wo_wapbl_settle(mp->mnt_wapbl)
-                              : journal_flush(mp, false);
+    return flags & FSYNC_NOLOG ? 0 : ffs_settle(mp, flags);
 }
 
 static int write_inode(vnode *vp, int flags)
@@ -58,14 +56,7 @@ static int write_inode(vnode *vp, int flags)
     }
     if (error == 0 && flags & FSYNC_WAIT)
         ip->i_state &= ~IN_GROWTH_LATE;
-    return error || !(flags & FSYNC_CACHE) ? error : wapbl_cache_sync(ip->i_ump->um_devvp);
-}
-
-int ffs_settle(vnode *vp)
-{
-    const mount *mp = vp->v_mount;
-    return mp->mnt_wapbl ? mp->mnt_wapbl_op->wo_wapbl_settle(mp->mnt_wapbl)
-                         : wapbl_cache_sync(VTOI(vp)->i_ump->um_devvp);
+    return error || flags & FSYNC_NOLOG ? error : ffs_settle(vp->v_mount, flags);
 }
 
 int ffs_settle_data(vnode *vp)

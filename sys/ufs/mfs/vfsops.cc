@@ -115,6 +115,7 @@ static constinit vfsops mfs_vfsops = {
     .vfs_renamelock_exit = genfs_renamelock_exit,
     .vfs_fsync = [](vnode *, int) -> int { return EOPNOTSUPP; },
     .vfs_opv_descs = mfs_vnodeopv_descs,
+    .vfs_settle = ffs_settle,
 };
 
 void mfs_sysctl_setup(sysctllog **log)

@@ -111,11 +111,11 @@ static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int fla
     else if (fp->f_flag & FDSYNC)
         ioflag |= IO_DSYNC;
 
+    if (ioflag & IO_SYNC && vp->v_type == VREG)
+        ioflag |= IO_NOLOG;
+
     std::size_t moved = 0;
-    const auto write_part = [=, &moved](::uio *part) {
-        const request_pieces pieces(part);
-        uvm_let_others_first("vnwrite");
-        vnode_lock_guard guard(vp);
+    const auto write_locked = [=, &moved](::uio *part, const request_pieces &pieces) {
         part->uio_offset = start_of_part(fp, offset, flags, moved);
         const std::size_t count = part->uio_resid;
         if (int error = enforce_rlimit_fsize(vp, part, ioflag))
@@ -133,6 +133,17 @@ static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int fla
             else if (count > 0)
                 *offset = part->uio_offset;
         }
+        return error;
+    };
+    const auto write_part = [=](::uio *part) {
+        const request_pieces pieces(part);
+        uvm_let_others_first("vnwrite");
+        vn_lock(vp, EXCLUSIVE);
+        const std::size_t count = part->uio_resid;
+        const int error = write_locked(part, pieces);
+        if (ioflag & IO_NOLOG && error == 0 && part->uio_resid < count)
+            return vn_unlock_and_settle(vp, FSYNC_WAIT | FSYNC_CACHE);
+        VOP_UNLOCK(vp);
         return error;
     };
     if (!is_long(vp, uio))

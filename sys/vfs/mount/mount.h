@@ -128,6 +128,8 @@ struct vfsops {
      * program's memory, so that vfs_mount() finds all in `data`.
      */
     int (*vfs_read_update)(mount *, user_ptr<const char> path, void *data, std::size_t length);
+    /* Or null. What vn_unlock_and_settle() waits for. */
+    int (*vfs_settle)(mount *, int flags);
 };
 
 extern list<vfsops, &vfsops::vfs_list> vfs_list; /* all types, the newest first */

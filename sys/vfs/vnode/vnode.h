@@ -134,6 +134,7 @@ enum : int {
     IO_DIRECT = 0x2000,
     IO_EXT = 0x1000,           /* extended attributes, too */
     IO_JOURNALLOCKED = 0x4000, /* inside a transaction of the journal */
+    IO_NOLOG = 0x8000,         /* like FSYNC_NOLOG, with IO_SYNC or IO_DSYNC */
 };
 
 /* What VOP_ACCESS() is asked for. */
@@ -164,7 +165,7 @@ enum : int {
     FSYNC_DATAONLY = 0x2,
     FSYNC_RECLAIM = 0x4,
     FSYNC_LAZY = 0x8,
-    FSYNC_NOLOG = 0x10,
+    FSYNC_NOLOG = 0x10, /* leave the journal and the disk's cache to the caller */
     FSYNC_CACHE = 0x100,
 };
 
@@ -276,6 +277,11 @@ int vflushbuf(vnode *, int flags, off_t from = 0, off_t to = 0);
 int vflush_ahead(vnode *, int flags, off_t from = 0, off_t to = 0);
 /* VOP_FSYNC() for those who have not locked the file, and waits. */
 int vn_fsync(vnode *, kauth_cred *, int flags, off_t from = 0, off_t to = 0);
+/*
+ * After VOP_FSYNC() with FSYNC_NOLOG or VOP_WRITE() with IO_NOLOG: what they wrote outlives a power
+ * cut once this returns. Others have the file meanwhile. The flags are those of VOP_FSYNC().
+ */
+int vn_unlock_and_settle(vnode *, int flags);
 void bgetvp(vnode *vp, buf *) REQUIRES(bufcache_lock, vp->v_interlock); /* it has the buffer */
 void brelvp(buf *bp) REQUIRES(bufcache_lock, bp->b_objlock);
 void reassignbuf(buf *bp, vnode *) REQUIRES(bufcache_lock, bp->b_objlock);

@@ -8,6 +8,7 @@
 #include "kern/sync/mutex.h"
 #include "uvm/page/page.h"
 #include "vfs/journal/journal.h"
+#include "vfs/mount/fstrans.h"
 #include "vfs/vnode/print.h"
 #include "vfs/vnode/spec.h"
 #include "vfs/vnode/syncer.h"
@@ -305,7 +306,21 @@ int vn_fsync(vnode *vp, kauth_cred *cred, int flags, off_t from, off_t to)
             break;
         VOP_UNLOCK(vp);
     }
-    const int failed = VOP_FSYNC(vp, cred, flags, from, to);
+    /* A disk's blocks may belong to another file system, with a journal of its own. */
+    const int later = vp->v_type == VBLK ? 0 : int{FSYNC_NOLOG};
+    const int failed = VOP_FSYNC(vp, cred, flags | later, from, to);
+    error = error ? error : failed;
+    if (error == 0 && later)
+        return vn_unlock_and_settle(vp, flags);
     VOP_UNLOCK(vp);
-    return error ? error : failed;
+    return error;
+}
+
+int vn_unlock_and_settle(vnode *vp, int flags)
+{
+    mount *mp = vp->v_mount;
+    /* As long as the thread is in there, the journal stays, whatever becomes of the file. */
+    const fstrans_guard guard(mp);
+    VOP_UNLOCK(vp);
+    return mp->mnt_op->vfs_settle ? mp->mnt_op->vfs_settle(mp, flags) : 0;
 }

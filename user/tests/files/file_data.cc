@@ -59,7 +59,7 @@ int main()
         unlink(name);
     for (int step = 1; step <= 1500; step++) {
         name[4] = '0' + random_number(5);
-        const int fd = open(name, O_RDWR | O_CREAT, 0644);
+        const int fd = open(name, O_RDWR | O_CREAT | (step % 16 == 0 ? O_SYNC : 0), 0644);
         CHECK(fd >= 0);
         switch (random_number(8)) {
         case 0:
