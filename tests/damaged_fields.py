@@ -8,6 +8,7 @@ OPTIONS = "--size", "512K", "--block", "4096", "--fragment", "512", "--journal",
 END = (512 << 10) // 512  # of the volume, in fragments; the disk is longer
 SUPERBLOCK = 65536
 FILE_SIZE, HELD, FIRST_BLOCK, INDIRECT = (16, "Q"), (24, "Q"), (112, "q"), (208, "q")  # of an inode
+POINTER = (16, "q")  # of an indirect block
 INODE, LENGTH, NAME_LENGTH, END_OF_NAME = (0, "I"), (4, "H"), (7, "B"), (13, "3s")  # of an entry
 LINK_LENGTH = "superblock", (1320, "i")
 
@@ -19,8 +20,8 @@ CASES = [
         (56, "i", 4), (72, "i", -8192), (76, "i", -1024), (80, "i", 13), (84, "i", 10),
         (92, "i", 0), (96, "i", 2), (104, "i", 1375), (104, "i", 8193), (116, "i", 513),
         (120, "i", 17), (156, "i", 15), (156, "i", 9000), (160, "i", 175), (160, "i", 4097),
-        (184, "i", 0), (184, "i", 17), (184, "i", 1 << 15), (188, "i", 0), (188, "i", 1023),
-        (1080, "q", -1), (1088, "q", -1), (1088, "q", 1 << 40), (1096, "q", 0),
+        (184, "i", 0), (184, "i", 17), (184, "i", 1 << 15), (188, "i", 0), (188, "i", 512),
+        (188, "i", 1023), (1080, "q", -1), (1088, "q", -1), (1088, "q", 1 << 40), (1096, "q", 0),
         (1096, "q", END), (1316, "i", -1), (1316, "i", 513), (1320, "i", -1), (1320, "i", 121),
         (1336, "q", 4094), (1344, "q", 510))),
     # The header of a group: its number, where the last searches ended, and its maps.
@@ -44,8 +45,11 @@ CASES = [
     *(("find", EIO, ("find/second!", INODE, number)) for number in (64, (1 << 32) - 1)),
     # Addresses of blocks. A file that has such ones can still be cut and removed.
     *((call, error, (name, field, address))
-      for name, call, error in (("read", "read", EIO), ("write", "write", EIO), ("cut", "none", 0))
-      for field in (FIRST_BLOCK, INDIRECT) for address in (-8, END, 1 << 52)),
+      for name, call, error, *fields in (
+          ("read", "read", EIO, FIRST_BLOCK, INDIRECT), ("read*", "read", EIO, POINTER),
+          ("write", "write", EIO, FIRST_BLOCK, INDIRECT), ("write*", "write", EIO, POINTER),
+          ("cut", "none", 0, FIRST_BLOCK, INDIRECT), ("cut*", "cut", EIO, POINTER))
+      for field in fields for address in (-1, END, 1 << 52, (1 << 63) - 1)),
     # A directory that is longer than its blocks; one that would have them, and has a hole.
     ("list", EIO, ("list", FILE_SIZE, 1 << 30)),
     ("rename", EIO, ("up/middle/low", FILE_SIZE, 1 << 30), ("up/middle/low", HELD, 1 << 21)),
@@ -76,13 +80,16 @@ def inode(volume, index):
 
 
 def find(volume, path):
-    """Where the inode is, or with a `!` the entry, of what the folder `fields` has."""
+    """Where the inode is, with a `!` the entry, with a `*` the first indirect block, of what the
+    folder `fields` has."""
     at = inode(volume, 2)
-    for name in ["fields", *path.rstrip("!").split("/")]:
+    for name in ["fields", *path.rstrip("!*").split("/")]:
         entry = number(volume, at + 112, "q") * 512
         while volume[entry + 8:entry + 9 + volume[entry + 7]] != name.encode() + b"\0":
             entry += number(volume, entry + 4, "H")
         at = inode(volume, number(volume, entry, "I"))
+    if path.endswith("*"):
+        return number(volume, at + INDIRECT[0], "q") * 512
     return entry if path.endswith("!") else at
 
 

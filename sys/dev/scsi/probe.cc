@@ -215,7 +215,7 @@ static bool is_present(scsipi_periph *periph, scsipi_inquiry_pattern *pattern)
         return false;
     if (adapt->adapt_accesschk && adapt->adapt_accesschk(periph, pattern) != 0)
         return false;
-    return qualifier != 0 || periph->periph_type != T_NODEVICE;
+    return periph->periph_type != T_NODEVICE;
 }
 
 int scsibusprint(void *arguments, const char *parent)

@@ -315,6 +315,28 @@ KTEST(all_units_of_a_card_reader_are_found)
     remove_scsi_target(t);
 }
 
+/* Nothing is known to come of it, but the system lives. */
+KTEST(a_disk_that_talks_nonsense_does_no_harm)
+{
+    static std::uint8_t data[BLOCK];
+    int opened = 0;
+
+    for (int i = 0; i < 60; i++) {
+        scsi_target *t = create_scsi_target(100, BLOCK, 1 + i % 3, i % 2, ktest_random() % 150);
+        for (int lun = 0; lun < 16; lun++) {
+            sd_softc *sd = sd_of(t, lun);
+            if (!sd || open(sd) != 0)
+                continue;
+            opened++;
+            raw(number_of(sd), UIO_READ, 0, data, BLOCK);
+            raw(number_of(sd), UIO_WRITE, int(ktest_random() % 100), data, BLOCK);
+            close(sd);
+        }
+        remove_scsi_target(t);
+    }
+    KCHECK(opened > 20);
+}
+
 /* At shutdown, too, a flush waits for its turn when another unit keeps the adapter busy. */
 KTEST(each_unit_is_flushed_at_the_end)
 {

@@ -4,6 +4,7 @@
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
 #include "kern/sync/once.h"
+#include "kern/test/ktest.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 
@@ -63,6 +64,8 @@ static scsi_outcome transfer(scsi_target *t, scsipi_xfer *xs, std::uint64_t sect
 {
     if (sector + count > t->sectors)
         return illegal(0x21);
+    if (t->nonsense && xs->datalen != int(count * t->secsize))
+        return illegal(0x24); /* it has told another size */
     KASSERT(xs->datalen == int(count * t->secsize));
     std::uint8_t *bytes = t->bytes + sector * t->secsize;
     if (xs->xs_control & XS_CTL_DATA_IN)
@@ -76,7 +79,7 @@ static scsi_outcome transfer(scsi_target *t, scsipi_xfer *xs, std::uint64_t sect
 static scsi_outcome inquire(const scsi_target *t, scsipi_xfer *xs)
 {
     scsipi_inquiry_data data = {};
-    data.device = xs->xs_periph->periph_lun < t->luns ? T_DIRECT : 0x7f;
+    data.device = xs->xs_periph->periph_lun < t->luns ? T_DIRECT : 0x80 | T_NODEVICE;
     data.dev_qual2 = t->removable ? SID_REMOVABLE : 0;
     data.version = 5;
     data.additional_length = 31;
@@ -87,13 +90,15 @@ static scsi_outcome inquire(const scsi_target *t, scsipi_xfer *xs)
     return {};
 }
 
+/* With one that is not there. */
 static scsi_outcome report_luns(const scsi_target *t, scsipi_xfer *xs)
 {
     std::uint8_t list[8 * 17] = {};
-    list[3] = std::uint8_t(8 * t->luns);
-    for (int i = 0; i < t->luns; i++)
+    const int count = t->luns + 1;
+    list[3] = std::uint8_t(8 * count);
+    for (int i = 0; i < count; i++)
         list[8 * (i + 1) + 1] = std::uint8_t(i);
-    answer(xs, list, 8 * std::size_t(t->luns + 1));
+    answer(xs, list, 8 * std::size_t(count + 1));
     return {};
 }
 
@@ -131,6 +136,17 @@ static scsi_outcome carry_out(scsi_target *t, scsipi_xfer *xs)
     default:
         return illegal(0x20);
     }
+}
+
+/* What it says of itself, not what it keeps. */
+static void confuse(const scsi_target *t, scsipi_xfer *xs)
+{
+    const std::uint8_t code = xs->cmd[0];
+    if (!(xs->xs_control & XS_CTL_DATA_IN) || code == 0x08 || code == 0x28 || code == 0x88)
+        return;
+    for (int i = 0; i < xs->datalen; i++)
+        if (ktest_random() % 1000 < t->nonsense)
+            xs->data[i] = std::uint8_t(ktest_random());
 }
 
 static bool suffers(scsi_target *t, std::uint8_t code)
@@ -172,6 +188,12 @@ static void tscsi_request(scsipi_channel *chan, scsipi_adapter_req_t request, vo
             xs->resid = outcome.missing;
     } else {
         outcome = carry_out(t, xs);
+        confuse(t, xs);
+        if (ktest_random() % 2000 < t->nonsense) {
+            outcome = {.error = XS_SENSE};
+            for (std::uint8_t *byte : {&outcome.key, &outcome.asc, &outcome.ascq})
+                *byte = std::uint8_t(ktest_random() % 2 ? ktest_random() % 5 : ktest_random());
+        }
     }
     xs->error = outcome.error;
     xs->status = outcome.status;
@@ -194,6 +216,7 @@ static void tscsi_attach(device *, device *self, void *)
     t->removable = wanted.removable;
     t->sectors = wanted.sectors;
     t->secsize = wanted.secsize;
+    t->nonsense = wanted.nonsense;
     t->bytes = kmem_zalloc_array<std::uint8_t>(t->sectors * t->secsize);
     t->news = 2;
 
@@ -251,7 +274,7 @@ static int register_driver()
 }
 
 scsi_target *create_scsi_target(std::uint32_t sectors, std::uint32_t secsize, int luns,
-                                bool removable)
+                                bool removable, unsigned nonsense)
 {
     static constinit once_t once = {};
     static constinit cfdata entry = {"tscsi", "tscsi", 0, FSTATE_STAR, nullptr, 0, nullptr};
@@ -261,6 +284,7 @@ scsi_target *create_scsi_target(std::uint32_t sectors, std::uint32_t secsize, in
     wanted.removable = removable;
     wanted.sectors = sectors;
     wanted.secsize = secsize;
+    wanted.nonsense = nonsense;
     device *dev = config_attach_pseudo(&entry);
     KASSERT(dev);
     scsi_target *t = target_of(dev);

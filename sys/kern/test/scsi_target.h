@@ -25,6 +25,7 @@ struct scsi_target {
     std::uint32_t sectors;
     std::uint32_t secsize;
     std::uint8_t *bytes; /* all units have the same */
+    unsigned nonsense;   /* bytes of a thousand, in what it says of itself */
 
     int news;              /* unit attentions that come first */
     scsi_outcome fault;    /* of the commands from the n-th one on, */
@@ -44,6 +45,6 @@ struct scsi_target {
 
 /* With so many units. Returns when the kernel has looked at all of them. */
 scsi_target *create_scsi_target(std::uint32_t sectors, std::uint32_t secsize, int luns = 1,
-                                bool removable = false);
+                                bool removable = false, unsigned nonsense = 0);
 void remove_scsi_target(scsi_target *);            /* like a plug that is pulled */
 sd_softc *sd_of(const scsi_target *, int lun = 0); /* null: there is none */

@@ -79,7 +79,7 @@ static int priority_of(int flags)
 {
     if (curlwp == uvm.pagedaemon_lwp)
         return BPRIO_TIMELIMITED;
-    return (flags & (PGO_SYNCIO | PGO_LAZY)) == PGO_SYNCIO ? BPRIO_TIMECRITICAL : BPRIO_NONCRITICAL;
+    return flags & (PGO_SYNCIO | PGO_AWAITED) ? BPRIO_TIMECRITICAL : BPRIO_NONCRITICAL;
 }
 
 int genfs_do_io(vnode *vp, off_t offset, vaddr_t address, std::size_t length, int flags,

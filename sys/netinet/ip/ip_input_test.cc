@@ -247,6 +247,28 @@ KTEST(unsound_headers_are_counted)
     }
 }
 
+/* What goes to many on the link may also come in through a virtual host, which shares its bytes. */
+KTEST(shared_datagrams_stay_as_they_are)
+{
+    input_fixture f;
+    ip_header header = header_for(host, 200);
+    socket *raw;
+
+    KREQUIRE(socreate({.domain = AF_INET, .type = SOCK_RAW, .protocol = 200}, &raw) == 0);
+    mbuf *m = m_getcl(M_MAYSLEEP, MT_DATA, M_PKTHDR);
+    header.set_header_length(sizeof(header));
+    header.ip_len = sizeof(header) + 16;
+    header.ip_sum = ip_header_cksum(&header);
+    m_copyback(m, 0, sizeof(header), &header);
+    m_copyback(m, sizeof(header), 16, datagram);
+    for (mbuf *shared : {m_copypacket(m, M_MAYSLEEP), m}) {
+        const std::size_t heard = raw->so_rcv.sb_cc;
+        f.link.receive(shared);
+        KCHECK(raw->so_rcv.sb_cc > heard);
+    }
+    soclose(raw);
+}
+
 /* A neighbour sends something here that this host gives to another neighbour. */
 KTEST(neighbours_hear_of_a_shorter_way)
 {

@@ -145,14 +145,26 @@ static partial *find_partial(const ip_header *ip) REQUIRES(ipfr_lock)
  * The oldest ones make room for others: a datagram that has a chance is complete soon, and anybody
  * can send fragments of those that never are.
  */
+static void give_up_oldest(partial_list &doomed) REQUIRES(ipfr_lock)
+{
+    partial *oldest = partials.first();
+
+    for (unsigned i = 0; i < oldest->p_count; i++)
+        ip_statinc(IP_STAT_FRAGDROPPED);
+    ip_freef(oldest, doomed);
+}
+
 static void limit_to(int most, partial_list &doomed) REQUIRES(ipfr_lock)
 {
-    while (ip_nfragpackets > most) {
-        partial *oldest = partials.first();
-        for (unsigned i = 0; i < oldest->p_count; i++)
-            ip_statinc(IP_STAT_FRAGDROPPED);
-        ip_freef(oldest, doomed);
-    }
+    while (ip_nfragpackets > most)
+        give_up_oldest(doomed);
+}
+
+/* Each fragment may have a cluster, which others need, too. One datagram is always possible. */
+static void limit_fragments(partial_list &doomed) REQUIRES(ipfr_lock)
+{
+    while (ip_nfrags > nmbclusters / 4 && ip_nfragpackets > 1)
+        give_up_oldest(doomed);
 }
 
 /* Null: none are wanted, or there is no memory. */
@@ -316,6 +328,7 @@ static int add_fragment(mbuf *m, ip_header *ip, partial **completed, partial_lis
         partial_unlink(p);
         *completed = p;
     }
+    limit_fragments(doomed);
     return 0;
 }
 
@@ -377,9 +390,7 @@ void ip_reass_slowtimo()
     partial_list doomed;
     {
         const mutex_spin_guard guard(ipfr_lock);
-        const unsigned median = ip_reass_ttl_decr(1, doomed);
-        if (ip_nfrags > nmbclusters / 4)
-            ip_reass_ttl_decr(median, doomed);
+        ip_reass_ttl_decr(1, doomed);
         if (ip_maxfragpackets >= 0)
             limit_to(ip_maxfragpackets, doomed);
     }

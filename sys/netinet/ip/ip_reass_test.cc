@@ -171,3 +171,18 @@ KTEST(too_many_datagrams_and_those_that_wait_too_long)
     half_a_minute();
     KCHECK_EQ(ip_counted(IP_STAT_FRAGTIMEOUT), timeouts + 197);
 }
+
+/* Of few datagrams, too, there can be more fragments than packets may take memory for. */
+KTEST(too_many_fragments)
+{
+    constexpr unsigned DATAGRAMS = 100, PIECES = 40;
+    const std::uint64_t dropped = ip_counted(IP_STAT_FRAGDROPPED);
+
+    KREQUIRE(int(DATAGRAMS * PIECES) > nmbclusters / 2);
+    for (unsigned i = 1; i <= PIECES; i++)
+        for (unsigned id = 0; id < DATAGRAMS; id++)
+            KCHECK(!give(id, {std::uint16_t(i * 1400), 1392}, true));
+    const std::uint64_t left = DATAGRAMS * PIECES - (ip_counted(IP_STAT_FRAGDROPPED) - dropped);
+    KCHECK(left > 0 && left <= std::uint64_t(nmbclusters) / 4);
+    half_a_minute();
+}

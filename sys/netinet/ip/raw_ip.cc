@@ -66,6 +66,9 @@ static void refuse_protocol(mbuf *m, int protocol) REQUIRES(softnet_lock)
 
 void rip_input(mbuf *m, int header_length, int protocol)
 {
+    /* The header is about to change, and others may share it. */
+    if (M_DATA_READONLY(m) && !(m = m_pullup(m, header_length)))
+        return ip_statinc(IP_STAT_TOOSMALL);
     auto *ip = mtod<ip_header>(m);
     inpcb *last = nullptr; /* who gets the datagram itself; the others get copies */
 

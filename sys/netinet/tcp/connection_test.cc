@@ -367,6 +367,21 @@ KTEST(data_out_of_order)
     KCHECK_EQ(wrong, 0);
 }
 
+/* The program may have read all of that long ago. */
+KTEST(urgent_data_of_the_past)
+{
+    tcp_peer peer;
+
+    peer.connect();
+    peer.say({.length = 100, .window = 20000});
+    peer.next += 100;
+    peer.say({.flags = TH_ACK | TH_URG, .seq = -100, .length = 10, .urgent = 50});
+    KCHECK_EQ(peer.so->so_markdist, 0);
+    KCHECK(!(peer.so->so_state & SS_URGENTPOLL));
+    peer.say({.flags = TH_ACK | TH_URG, .seq = -100, .length = 110, .urgent = 110});
+    KCHECK_EQ(peer.so->so_markdist, 109);
+}
+
 /* A silent peer is asked, again and again, and then given up. */
 KTEST(peer_falls_silent)
 {

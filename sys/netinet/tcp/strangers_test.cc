@@ -6,7 +6,7 @@
 /* Numbers that belong to no connection of these tests, or to its past. */
 static constexpr struct {
     int seq, ack;
-} guesses[] = {{0, 5000}, {0, -100000}, {100000, 0}, {-5000, 0}};
+} guesses[] = {{0, 5000}, {0, -100000}, {100000, 0}, {-5000, 0}, {-1000000000, 1000}};
 
 /* Nothing that a segment says is believed before it is known to be the peer's. */
 KTEST(refused_segments_change_nothing)
@@ -33,6 +33,7 @@ KTEST(refused_segments_change_nothing)
                   .ack = guess.ack,
                   .options = block,
                   .options_length = sizeof(block)});
+        KCHECK(tp->snd_una == sent);
         KCHECK_EQ(tp->snd_cwnd, window);
         KCHECK_EQ(tp->snd_numholes, 0);
         KCHECK_EQ(tp->ts_recent.number, CLOCK);

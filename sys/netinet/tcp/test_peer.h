@@ -109,6 +109,7 @@ struct said_segment {
     unsigned options_length = 0;
     int urgent = 0;
     unsigned tos = 0;
+    in_addr from = test_peer;
 };
 
 class tcp_peer
@@ -147,7 +148,7 @@ public:
                 .ip_len = std::uint16_t(headers + unsigned(what.length)),
                 .ip_ttl = 64,
                 .ip_p = IPPROTO_TCP,
-                .ip_src = test_peer,
+                .ip_src = what.from,
                 .ip_dst = test_host};
         h.ip.set_header_length(sizeof(ip_header));
         h.th.th_sport = port;

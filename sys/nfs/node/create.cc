@@ -52,18 +52,21 @@ static int find_new_object(vnode *dvp, const componentname *cnp, nfsnode **npp)
     return EEXIST;
 }
 
-/* What was just made is of that type, and nobody has written to it. */
-static bool may_be_new(const vnode *vp, vtype type)
+/* Nobody has written yet to what was just made. */
+static bool may_be_new(const vnode *vp)
 {
-    return vp->v_type == type && (type != VREG || VTONFS(vp)->n_size == 0);
+    return vp->v_type != VREG || VTONFS(vp)->n_size == 0;
 }
 
 /*
- * Send the call, and have the vnode, locked. Where the server has carried out the first of several
- * requests, it refuses the next one because the name is there: if `type` is given and what has the
- * name may be the new one, it is.
+ * Send the call, and have the vnode, locked. It is of the type that was asked for, whatever the
+ * server says: nobody asks who may open a new file, or whether a new socket has another use.
+ *
+ * Where the server has carried out the first of several requests, it refuses the next one because
+ * the name is there: with `may_be_old`, if what has the name may be the new one, it is.
  */
-static int nfs_make(nfs_call &call, vnode *dvp, const componentname *cnp, vtype type, vnode **vpp)
+static int nfs_make(nfs_call &call, vnode *dvp, const componentname *cnp, vtype type,
+                    bool may_be_old, vnode **vpp)
 {
     const bool has_body = call.procedure() != NFSPROC_SYMLINK || VFSTONFS(dvp->v_mount)->version3();
     nfsnode *np = nullptr;
@@ -75,7 +78,7 @@ static int nfs_make(nfs_call &call, vnode *dvp, const componentname *cnp, vtype 
     nfs_directory_changed(dvp, reply, error);
     if (!error && reply && has_body)
         error = reply.error();
-    if (type != VNON && error == EEXIST && reply.repeated)
+    if (may_be_old && error == EEXIST && reply.repeated)
         error = 0;
     if (!error && !np)
         error = find_new_object(dvp, cnp, &np);
@@ -85,7 +88,7 @@ static int nfs_make(nfs_call &call, vnode *dvp, const componentname *cnp, vtype 
     vnode *vp = NFSTOV(np);
     if (!error)
         error = nfs_settle(vp, cnp->cn_cred);
-    if (!error && type != VNON && !may_be_new(vp, type))
+    if (!error && (vp->v_type != type || (may_be_old && !may_be_new(vp))))
         error = EEXIST;
     if (error)
         vput(vp);
@@ -130,7 +133,7 @@ static int create_once(vnode *dvp, const componentname *cnp, const vattr &va, st
     }
     /* Version 2 has no way to say that the file must be new. */
     const bool may_be_old = !version3 || (how == NFS_CREATE_GUARDED && !is_exclusive(va));
-    return nfs_make(call, dvp, cnp, may_be_old ? VREG : VNON, vpp);
+    return nfs_make(call, dvp, cnp, VREG, may_be_old, vpp);
 }
 
 /* Where the attributes should be, the server has kept what it knows the request by. */
@@ -179,7 +182,7 @@ static int make_node(vnode *dvp, const componentname *cnp, const vattr &va, vnod
         call.word(device >> 8 & 0xfff);
         call.word((device >> 12 & 0xfff00) | (device & 0xff));
     }
-    return nfs_make(call, dvp, cnp, VNON, vpp);
+    return nfs_make(call, dvp, cnp, type, false, vpp);
 }
 
 int nfs_create(vop_create_args *ap)
@@ -216,7 +219,7 @@ int nfs_mkdir(vop_mkdir_args *ap)
 
     call.name(ap->a_cnp->cn_nameptr, ap->a_cnp->cn_namelen);
     nfs_put_attributes(call, *ap->a_vap, VDIR, nfs_setting::creation, nfs_xdrneg1);
-    const int error = nfs_make(call, ap->a_dvp, ap->a_cnp, VDIR, &vp);
+    const int error = nfs_make(call, ap->a_dvp, ap->a_cnp, VDIR, true, &vp);
     return conclude(error, ap->a_dvp, ap->a_cnp, vp, ap->a_vpp);
 }
 
@@ -234,6 +237,6 @@ int nfs_symlink(vop_symlink_args *ap)
     call.name(ap->a_target, length, NFS_MAX_LINK_TEXT);
     if (!version3)
         nfs_put_attributes(call, *ap->a_vap, VLNK, nfs_setting::creation, nfs_xdrneg1);
-    const int error = nfs_make(call, ap->a_dvp, ap->a_cnp, VLNK, &vp);
+    const int error = nfs_make(call, ap->a_dvp, ap->a_cnp, VLNK, false, &vp);
     return conclude(error, ap->a_dvp, ap->a_cnp, vp, ap->a_vpp);
 }

@@ -1,6 +1,10 @@
 /* Names in the directory of a server that does not always do what it should. */
+#include "kern/sched/switch.h"
 #include "kern/test/nfs_files.h"
+#include "kern/test/processes.h"
+#include "kern/time/clock/ticks.h"
 #include "nfs/node/ops.h"
+#include "vfs/name/cwd.h"
 #include "vfs/name/namei.h"
 #include "vfs/vnode/vnode_lock.h"
 
@@ -11,8 +15,8 @@ struct exception {
     int call; /* the first one of its kind is 1 */
     std::uint32_t status;
 };
-/* Beside the protocol's: the server names the directory itself; it loses the reply. */
-constexpr std::uint32_t OWN_HANDLE = 1000, LOST = 1001, NOT_SUPPORTED = 10004;
+/* Beside the protocol's: the server names the directory itself; loses the reply; makes a device. */
+constexpr std::uint32_t OWN_HANDLE = 1000, LOST = 1001, DEVICE = 1002, NOT_SUPPORTED = 10004;
 
 /* A directory with two files, and what the server does instead of what it is asked. */
 struct test_directory {
@@ -28,6 +32,7 @@ struct test_directory {
     exception wrong[3] = {};
     int counts[NFS_NPROCS] = {};
     unsigned nonsense = 0;
+    bool endless = false; /* a directory has one name for ever, and is the parent of its parent */
 
     static void serve(test_server &server, const test_call &call)
     {
@@ -125,7 +130,7 @@ private:
 
         switch (procedure) {
         case NFSPROC_LOOKUP:
-            return find(arguments.name(name)) ? 0 : ENOENT;
+            return endless || find(arguments.name(name)) ? 0 : ENOENT;
         case NFSPROC_CREATE:
             arguments.name(name);
             return find(name) && *arguments.at == NFS_CREATE_UNCHECKED
@@ -133,6 +138,9 @@ private:
                        : add(name, VREG, next_handle++);
         case NFSPROC_MKDIR:
             return add(arguments.name(name), VDIR, next_handle++);
+        case NFSPROC_MKNOD:
+            arguments.name(name);
+            return add(name, vtype(std::uint32_t{*arguments.at}), next_handle++);
         case NFSPROC_REMOVE:
         case NFSPROC_RMDIR:
             return remove(arguments.name(name));
@@ -166,10 +174,15 @@ private:
         case NFSPROC_GETATTR:
             return put_attributes(reply, handle);
         case NFSPROC_LOOKUP:
+            if (endless) {
+                put_object(reply, handle ^ 0x100, false);
+                return put_optional_attributes(reply, handle);
+            }
             put_object(reply, find(arguments.name(name))->handle, itself);
             return put_optional_attributes(reply, test_disk::ROOT);
         case NFSPROC_CREATE:
         case NFSPROC_MKDIR:
+        case NFSPROC_MKNOD:
             reply.word(1);
             put_object(reply, find(arguments.name(name))->handle, itself);
             return put_change(reply);
@@ -194,8 +207,12 @@ private:
         default:
             KCHECK_EQ(procedure, NFSPROC_READDIR);
             put_optional_attributes(reply, handle);
-            for (std::uint32_t each : {0, 0, 0, 1}) /* a verifier, no entry, the end */
-                reply.word(each);
+            reply.wide(0); /* a verifier */
+            if (endless)   /* a number, the name and where it stands */
+                for (std::uint32_t each : {1, 0, 99, 1, 'x' << 24, 0, 7})
+                    reply.word(each);
+            reply.word(0);
+            reply.word(!endless);
         }
     }
 
@@ -209,8 +226,11 @@ private:
         for (const exception &each : wrong)
             if (each.procedure == procedure && each.call == counts[procedure])
                 status = each.status;
-        const bool is_refusal = status != 0 && status != OWN_HANDLE && status != LOST;
+        const bool is_refusal = status != 0 && (status < OWN_HANDLE || status > DEVICE);
         const std::uint32_t result = is_refusal ? status : carry_out(procedure, arguments);
+        for (entry &each : entries)
+            if (status == DEVICE && each.handle == next_handle - 1)
+                each.type = VCHR;
         if (status == LOST)
             return;
         test_reply reply(server, call, result);
@@ -253,6 +273,13 @@ public:
             vn_close(opened, FWRITE, curlwp->l_cred);
         }
         return error;
+    }
+    int make_socket(const char *name)
+    {
+        vattr va = attributes(VSOCK);
+        return make(name, [&](vnode **made, componentname *cnp) {
+            return VOP_CREATE(root(), made, cnp, &va);
+        });
     }
     int make_directory(const char *name)
     {
@@ -361,6 +388,18 @@ static const wrong_answer wrong_answers[] = {
      EEXIST,
      NFSPROC_MKDIR,
      1},
+    /* Whoever makes a file may use it, and a socket's node has a place for the socket. */
+    {[](mounted_directory &d) { return d.create("new", true); },
+     {{NFSPROC_CREATE, 1, DEVICE}},
+     EEXIST,
+     NFSPROC_CREATE,
+     1},
+    {[](mounted_directory &d) { return d.make_socket("new"); },
+     {{NFSPROC_MKNOD, 1, DEVICE}},
+     EEXIST,
+     NFSPROC_MKNOD,
+     1},
+    {[](mounted_directory &d) { return d.make_socket("new"); }, {}, 0, NFSPROC_MKNOD, 1},
     /* Where the server cannot tell repeated requests from new ones. */
     {[](mounted_directory &d) { return d.create("new", true); },
      {{NFSPROC_CREATE, 1, NOT_SUPPORTED}, {NFSPROC_CREATE, 2, NOT_SUPPORTED}},
@@ -422,6 +461,46 @@ KTEST(wrong_answers_about_names_are_noticed)
         KCHECK_EQ(c.deed(mounted), c.error);
         KCHECK_EQ(directory.counts[c.procedure], c.calls);
     }
+}
+
+/* A directory that never ends, and one that is below itself. */
+KTEST(who_looks_for_the_way_up_can_be_killed)
+{
+    static constinit vnode *start = nullptr, *root = nullptr;
+    static constinit bool with_names = false;
+    static constinit int error = 0;
+
+    run_process([] {
+        test_directory directory;
+        test_server server(SOCK_STREAM, test_directory::serve, &directory);
+        mounted_directory mounted(server);
+        constexpr be32 handle = 0x55;
+        nfsnode *np;
+        vattr va;
+
+        root = VFSTONFS(mounted.mp)->nm_rootvp;
+        KREQUIRE(nfs_nget1(mounted.mp, &handle, sizeof(handle), &np, 0) == 0);
+        start = NFSTOV(np);
+        KCHECK_EQ(VOP_GETATTR(start, &va, curlwp->l_cred), 0);
+        VOP_UNLOCK(start);
+        directory.endless = true;
+        for (const bool names : {false, true}) {
+            with_names = names;
+            const pid_t child = start_process([](void *) {
+                char path[64], *end = path + sizeof(path);
+                error = getcwd_common(start, root, with_names ? &end : nullptr, path,
+                                      GETCWD_NO_LIMIT, 0, curlwp);
+                end_process(0);
+            });
+            kpause("test", false, hz / 10, nullptr);
+            send_signal(child, SIGKILL);
+            KCHECK_EQ(wait_for(P_PID, child).pid, child);
+            KCHECK_EQ(error, EINTR);
+            error = 0;
+        }
+        directory.endless = false;
+        vrele(start);
+    });
 }
 
 /* Its place is taken by another file, but that fails; on servers with links, and without. */

@@ -249,7 +249,7 @@ std::int64_t ffs_blkpref(inode *ip, daddr_t lbn, int index, std::int64_t previou
     const fs *fs = ip->fs();
     if (flags & BA_CONTIG)
         return ip->i_first_data_blk + ffs_blkstofrags(fs, lbn);
-    if (previous && index % fs->fs_maxbpg != 0)
+    if (previous > 0 && previous < fs->fs_size && index % fs->fs_maxbpg != 0)
         return previous + fs->fs_frag;
     if (lbn < UFS_NDADDR + fs->fs_nindir)
         return ffs_cgbase(fs, ip->group()) + fs->fs_frag;

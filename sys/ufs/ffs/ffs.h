@@ -43,6 +43,7 @@ bool ffs_is_short_of_space(const fs *);
  * file's own.
  */
 void ffs_add_fresh(inode *, off_t from, off_t length);
+bool ffs_is_fresh(inode *, off_t from, off_t to); /* also what will be written with such a part */
 /* An error: the disk has refused some of it twice. */
 int ffs_write_fresh(ufsmount *);
 /*

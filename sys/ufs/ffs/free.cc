@@ -41,10 +41,15 @@ int ffs_blkfree_cg(ufsmount *ump, std::int64_t address, int size)
                          : ffs_damaged(ump, "block %lld is already free", address + block - first);
 }
 
+static int has_wrong_block(const ufsmount *ump, std::int64_t address, ino_t owner)
+{
+    return ffs_damaged(ump, "inode %llu has block %lld", owner, address);
+}
+
 int ffs_blkfree(ufsmount *ump, std::int64_t address, int size, ino_t owner)
 {
     if (!is_on_volume(ump->um_fs, address, size))
-        return ffs_damaged(ump, "inode %llu has block %lld", owner, address);
+        return has_wrong_block(ump, address, owner);
     if (!ump->um_discarddata)
         return ffs_blkfree_cg(ump, address, size);
     ffs_discard(ump, address, size);
@@ -79,6 +84,8 @@ int ffs_release_blocks(inode *ip, std::int64_t address, int count)
 {
     const ufsmount *ump = ip->i_ump;
     const fs *fs = ump->um_fs;
+    if (!is_on_volume(fs, address, count << fs->fs_bshift))
+        return has_wrong_block(ump, address, ip->i_number);
     /* Snapshots and disks that are told of free blocks look at each. */
     const bool one_by_one = ffs_has_snapshots(ump) || ump->um_discarddata;
     int error = 0;

@@ -60,6 +60,14 @@ void ffs_add_fresh(inode *ip, off_t from, off_t length)
     add_fresh(ip, from, from + length);
 }
 
+bool ffs_is_fresh(inode *ip, off_t from, off_t to)
+{
+    if (ip->i_fresh_parts == 0)
+        return false;
+    mutex_guard guard(ip->i_ump->um_fresh_lock);
+    return find_fresh_near(ip, from, to) != nullptr;
+}
+
 static fresh_part take_off_list(fresh_part *part) REQUIRES(part->fp_inode->i_ump->um_fresh_lock)
 {
     const fresh_part taken = *part;

@@ -70,7 +70,7 @@ KTEST(too_many_groups_are_refused)
         volume->fs_inopb = volume->fs_ipg = 16;
         volume->fs_nindir = 512;
         volume->fs_sbsize = sizeof(fs);
-        volume->fs_size = std::int64_t{1} << 40;
+        volume->fs_size = std::int64_t{groups} * 64;
         volume->fs_fpg = 64;
         volume->fs_cblkno = 8;
         volume->fs_iblkno = 16;

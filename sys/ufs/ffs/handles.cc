@@ -62,7 +62,7 @@ int ffs_fhtovp(mount *mp, fid *in, int lktype, vnode **vpp)
     if (handle.length != sizeof(handle))
         return EINVAL;
     const fs *fs = VFSTOUFS(mp)->um_fs;
-    if (handle.number < UFS_ROOTINO || handle.number >= std::uint64_t{fs->fs_ncg} * fs->fs_ipg)
+    if (!ffs_has_inode(fs, handle.number))
         return ESTALE;
     if (int error = look_for_inode(VFSTOUFS(mp), std::uint32_t(handle.number)))
         return error;

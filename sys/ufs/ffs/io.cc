@@ -512,6 +512,18 @@ static int ufs_gop_alloc(vnode *vp, off_t offset, off_t length, int flags, kauth
     return error ? error : failed;
 }
 
+/*
+ * The next commit waits until new blocks have their data, and everybody for the commit: whoever
+ * writes them, and be it without haste, they don't queue behind all that is swapped out.
+ */
+static int ffs_gop_write(vnode *vp, vm_page **pages, int npages, int flags)
+{
+    const off_t from = pages[0]->offset;
+    if (ffs_is_fresh(VTOI(vp), from, from + off_t{npages} * PAGE_SIZE))
+        flags |= PGO_AWAITED;
+    return genfs_gop_write(vp, pages, npages, flags);
+}
+
 static void ufs_gop_markupdate(vnode *vp, int what)
 {
     std::uint32_t &state = VTOI(vp)->i_state;
@@ -525,7 +537,7 @@ constinit const genfs_ops ffs_genfsops = {
     .gop_size = ffs_gop_size,
     .gop_alloc = ufs_gop_alloc,
     .gop_before_alloc = [](vnode *vp) { ffs_limit_fresh(VTOI(vp)->i_ump); },
-    .gop_write = genfs_gop_write,
+    .gop_write = ffs_gop_write,
     .gop_markupdate = ufs_gop_markupdate,
     .gop_putrange = genfs_gop_putrange,
     .gop_is_shown = ffs_gop_is_shown,

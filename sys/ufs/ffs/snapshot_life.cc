@@ -105,8 +105,7 @@ static bool add_snapshot(mount *mp, snap_info *si, std::uint32_t number, int at)
 {
     const fs *fs = VFSTOUFS(mp)->um_fs;
     vnode *vp = nullptr;
-    const bool can_be = number >= UFS_ROOTINO && number < std::uint64_t{fs->fs_ncg} * fs->fs_ipg;
-    if (int error = can_be ? ufs_vget(mp, number, LK_EXCLUSIVE, &vp) : 0) {
+    if (int error = ffs_has_inode(fs, number) ? ufs_vget(mp, number, LK_EXCLUSIVE, &vp) : 0) {
         printf("ffs_snapshot_mount: vget failed %d\n", error);
         return true;
     }

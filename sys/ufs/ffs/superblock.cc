@@ -55,7 +55,7 @@ static bool has_sound_groups(const fs *fs)
         is_old(fs) ? std::int64_t{fs->fs_old_size} : std::int64_t{fs->fs_size};
     const std::int64_t fpg = fs->fs_fpg, groups = fs->fs_ncg;
     if (size <= 0 || size > std::int64_t{1} << 48 || fpg <= 0 || fpg % fs->fs_frag != 0 ||
-        fpg > 8ll * fs->fs_bsize || groups <= 0 || groups > (size + fpg - 1) / fpg ||
+        fpg > 8ll * fs->fs_bsize || groups != (size + fpg - 1) / fpg ||
         groups > 1 << 18) /* their summary is kept in memory */
         return false;
     if (fs->fs_ipg <= 0 || fs->fs_ipg % fs->fs_inopb != 0 || fs->fs_ipg > 8 * fs->fs_bsize ||

@@ -65,7 +65,7 @@ int ffs_read_indirect(inode *ip, daddr_t lbn, std::int64_t address, int flags, b
 /* Whether a block lies directly behind the one before. */
 static bool follows(const fs *fs, std::int64_t before, std::int64_t address)
 {
-    return address != 0 && before + fs->fs_frag == address;
+    return address > fs->fs_frag && before == address - fs->fs_frag;
 }
 
 int ufs_bmaparray(vnode *vp, daddr_t lbn, daddr_t *blkno, int *run)

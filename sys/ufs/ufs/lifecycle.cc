@@ -171,6 +171,8 @@ int ffs_loadvnode(mount *mp, vnode *vp, const void *key, std::size_t length, con
     ino_t number;
     KASSERT(length == sizeof(number));
     memcpy(&number, key, sizeof(number));
+    if (!ffs_has_inode(VFSTOUFS(mp)->um_fs, number)) /* directories and journals name any */
+        return ffs_damaged(VFSTOUFS(mp), "there is no inode %llu", number);
     inode *ip = attach_inode(mp, vp, number, offsetof(inode, i_din));
     int error = read_record(ip);
     if (error == 0 && ip->i_din.mode == 0)

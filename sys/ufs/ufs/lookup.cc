@@ -307,7 +307,7 @@ static int get_vnode(vnode *dvp, std::uint32_t number, vnode **known, vnode **vp
         return 0;
     }
     const fs *fs = dp->fs();
-    if (number < UFS_ROOTINO || number >= std::uint64_t{fs->fs_ncg} * fs->fs_ipg)
+    if (!ffs_has_inode(fs, number))
         return ffs_damaged(dp->i_ump, "directory %llu names inode %u", dp->i_number, number);
     const ino_t key = number;
     return vcache_get(dvp->v_mount, &key, sizeof(key), vpp);

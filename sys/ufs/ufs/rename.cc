@@ -98,7 +98,6 @@ static int find_intermediate(mount *mp, vnode *fdvp, vnode *tdvp, vnode **interm
 {
     constexpr int deepest = MAXPATHLEN / 2; /* no path leads further down */
     const fs *fs = VFSTOUFS(mp)->um_fs;
-    const std::uint64_t inodes = std::uint64_t{fs->fs_ncg} * fs->fs_ipg;
     *intermediate = nullptr;
     if (int error = ufs_gro_lock_directory(mp, tdvp))
         return error;
@@ -117,7 +116,7 @@ static int find_intermediate(mount *mp, vnode *fdvp, vnode *tdvp, vnode **interm
             *intermediate = vp;
             return 0;
         }
-        if (error == 0 && (number < UFS_ROOTINO || number >= inodes))
+        if (error == 0 && !ffs_has_inode(fs, number))
             error = ENOTDIR;
         vput(vp);
         if (error)

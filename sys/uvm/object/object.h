@@ -42,6 +42,7 @@ enum : int {
     PGO_JOURNALHELD = 0x0020, /* put, get: inside a transaction of the journal */
     PGO_LOCKED = 0x0040,      /* get: only what is resident, without sleeping */
     PGO_FAILBUSY = 0x0080,    /* put: EDEADLK at a page that is being given up */
+    PGO_AWAITED = 0x0100,     /* put: others will wait for it, whoever writes it */
     PGO_WILLOVERWRITE = 0x0200,
     PGO_BEYONDEOF = 0x0400,
     PGO_NOBLKALLOC = 0x0800,

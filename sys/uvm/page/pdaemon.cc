@@ -189,7 +189,9 @@ static void let_waiters_try(bool more_came)
 {
     static constinit int fruitless = 0;
 
-    if (uvm_availmem(false) > uvmexp.resv_kernel) {
+    /* Where hardly anything can be had back, a few pages would be gone at once. */
+    const int enough = uvm_reclaimable() ? uvmexp.resv_kernel : uvmexp.freemin;
+    if (uvm_availmem(false) > enough) {
         fruitless = 0;
         nobody_can_end = false;
         note_progress();
@@ -301,9 +303,10 @@ void uvm_pageout_done(int npages)
     uvmexp_add(&uvmexp.paging, -npages);
 
     mutex_spin_guard guard(uvmpd_lock);
-    if (uvm_availmem(false) > uvmexp.resv_kernel)
+    const int available = uvm_availmem(false);
+    if (available > uvmexp.resv_kernel)
         wake_waiters();
-    else
+    if (available <= uvmexp.resv_kernel || available + uvmexp.paging < uvmexp.free_target)
         wakeup(&uvm.pagedaemon);
 }
 
@@ -340,8 +343,12 @@ static void wait_in_line(const char *wmesg)
 {
     {
         mutex_guard guard(line_lock);
+        /* Others wait for the memory of whoever has been killed. Other signals have time. */
+        int error = 0;
         while (turn_taken && !is_killed(curlwp))
-            cv_timedwait(&line_cv, &line_lock, hz / 4);
+            error = error == EINTR || error == ERESTART
+                        ? cv_timedwait(&line_cv, &line_lock, hz / 4)
+                        : cv_timedwait_sig(&line_cv, &line_lock, hz / 4);
         turn_taken = true;
     }
     const unsigned start = getticks();

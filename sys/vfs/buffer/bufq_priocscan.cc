@@ -2,6 +2,10 @@
  * Three classes of transfers by priority. Each is served in one way over the disk, again and
  * again. While several have transfers, they take turns with bursts of different lengths, so that
  * the less urgent ones are slow but never starve.
+ *
+ * Nor does a transfer that the disk has just passed: those that come during one way over the disk
+ * wait for the next. Else whoever writes block after block, as the page daemon does, would keep the
+ * disk with him.
  */
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
@@ -22,8 +26,9 @@ struct cscan_key {
 };
 
 struct cscan_queue {
-    rb_tree cq_buffers;
-    cscan_key cq_lastkey; /* where the scan goes on */
+    rb_tree cq_buffers[2]; /* those of this way over the disk, and of the next one */
+    bool cq_way;           /* which is which */
+    cscan_key cq_lastkey;  /* where the scan goes on */
     unsigned cq_sortby;
     rb_tree_ops cq_ops;
     int q_burst; /* how many more may go while others wait */
@@ -57,24 +62,27 @@ static int cscan_tree_compare_key(void *context, const void *element, const void
     return order < 0 ? -1 : 1;
 }
 
-static buf *first_of(const cscan_queue &q)
+static buf *first_of(const rb_tree &buffers)
 {
-    return static_cast<buf *>(rb_tree_iterate(&q.cq_buffers, nullptr, RB_DIR_LEFT));
+    return static_cast<buf *>(rb_tree_iterate(&buffers, nullptr, RB_DIR_LEFT));
 }
 
 static bool is_empty(const cscan_queue &q)
 {
-    return q.cq_buffers.rbt_root == nullptr;
+    return !q.cq_buffers[0].rbt_root && !q.cq_buffers[1].rbt_root;
 }
 
 static buf *cscan_get(cscan_queue &q, bool remove)
 {
-    auto *bp = static_cast<buf *>(rb_tree_find_node_geq(&q.cq_buffers, &q.cq_lastkey));
+    if (!q.cq_buffers[q.cq_way].rbt_root)
+        q.cq_way = !q.cq_way;
+    rb_tree &buffers = q.cq_buffers[q.cq_way];
+    auto *bp = static_cast<buf *>(rb_tree_find_node_geq(&buffers, &q.cq_lastkey));
     if (!bp)
-        bp = first_of(q);
+        bp = first_of(buffers);
     KASSERT_TEXT(bp != nullptr, "bp != NULL || bq != NULL");
     if (remove) {
-        rb_tree_remove_node(&q.cq_buffers, bp);
+        rb_tree_remove_node(&buffers, bp);
         q.cq_lastkey = {bp->b_rawblkno + (bp->b_bcount >> SECTOR_SHIFT), bp->b_resid};
     }
     return bp;
@@ -83,7 +91,7 @@ static buf *cscan_get(cscan_queue &q, bool remove)
 static void bufq_priocscan_put(bufq *queue, buf *bp)
 {
     cscan_queue &q = classes_of(queue)[priocscan_priomap[bp->b_iopri]];
-    [[maybe_unused]] void *obp = rb_tree_insert_node(&q.cq_buffers, bp);
+    [[maybe_unused]] void *obp = rb_tree_insert_node(&q.cq_buffers[!q.cq_way], bp);
     KASSERT(obp == bp);
 }
 
@@ -124,14 +132,13 @@ static buf *bufq_priocscan_get(bufq *queue, bool remove)
 
 static buf *bufq_priocscan_cancel(bufq *queue, buf *wanted)
 {
-    for (cscan_queue &q : classes_of(queue)) {
-        for (void *bp = first_of(q); bp; bp = rb_tree_iterate(&q.cq_buffers, bp, RB_DIR_RIGHT)) {
-            if (bp != wanted)
-                continue;
-            rb_tree_remove_node(&q.cq_buffers, wanted);
-            return wanted;
-        }
-    }
+    for (cscan_queue &q : classes_of(queue))
+        for (rb_tree &buffers : q.cq_buffers)
+            for (void *bp = first_of(buffers); bp; bp = rb_tree_iterate(&buffers, bp, RB_DIR_RIGHT))
+                if (bp == wanted) {
+                    rb_tree_remove_node(&buffers, wanted);
+                    return wanted;
+                }
     return nullptr;
 }
 
@@ -147,7 +154,8 @@ static void bufq_priocscan_init(bufq *queue)
     for (cscan_queue &q : *classes) {
         q.cq_sortby = queue->bq_allocflags & BUFQ_SORT_MASK;
         q.cq_ops = {cscan_tree_compare_nodes, cscan_tree_compare_key, offsetof(buf, b_node), &q};
-        rb_tree_init(&q.cq_buffers, &q.cq_ops);
+        for (rb_tree &buffers : q.cq_buffers)
+            rb_tree_init(&buffers, &q.cq_ops);
     }
     queue->bq_private = classes;
     queue->bq_put_op = bufq_priocscan_put;

@@ -16,8 +16,13 @@ struct model {
     int count = 0;
     daddr_t last[3] = {};
     int burst[3] = {};
+    int arrived = 0, way_began[3] = {}; /* with so many having arrived */
 
-    void put(buf *bp) { waiting[count++] = bp; }
+    void put(buf *bp)
+    {
+        bp->b_failures = arrived++;
+        waiting[count++] = bp;
+    }
     buf *take(int i)
     {
         buf *bp = waiting[i];
@@ -33,14 +38,17 @@ struct model {
             found += 2 - waiting[i]->b_iopri == c;
         return found;
     }
-    /* The first one from a block on; else from the beginning. Equal ones by address. */
+    /*
+     * Of those that were there when the disk began its way, the first one from a block on; else
+     * from the beginning. Equal ones by address.
+     */
     int next(daddr_t from, int c) const
     {
         int best = -1;
         auto ahead = [&](const buf *bp) { return bp->b_rawblkno >= from; };
         for (int i = 0; i < count; i++) {
             const buf *bp = waiting[i];
-            if (2 - bp->b_iopri != c)
+            if (2 - bp->b_iopri != c || bp->b_failures >= way_began[c])
                 continue;
             const buf *other = best >= 0 ? waiting[best] : nullptr;
             if (!other ||
@@ -70,7 +78,12 @@ struct model {
         } else {
             turn = first;
         }
-        buf *bp = take(next(last[turn], turn));
+        int i = next(last[turn], turn);
+        if (i < 0) {
+            way_began[turn] = arrived;
+            i = next(last[turn], turn);
+        }
+        buf *bp = take(i);
         last[turn] = bp->b_rawblkno + bp->b_bcount / 512;
         return bp;
     }

@@ -3,6 +3,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
+#include "kern/sched/switch.h"
 #include "lib/container/hash_table.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
@@ -12,6 +13,15 @@
 #include <bit>
 
 static constexpr int SCRATCH = 65536; /* also the largest transfer */
+
+/*
+ * A log says itself how much there is to remember of it. Those that were written by a kernel need a
+ * small part of what buffers may take; others must not get all memory.
+ */
+static std::size_t most_of(std::size_t size)
+{
+    return buf_memcalc() / size;
+}
 
 /* --- The log's newest blocks. --- */
 
@@ -142,6 +152,8 @@ static int process_blocks(wapbl_replay *wr, record_place place)
         length += wc->wc_blocks[i].wc_dlen;
     if (length != place.length)
         return corrupted();
+    if (wr->wr_blkhashcnt + (length >> wr->wr_fs_dev_bshift) > off_t(most_of(sizeof(replay_block))))
+        return ENOMEM;
 
     off_t at = after(wr, place.start, log_block);
     for (int i = 0; i < wc->wc_blkcount; i++) {
@@ -176,15 +188,23 @@ static int process_revocations(wapbl_replay *wr, record_place place)
     auto *wc = reinterpret_cast<const journal_blocks *>(wr->wr_scratch);
     if (!has_sound_entries(wr, wc) || place.length != 1 << wr->wr_log_dev_bshift)
         return corrupted();
-    for (int i = 0; i < wc->wc_blkcount; i++)
+    for (int i = 0; i < wc->wc_blkcount; i++) {
         revoke(wr, wc->wc_blocks[i].wc_daddr, wc->wc_blocks[i].wc_dlen);
+        preempt_point();
+    }
     return 0;
+}
+
+/* The array's length: it doubles when it is full. */
+static std::size_t room_for_inodes(int count)
+{
+    return std::bit_ceil(std::size_t(count));
 }
 
 static void free_inodes(wapbl_replay *wr)
 {
     if (wr->wr_inodes)
-        kmem_free_array(wr->wr_inodes, std::size_t(wr->wr_inodescnt));
+        kmem_free_array(wr->wr_inodes, room_for_inodes(wr->wr_inodescnt));
     wr->wr_inodes = nullptr;
     wr->wr_inodescnt = 0;
 }
@@ -203,15 +223,19 @@ static int process_inodes(wapbl_replay *wr, record_place place)
     if (more == 0)
         return 0;
 
-    const int before = wr->wr_inodescnt;
-    auto *inodes = kmem_alloc_array<replay_inode>(std::size_t(before + more));
-    if (before > 0)
-        memcpy(inodes, wr->wr_inodes, std::size_t(before) * sizeof(*inodes));
+    const int before = wr->wr_inodescnt, count = before + more;
+    if (std::size_t(count) > most_of(8 * sizeof(replay_inode))) /* the next journal has them, too */
+        return ENOMEM;
+    if (before == 0 || room_for_inodes(count) != room_for_inodes(before)) {
+        auto *inodes = kmem_alloc_array<replay_inode>(room_for_inodes(count));
+        if (before > 0)
+            memcpy(inodes, wr->wr_inodes, std::size_t(before) * sizeof(*inodes));
+        free_inodes(wr);
+        wr->wr_inodes = inodes;
+    }
     for (int i = 0; i < more; i++)
-        inodes[before + i] = {wc->wc_inodes[i].wc_inumber, wc->wc_inodes[i].wc_imode};
-    free_inodes(wr);
-    wr->wr_inodes = inodes;
-    wr->wr_inodescnt = before + more;
+        wr->wr_inodes[before + i] = {wc->wc_inodes[i].wc_inumber, wc->wc_inodes[i].wc_imode};
+    wr->wr_inodescnt = count;
     return 0;
 }
 
@@ -298,10 +322,10 @@ static int open_log(wapbl_replay *wr, const journal_place *place)
     wr->wr_generation = wc->wc_generation;
     const off_t head = wc->wc_head, tail = wc->wc_tail;
 
-    const off_t used = wapbl_space_used(wr->wr_circ_size, head, tail);
-    wr->wr_blkhash =
-        hashinit<wapbl_replay::block_list>(unsigned(max<off_t>(83, used >> wr->wr_fs_dev_bshift)),
-                                           HASH_LIST, true, &wr->wr_blkhashmask);
+    const off_t units = wapbl_space_used(wr->wr_circ_size, head, tail) >> wr->wr_fs_dev_bshift;
+    wr->wr_blkhash = hashinit<wapbl_replay::block_list>(
+        unsigned(clamp<off_t>(units, 83, off_t(most_of(sizeof(replay_block))))), HASH_LIST, true,
+        &wr->wr_blkhashmask);
     return process_log(wr, head, tail);
 }
 

@@ -313,6 +313,25 @@ KTEST(damaged_logs_are_refused_or_read)
     KCHECK_EQ(wapbl_replay_start(&wr, &place), EFTYPE);
 }
 
+KTEST(logs_cannot_take_all_memory)
+{
+    constexpr std::size_t blocks = 0x7fffffff / 512;
+    journalled_disk disk(512);
+    const journal_place place = {disk.vp, LOG, blocks, 512, 4 * blocks};
+    /* One record, with all of the log behind it as contents. */
+    auto *wc = reinterpret_cast<journal_blocks *>(disk.next_log_block());
+    wc->wc_type = WAPBL_WC_BLOCKS;
+    wc->wc_len = int(blocks - 3) * 512;
+    wc->wc_blkcount = 1;
+    wc->wc_blocks[0].wc_daddr = LOG + blocks;
+    wc->wc_blocks[0].wc_dlen = wc->wc_len - 512;
+    disk.header.wc_circ_size = off_t(blocks - 2) * 512;
+    disk.header.wc_head = disk.header.wc_tail + wc->wc_len;
+    disk.commit();
+    wapbl_replay *wr = nullptr;
+    KCHECK_EQ(wapbl_replay_start(&wr, &place), ENOMEM);
+}
+
 KTEST(errors_while_replaying_are_told)
 {
     journalled_disk disk(512);

@@ -43,7 +43,7 @@ enum : int { GETCWD_CHECK_ACCESS = 0x1 };
 /*
  * Walk up from a directory to a root (null: the process's), writing the names in front of `*bpp`,
  * down to `start` at most; both null: only find out whether the root is there. A limit of
- * GETCWD_NO_LIMIT: however far. ENOENT, ENOTDIR, ERANGE, EACCES.
+ * GETCWD_NO_LIMIT: however far. ENOENT, ENOTDIR, ERANGE, EACCES; EINTR: it was killed.
  */
 inline constexpr int GETCWD_NO_LIMIT = -1;
 int getcwd_common(vnode *directory, vnode *root, char **bpp, char *start, int limit, int flags,

@@ -1,6 +1,9 @@
 /*
  * From directories to paths. Each step asks the name cache for the parent and the name, and reads
  * the parent where the cache does not know. No two directories are locked at once.
+ *
+ * On a server, a directory may never end, and another one be above itself. Whoever has got into
+ * that can at least be killed.
  */
 #include "abi/dirent.h"
 #include "abi/errno.h"
@@ -8,6 +11,7 @@
 #include "kern/base/assert.h"
 #include "kern/process/life/emul.h"
 #include "kern/process/proc.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
@@ -100,6 +104,8 @@ static int read_names(walk &at, vnode *parent, char *entries, std::size_t size, 
     off_t offset = 0;
     int eof = 0;
     for (int tries = 3; !eof;) {
+        if (killed_at_preempt_point())
+            return EINTR;
         buffer_uio uio(UIO_READ, entries, size, offset);
         const int error = VOP_READDIR(parent, &uio, at.l->l_cred, &eof, nullptr, nullptr);
         if (error == EINVAL && --tries > 0) {
@@ -223,7 +229,7 @@ int getcwd_common(vnode *directory, vnode *root, char **bpp, char *start, int li
     if (directory == root)
         prepend_slash(at);
     while (error == 0 && at.vp != root) {
-        error = limit-- == 0 ? ENOENT : go_up(at, root);
+        error = limit-- == 0 ? ENOENT : killed_at_preempt_point() ? EINTR : go_up(at, root);
         at.accmode = VEXEC | VREAD;
         at.check_access = check_access;
     }

@@ -102,6 +102,9 @@ static disposition take_off_old(tcpcb *tp, tcp_segment *seg) REQUIRES(softnet_lo
 {
     const tcp_seq from = seg->seq;
 
+    /* Older than anything that may still be on its way: somebody guesses what to acknowledge. */
+    if (from + (std::uint32_t{TCP_MAXWIN} << tp->rcv_scale) < tp->rcv_nxt)
+        return seg->is(TH_RST) ? DROP : CHALLENGE;
     if (disposition d = tcp_trim_front(tp->rcv_nxt, seg))
         return d;
     if (seg->duplicate && tcp_deserves_answer(tp, *seg))

@@ -64,7 +64,7 @@ void tcp_take_urgent(tcpcb *tp, tcp_segment *seg)
         return;
     }
     const tcp_seq end = seg->seq + std::uint32_t(seg->urgent);
-    if (end <= tp->rcv_up)
+    if (end <= max(tp->rcv_up, tp->rcv_nxt))
         return;
     tp->rcv_up = end;
     so->so_markdist = unsigned(waiting + (end - tp->rcv_nxt) - 1);

@@ -110,12 +110,23 @@ static disposition nobody_listens(const tcp_segment &seg) REQUIRES(softnet_lock)
     return RESET_LIMITED;
 }
 
+/*
+ * Can the sender of a SYN be the other end of a connection? 0.0.0.0 and 255.255.255.255 would be
+ * taken for addresses of this host and its network.
+ */
+static bool can_connect(const tcp_segment &seg)
+{
+    const in_addr source = seg.ip->ip_src;
+
+    if (source == zeroin_addr || source.s_addr == INADDR_BROADCAST || seg.th->th_sport == 0)
+        return false;
+    return seg.th->th_sport != seg.th->th_dport || source != seg.ip->ip_dst;
+}
+
 /* For a listening socket. `*connected`: it ends a handshake, and this is the new connection. */
 static disposition listen(socket *listening, tcp_segment *seg, tcpcb **connected)
     REQUIRES(softnet_lock)
 {
-    const ip_header *ip = seg->ip;
-
     if (seg->is(TH_RST)) {
         syn_cache_reset(seg);
         return DROP;
@@ -137,7 +148,7 @@ static disposition listen(socket *listening, tcp_segment *seg, tcpcb **connected
     }
     if (!seg->is(TH_SYN))
         return DROP;
-    if (seg->th->th_sport == seg->th->th_dport && ip->ip_src == ip->ip_dst) {
+    if (!can_connect(*seg)) {
         tcp_statinc(TCP_STAT_BAD_SYN);
         return DROP;
     }

@@ -4,6 +4,7 @@
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
+#include "net/route/route.h"
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/test_peer.h"
 #include <utility>
@@ -99,6 +100,30 @@ KTEST(requests_with_other_numbers)
         peer.say({.seq = 1});
         KCHECK_EQ(peer.accepted(), 1);
     }
+}
+
+/* These would become connections with this host itself, or with nobody. */
+KTEST(requests_from_nowhere)
+{
+    static constexpr struct {
+        std::uint32_t address;
+        std::uint16_t port;
+    } cases[] = {{INADDR_ANY, 1}, {INADDR_BROADCAST, 1}, {test_peer.s_addr, 0}};
+    listening_peer peer;
+    const sockaddr_in everywhere = in_sockaddr(zeroin_addr), router = in_sockaddr(test_peer);
+    const auto route = [&](int request) {
+        const mutex_guard guard(*softnet_lock);
+        return rtrequest(request, sintocsa(&everywhere), sintocsa(&router), sintocsa(&everywhere),
+                         RTF_GATEWAY | RTF_STATIC, nullptr);
+    };
+
+    KCHECK_EQ(route(RTM_ADD), 0);
+    for (const auto &one : cases) {
+        peer.port = one.port;
+        peer.say({.flags = TH_SYN, .from = {one.address}});
+        KCHECK_EQ(peer.link.count, 0);
+    }
+    KCHECK_EQ(route(RTM_DELETE), 0);
 }
 
 /* Somebody sends what fits nothing, as fast as he can. */
