@@ -1,6 +1,6 @@
 /*
- * While several processes change the same files and wait until they are on the disk, the volume goes
- * by force, or can only be read for a moment, and comes back. Calls may fail; nobody waits for ever.
+ * Several processes change the same files and wait until they are on the disk. Meanwhile the volume
+ * goes by force, or can only be read for a moment, and comes back. Calls may fail, but they end.
  */
 #include "children.h"
 #include "on_disk.h"
@@ -55,7 +55,7 @@ int main()
         });
     }
     for (int round = 0; round < ROUNDS; round++) {
-        sleep_a_moment(int(random_below(400)));
+        sleep_a_moment(int(random_below(200)));
         const int flags = random_below(3) ? int{MNT_LOG} : 0;
         if (random_below(4) == 0) {
             CHECK(mount_disk(MNT_UPDATE | MNT_RDONLY | MNT_FORCE) == 0);
