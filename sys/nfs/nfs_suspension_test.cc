@@ -144,24 +144,36 @@ static void write_at_once(void *mounted)
     kthread_exit(0);
 }
 
+/* In what way a server never gets done with what is to be written. */
+static constexpr void (*ways_to_delay[])(test_disk &) = {
+    [](test_disk &disk) { disk.losses = 1; },
+    [](test_disk &disk) {
+        disk.failures = 1;
+        disk.failure = 10008; /* it is to be asked later */
+    },
+    [](test_disk &disk) { disk.lazy = disk.fickle = true; },
+};
+
 /* Then everything is synced first. */
 KTEST(the_system_can_stop_while_a_server_is_silent)
 {
-    for (int type : {SOCK_DGRAM, SOCK_STREAM}) {
-        test_disk disk;
-        test_server server(type, test_disk::serve, &disk);
-        mounted_file file(server);
-        test_threads threads;
+    for (auto *delay : ways_to_delay) {
+        for (int type : {SOCK_DGRAM, SOCK_STREAM}) {
+            test_disk disk;
+            test_server server(type, test_disk::serve, &disk);
+            mounted_file file(server);
+            test_threads threads;
 
-        disk.losses = 1;
-        threads.start(write_at_once, &file);
-        kpause("test", false, 30 * hz, nullptr);
-        const time_t began = time_uptime;
-        doing_shutdown = 1;
-        do_sys_sync(curlwp);
-        KCHECK_EQ(file.unmount(MNT_FORCE), 0);
-        KCHECK(time_uptime - began < 60);
-        doing_shutdown = 0;
-        threads.join();
+            delay(disk);
+            threads.start(write_at_once, &file);
+            kpause("test", false, 30 * hz, nullptr);
+            const time_t began = time_uptime;
+            doing_shutdown = 1;
+            do_sys_sync(curlwp);
+            KCHECK_EQ(file.unmount(MNT_FORCE), 0);
+            KCHECK(time_uptime - began < 60);
+            doing_shutdown = 0;
+            threads.join();
+        }
     }
 }

@@ -9,7 +9,7 @@
 /* What somebody gets for a call: an error number, or 0. */
 inline int error_as(uid_t uid, int (*ask)())
 {
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0)
         _exit(setuid(uid) != 0 ? 255 : ask() < 0 ? errno : 0);
     int status = -1;

@@ -44,3 +44,12 @@ void check_failed(const char *condition, const char *file, int line)
     failed_checks++;
     print(file, ":", line, ": failed: ", condition, " (errno ", error, ")");
 }
+
+pid_t started(pid_t pid)
+{
+    if (pid < 0) {
+        print("no process could be started (errno ", errno, ")");
+        _exit(99);
+    }
+    return pid;
+}

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <concepts>
+#include <sys/types.h>
 
 /* Collects a line and writes it at once, so that lines of several processes do not mix. */
 class output_line
@@ -35,5 +36,11 @@ void print(const Parts &...parts)
 extern int failed_checks;
 
 void check_failed(const char *condition, const char *file, int line);
+
+/*
+ * The result of fork() and the like, where the test needs the new process. Without one the program
+ * ends here: as a process's number, -1 would mean all others, and kill() would reach them.
+ */
+pid_t started(pid_t);
 
 #define CHECK(condition) ((condition) ? (void)0 : check_failed(#condition, __FILE_NAME__, __LINE__))

@@ -17,7 +17,7 @@ static inline void sleep_a_moment(int milliseconds)
 template <class Deed>
 static pid_t in_child(Deed deed)
 {
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         deed();
         _exit(failed_checks != 0);

@@ -88,7 +88,7 @@ inline int futex(int *word, int op, int value = 0, const timespec *limit = nullp
 template <class Deed>
 pid_t beside_us(Deed deed)
 {
-    const pid_t pid = thread_call(SYS___clone, int{CLONE_FILES} | SIGCHLD, nullptr);
+    const pid_t pid = started(thread_call(SYS___clone, int{CLONE_FILES} | SIGCHLD, nullptr));
     if (pid == 0) {
         deed();
         _exit(failed_checks != 0);

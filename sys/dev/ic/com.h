@@ -140,7 +140,7 @@ struct com_softc {
     int (*sc_enable)(com_softc *); /* turns the power on; or null */
     void (*sc_disable)(com_softc *);
     bool sc_enabled;
-    pps_state sc_pps_state; /* under timecounter_lock */
+    pps_state sc_pps_state GUARDED_BY(timecounter_lock);
     kmutex sc_lock;
 };
 

@@ -36,13 +36,14 @@ const char *com_detect_chip(com_softc *); /* its name; sets the length of its FI
 bool com_usable(const com_softc *);
 void com_config(com_softc *);
 
-/* With sc_lock held. */
-void com_loadchannelregs(com_softc *);
-void com_apply(com_softc *); /* the same, when the transmitter is empty */
-void com_iflush(com_softc *);
-void com_hwiflow(com_softc *);
-void com_schedrx(com_softc *);     /* what the terminal refused is offered again */
-void com_write_burst(com_softc *); /* as much as fits into the empty FIFO */
+void com_loadchannelregs(com_softc *sc) REQUIRES(sc->sc_lock);
+void com_apply(com_softc *sc) REQUIRES(sc->sc_lock); /* the same, when the transmitter is empty */
+void com_iflush(com_softc *sc) REQUIRES(sc->sc_lock);
+void com_hwiflow(com_softc *sc) REQUIRES(sc->sc_lock);
+/* What the terminal refused is offered again. */
+void com_schedrx(com_softc *sc) REQUIRES(sc->sc_lock);
+/* As much as fits into the empty FIFO. */
+void com_write_burst(com_softc *sc) REQUIRES(sc->sc_lock);
 
 /* Hooks of the terminal. */
 void comstart(tty *) REQUIRES(tty_lock);

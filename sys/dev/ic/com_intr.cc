@@ -57,7 +57,7 @@ static void receive_break(com_softc *sc, std::uint8_t lsr)
  * From the chip into the ring, as long as there are characters and places. Returns the line status
  * as it was read last: reading it again could lose the errors of the next character.
  */
-static std::uint8_t receive_characters(com_softc *sc, std::uint8_t lsr)
+static std::uint8_t receive_characters(com_softc *sc, std::uint8_t lsr) REQUIRES(sc->sc_lock)
 {
     const com_regs *r = &sc->sc_regs;
 
@@ -81,7 +81,7 @@ static std::uint8_t receive_characters(com_softc *sc, std::uint8_t lsr)
 }
 
 /* A clock may be connected to the carrier line. */
-static void note_pulse(com_softc *sc)
+static void note_pulse(com_softc *sc) REQUIRES(sc->sc_lock)
 {
     pps_state *pps = &sc->sc_pps_state;
 
@@ -92,7 +92,7 @@ static void note_pulse(com_softc *sc)
     pps_event(pps, sc->sc_msr & MSR_DCD ? PPS_CAPTUREASSERT : PPS_CAPTURECLEAR);
 }
 
-static void note_modem_status(com_softc *sc)
+static void note_modem_status(com_softc *sc) REQUIRES(sc->sc_lock)
 {
     const std::uint8_t msr = com_read(&sc->sc_regs, COM_REG_MSR);
     const std::uint8_t changed = msr ^ sc->sc_msr;
@@ -108,7 +108,7 @@ static void note_modem_status(com_softc *sc)
     sc->sc_st_check = true;
 }
 
-static void serve_transmitter(com_softc *sc)
+static void serve_transmitter(com_softc *sc) REQUIRES(sc->sc_lock)
 {
     if (sc->sc_heldchange) {
         com_loadchannelregs(sc);
@@ -126,7 +126,7 @@ static void serve_transmitter(com_softc *sc)
 }
 
 /* Serve the receiver and the modem lines. Returns the line status, and the next cause in `iir`. */
-static std::uint8_t serve_line(com_softc *sc, std::uint8_t *iir)
+static std::uint8_t serve_line(com_softc *sc, std::uint8_t *iir) REQUIRES(sc->sc_lock)
 {
     const com_regs *r = &sc->sc_regs;
     std::uint8_t lsr;

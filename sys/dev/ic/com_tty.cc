@@ -100,7 +100,7 @@ static void set_dtr(com_softc *sc, bool on)
     sc->sc_mcr = on ? sc->sc_mcr | sc->sc_mcr_dtr : sc->sc_mcr & ~sc->sc_mcr_dtr;
 }
 
-static void com_modem(com_softc *sc, bool on)
+static void com_modem(com_softc *sc, bool on) REQUIRES(sc->sc_lock)
 {
     if (sc->sc_mcr_dtr == 0)
         return;
@@ -108,7 +108,7 @@ static void com_modem(com_softc *sc, bool on)
     com_apply(sc);
 }
 
-static void com_break(com_softc *sc, bool on)
+static void com_break(com_softc *sc, bool on) REQUIRES(sc->sc_lock)
 {
     sc->sc_lcr = on ? sc->sc_lcr | LCR_SBREAK : sc->sc_lcr & ~LCR_SBREAK;
     com_apply(sc);
@@ -177,7 +177,7 @@ void com_schedrx(com_softc *sc)
     softint_schedule(sc->sc_si);
 }
 
-static void offer_refused(com_softc *sc)
+static void offer_refused(com_softc *sc) REQUIRES(sc->sc_lock)
 {
     if (!(sc->sc_rx_flags & RX_TTY_OVERFLOWED))
         return;
@@ -202,7 +202,7 @@ int comhwiflow(tty *tp, int block)
     return 1;
 }
 
-static void set_thresholds(com_softc *sc, bool flow_control)
+static void set_thresholds(com_softc *sc, bool flow_control) REQUIRES(sc->sc_lock)
 {
     if (flow_control) {
         sc->sc_r_hiwat = COM_RBUF_SIZE / 4;
@@ -499,7 +499,7 @@ static int com_to_tiocm(const com_softc *sc)
            (sc->sc_ier & 0x0f ? TIOCM_LE : 0);
 }
 
-static void set_lines(com_softc *sc, std::uint32_t command, int lines)
+static void set_lines(com_softc *sc, std::uint32_t command, int lines) REQUIRES(sc->sc_lock)
 {
     const std::uint8_t wanted = tiocm_to_com(lines);
 

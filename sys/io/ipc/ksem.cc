@@ -41,7 +41,7 @@ static constinit volatile unsigned nsems = 0; /* with a name */
 static constinit volatile unsigned nsems_total = 0;
 
 static constinit kmutex ksem_lock = {};
-static constinit ksem_list ksem_head;
+static constinit ksem_list ksem_head GUARDED_BY(ksem_lock);
 static constinit krwlock ksem_pshared_lock = {};
 static constinit ksem_list *ksem_pshared_hashtab = nullptr;
 static constinit unsigned long ksem_pshared_hashmask = 0;
@@ -231,17 +231,21 @@ static int ksem_stat_fop(file *fp, struct stat *st)
     return 0;
 }
 
-static int ksem_close_fop(file *fp)
+/* Its identifier ends with the reference of its file: who waits by it waits for nothing now. */
+static void ksem_release_file(ksem *ks)
 {
-    auto *ks = static_cast<ksem *>(std::exchange(fp->f_data, nullptr));
     {
-        /* Who waits by the identifier waits for nothing now. */
         const mutex_guard guard(ks->ks_lock);
         ks->ks_pshared_creator = 0;
         if (ks->ks_pshared_id != 0)
             cv_broadcast(&ks->ks_cv);
     }
     ksem_release(ks);
+}
+
+static int ksem_close_fop(file *fp)
+{
+    ksem_release_file(static_cast<ksem *>(std::exchange(fp->f_data, nullptr)));
     return 0;
 }
 
@@ -377,8 +381,9 @@ static void ksem_share(lwp *l, ksem *ks, int fd)
     do
         ks->ks_pshared_id = KSEM_MARKER | (cprng_fast32() & ~KSEM_MARKER_MASK);
     while (taken(ks->ks_pshared_id));
-    ks->ks_pshared_creator = l->l_proc->p_pid;
     ks->ks_pshared_fd = fd;
+    const mutex_guard semaphore_guard(ks->ks_lock);
+    ks->ks_pshared_creator = l->l_proc->p_pid;
     ksem_bucket(ks->ks_pshared_id).push_front(ks);
 }
 
@@ -399,7 +404,7 @@ int sys__ksem_init(lwp *l, const sys__ksem_init_args *uap, register_t *)
         ksem_share(l, ks, fp.descriptor());
     const int error = copyout(ks->ks_pshared_id ? ks->ks_pshared_id : fp.descriptor(), uap->idp);
     if (error)
-        ksem_release(ks);
+        ksem_release_file(ks);
     else
         ksem_publish(fp, ks);
     return error;

@@ -5,8 +5,8 @@
  * processes share by forking; or it has an identifier as well, by which any process can use it, as
  * long as somebody has the descriptor and its creator has not destroyed it.
  *
- * `ksem_lock` guards the names, `ksem_pshared_lock` the identifiers, `ks_lock` the semaphore. Lock
- * order: either of the first two, `ks_lock`.
+ * `ksem_lock` guards the list of names, `ksem_pshared_lock` the table of identifiers, `ks_lock` the
+ * semaphore. Lock order: either of the first two, `ks_lock`.
  */
 #pragma once
 
@@ -30,9 +30,9 @@ struct ksem {
     uid_t ks_uid;
     gid_t ks_gid;
 
-    std::uint32_t ks_pshared_id; /* 0: none */
-    pid_t ks_pshared_creator;    /* 0: nobody may use the identifier any more */
-    int ks_pshared_fd;           /* the creator's descriptor */
+    std::uint32_t ks_pshared_id;                  /* 0: none */
+    int ks_pshared_fd;                            /* the creator's descriptor */
+    pid_t ks_pshared_creator GUARDED_BY(ks_lock); /* 0: nobody may use the identifier any more */
 };
 
 extern const struct modinfo ksem_modinfo;

@@ -180,7 +180,7 @@ static void release_lookups(exec_image *epp)
 }
 
 /* The first answer that says more than that a format does not know the file is the result. */
-static int try_formats(lwp *l, exec_image *epp)
+static int try_formats(lwp *l, exec_image *epp) REQUIRES_SHARED(exec_lock)
 {
     int result = ENOEXEC;
 
@@ -214,7 +214,7 @@ int exec_check_fingerprint(lwp *l, vnode *vp, const char *name, int access)
     return veriexec_verify(l, vp, name, access, nullptr);
 }
 
-static int describe_program(lwp *l, exec_image *epp)
+static int describe_program(lwp *l, exec_image *epp) REQUIRES_SHARED(exec_lock)
 {
     epp->ep_vm_maxaddr = VM_MAXUSER_ADDRESS;
     epp->ep_vm_minaddr = user_va0_disable ? PAGE_SIZE : 0;

@@ -66,9 +66,10 @@ int fd_checkstd();
 
 extern const modinfo exec_elf32_modinfo, exec_script_modinfo;
 
-/* The formats, those to be asked first at the front; guarded by `exec_lock`. */
-extern const execsw **exec_formats; /* null ends them */
-extern std::size_t exec_maxhdrsz;   /* what they need to see of a file */
+/* The formats, those to be asked first at the front. Null ends them. */
+extern const execsw **exec_formats GUARDED_BY(exec_lock);
+/* What they need to see of a file. */
+extern std::size_t exec_maxhdrsz WRITES_GUARDED_BY(exec_lock);
 
 /*
  * Room for the strings of one program: ARG_MAX bytes, in the name of the real user. Waits until

@@ -10,6 +10,7 @@
 
 #include "abi/ps_strings.h"
 #include "kern/exec/vmcmd.h"
+#include "kern/hook/hooks.h"
 #include "kern/process/limits/limits.h"
 #include "vfs/vnode/vattr.h"
 
@@ -110,7 +111,7 @@ extern const execsw exec_elf32_execsw, exec_script_execsw;
  * `ep_xfd`. Then let the formats describe it; if none can, the image is without it again.
  */
 int exec_find_program(lwp *, exec_image *, pathbuf *);
-int exec_describe_program(lwp *, exec_image *);
+int exec_describe_program(lwp *, exec_image *) REQUIRES_SHARED(exec_lock);
 /* May the file run? It is open, and unlocked; nothing of it has been read yet. */
 int exec_check_fingerprint(lwp *, vnode *, const char *name, int access);
 

@@ -40,8 +40,9 @@ struct argument_area {
 constinit const execsw **exec_formats = nullptr;
 constinit std::size_t exec_maxhdrsz = sizeof(int);
 
-static constinit list<exec_entry, &exec_entry::ex_list> ex_head; /* the newest first */
-static constinit int nexecs = 0;
+/* The newest first. */
+static constinit list<exec_entry, &exec_entry::ex_list> ex_head GUARDED_BY(exec_lock);
+static constinit int nexecs GUARDED_BY(exec_lock) = 0;
 static constinit vm_map *exec_map = nullptr;
 static constinit pool_of<argument_area> exec_pool = {};
 
@@ -114,13 +115,8 @@ static void create_argument_areas()
     pool_sethardlimit(&exec_pool, maxexec, "should not happen", 0);
 }
 
-void exec_init(int first)
+static void sort_formats() REQUIRES(exec_lock)
 {
-    if (first)
-        create_argument_areas();
-    else
-        KASSERT(rw_write_held(&exec_lock));
-
     int count = 0;
     for (const exec_entry &entry : ex_head) {
         const exec_priority priority = entry.ex_sw->es_prio;
@@ -132,22 +128,33 @@ void exec_init(int first)
 
     /* From the back to the front, so that within a priority those come first that are older. */
     auto sorted = kmem_alloc_array<const execsw *>(count + 1);
-    exec_maxhdrsz = sizeof(int);
+    std::size_t header = sizeof(int);
     int place = count;
     for (exec_priority priority : {EXECSW_PRIO_LAST, EXECSW_PRIO_ANY, EXECSW_PRIO_FIRST})
         for (const exec_entry &entry : ex_head)
             if (entry.ex_sw->es_prio == priority) {
                 sorted[--place] = entry.ex_sw;
-                exec_maxhdrsz = max(exec_maxhdrsz, entry.ex_sw->es_hdrsz);
+                header = max(header, entry.ex_sw->es_hdrsz);
             }
     sorted[count] = nullptr;
     if (exec_formats)
         kmem_free_array(exec_formats, nexecs + 1);
     exec_formats = sorted;
+    exec_maxhdrsz = header;
     nexecs = count;
 }
 
-static bool is_registered(const execsw &format)
+/* The first time nobody else runs, and there is no lock yet. */
+void exec_init(int first) UNCHECKED_LOCKS
+{
+    if (first)
+        create_argument_areas();
+    else
+        KASSERT(rw_write_held(&exec_lock));
+    sort_formats();
+}
+
+static bool is_registered(const execsw &format) REQUIRES(exec_lock)
 {
     for (const exec_entry &entry : ex_head)
         if (entry.ex_sw->es_makecmds == format.es_makecmds &&

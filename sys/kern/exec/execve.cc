@@ -222,7 +222,7 @@ int execve_find(lwp *l, const exec_request &request, execve_data *data)
     epp->ep_flags = EXEC_TOPDOWN;
     epp->ep_resolvedname = kmem_alloc_array<char>(MAXPATHLEN);
     epp->ep_hdrlen = exec_maxhdrsz;
-    epp->ep_hdr = kmem_alloc_array<char>(exec_maxhdrsz);
+    epp->ep_hdr = kmem_alloc_array<char>(epp->ep_hdrlen);
     epp->ep_kname = "*fexecve*";
     if (request.has_path) {
         if (int error = exec_makepathbuf(l, request.path.pointer(), UIO_USERSPACE,
@@ -233,8 +233,8 @@ int execve_find(lwp *l, const exec_request &request, execve_data *data)
     return exec_find_program(l, epp, data->ed_pathbuf);
 }
 
-/* With the locks. */
 static int describe_new_program(lwp *l, const exec_request &request, execve_data *data)
+    REQUIRES_SHARED(exec_lock)
 {
     if (int error = exec_describe_program(l, &data->ed_image))
         return error;

@@ -63,7 +63,7 @@ static void free_prefix_args(exec_prefix_args *prefix)
         kmem_strfree(std::exchange(argument, nullptr));
 }
 
-static int check_interpreter(lwp *l, exec_image *epp, const char *path)
+static int check_interpreter(lwp *l, exec_image *epp, const char *path) REQUIRES_SHARED(exec_lock)
 {
     pathbuf *pb;
     std::size_t offset;
@@ -78,7 +78,7 @@ static int check_interpreter(lwp *l, exec_image *epp, const char *path)
     return error;
 }
 
-static int exec_script_makecmds(lwp *l, exec_image *epp)
+static int exec_script_makecmds(lwp *l, exec_image *epp) REQUIRES_SHARED(exec_lock)
 {
     const std::string_view line = interpreter_line(epp);
 

@@ -54,6 +54,6 @@ extern const struct cdevsw log_cdevsw;
 
 /* Whether there is a buffer and it is sound. */
 bool msgbuf_usable();
-/* With log_lock held: what is unread, and taking up to `size` characters of it. */
-std::size_t msgbuf_unread();
-std::size_t msgbuf_take(char *to, std::size_t size);
+/* What is unread, and taking up to `size` characters of it. */
+std::size_t msgbuf_unread() REQUIRES(log_lock);
+std::size_t msgbuf_take(char *to, std::size_t size) REQUIRES(log_lock);

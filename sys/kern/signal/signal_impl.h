@@ -33,11 +33,11 @@ inline bool in_vfork(const proc *p)
     return p->p_lflag & PL_PPWAIT;
 }
 
-/* Bring what the process remembers of the action up to date; under p_lock. */
-void note_action(proc *, int sig);
+/* Bring what the process remembers of the action up to date. */
+void note_action(proc *p, int sig) REQUIRES(p->p_lock);
 
 /* Another process that shares the actions may have changed them. */
-inline void follow_shared_action(proc *p, int sig)
+inline void follow_shared_action(proc *p, int sig) REQUIRES(p->p_lock)
 {
     if (p->p_sigacts->sa_refcnt != 1)
         note_action(p, sig);

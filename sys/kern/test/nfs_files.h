@@ -79,6 +79,7 @@ struct test_disk {
     std::uint32_t failure = ENOSPC;
     unsigned nonsense = 0; /* words of a thousand */
     bool lazy = false;     /* each write is unstable, whatever it should be */
+    bool fickle = false;   /* it says each time that it has restarted */
 
     test_disk() = default;
     ~test_disk()
@@ -323,6 +324,10 @@ private:
         if (procedure == NFSPROC_WRITE) {
             reply.word(count);
             reply.word(unstable ? int{NFS_WRITE_UNSTABLE} : int{NFS_WRITE_FILESYNC});
+        }
+        if (fickle) {
+            kpause("fickle", false, 1, nullptr); /* others run, too */
+            starts++;
         }
         reply.wide(starts);
     }

@@ -8,6 +8,7 @@
 #include "abi/errno.h"
 #include "kern/base/assert.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/clock/timecounter.h"
 #include "lib/libkern/minmax.h"
 #include "nfs/io/buffer.h"
 #include "nfs/io/io.h"
@@ -16,6 +17,7 @@
 #include "nfs/node/writers.h"
 #include "nfs/rpc/protocol.h"
 #include "nfs/rpc/request.h"
+#include "nfs/rpc/transport.h"
 #include "uvm/pager/pager.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uio.h"
@@ -274,9 +276,11 @@ int write_back::try_once()
 
 int write_back::run()
 {
+    const time_t began = time_uptime;
     int error;
 
     do {
+        nfs_lose_patience(nmp_, began);
         error = try_once();
         if (restarted_)
             nfs_clearcommit(vp_->v_mount);

@@ -64,6 +64,7 @@ void nfs_initdirxlatecookie(vnode *vp)
 }
 
 static nfs_dcentry *find_cookie(const nfsnode *np, std::uint64_t cookie)
+    REQUIRES(np->n_vnode->v_interlock)
 {
     for (nfs_dcentry &dc : np->n_dirhashtbl[nfs_dirhash(cookie)])
         if (dc.dc_owncookie == cookie)
@@ -72,6 +73,7 @@ static nfs_dcentry *find_cookie(const nfsnode *np, std::uint64_t cookie)
 }
 
 static nfs_dcentry *find_translated(const nfsnode *np, std::uint32_t cookie)
+    REQUIRES(np->n_vnode->v_interlock)
 {
     const unsigned list = cookie >> 24;
 
@@ -107,7 +109,8 @@ nfs_dcentry *nfs_searchdircache(vnode *vp, std::uint64_t cookie, bool translated
     return dc;
 }
 
-void nfs_putdircache_unlocked(nfsnode *, nfs_dcentry *dc)
+static void nfs_putdircache_unlocked([[maybe_unused]] nfsnode *np, nfs_dcentry *dc)
+    REQUIRES(np->n_vnode->v_interlock)
 {
     if (dc == &dzero || --dc->dc_refcnt > 0)
         return;
@@ -123,7 +126,7 @@ void nfs_putdircache(nfsnode *np, nfs_dcentry *dc)
     nfs_putdircache_unlocked(np, dc);
 }
 
-void nfs_unlinkdircache(nfsnode *np, nfs_dcentry *dc)
+static void nfs_unlinkdircache(nfsnode *np, nfs_dcentry *dc) REQUIRES(np->n_vnode->v_interlock)
 {
     KASSERT(dc != &dzero);
     if (!dc->dc_cached)
@@ -164,6 +167,7 @@ static std::uint32_t translated_cookie(const nfsnode *np, int list)
 }
 
 static void insert_entry(vnode *vp, nfs_dcentry *dc, const position &where)
+    REQUIRES(vp->v_interlock)
 {
     nfsnode *np = VTONFS(vp);
     const int list = nfs_dirhash(where.cookie);

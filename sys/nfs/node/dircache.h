@@ -7,8 +7,8 @@
  * width. Its top byte is the entry's hash list. Such entries outlast the blocks: they are stale
  * then, and name the position still.
  *
- * An entry is in the cache, which is a reference, or only held by those who found it. All is
- * guarded by the interlock of the directory's vnode.
+ * An entry is in the cache, which is a reference, or only held by those who found it. What stands
+ * in it is guarded by the interlock of the directory's vnode, like the cache.
  */
 #pragma once
 
@@ -61,7 +61,5 @@ nfs_dcentry *nfs_searchdircache(vnode *, std::uint64_t cookie, bool translated);
 nfs_dcentry *nfs_enterdircache(vnode *, std::uint64_t cookie, std::uint64_t block_cookie,
                                int entry);
 void nfs_putdircache(nfsnode *, nfs_dcentry *);
-void nfs_putdircache_unlocked(nfsnode *, nfs_dcentry *); /* with the interlock held */
-void nfs_unlinkdircache(nfsnode *, nfs_dcentry *);       /* with the interlock held */
 void nfs_invaldircache(vnode *, int flags);
 }

@@ -88,9 +88,9 @@ struct nfsnode {
     off_t n_tocommitlo GUARDED_BY(n_commitlock);
     off_t n_tocommithi GUARDED_BY(n_commitlock);
     int n_commitflags GUARDED_BY(n_commitlock);
-    unsigned n_restarts GUARDED_BY(n_commitlock);     /* of the server, that all this is from */
-    int n_error;                                      /* of a write, for the next close or fsync */
-    list<nfs_writer, &nfs_writer::nw_link> n_writers; /* under the vnode's interlock */
+    unsigned n_restarts GUARDED_BY(n_commitlock); /* of the server, that all this is from */
+    int n_error;                                  /* of a write, for the next close or fsync */
+    list<nfs_writer, &nfs_writer::nw_link> n_writers WRITES_GUARDED_BY(n_vnode->v_interlock);
 
     /* Of devices and FIFOs: when they were used here. */
     timespec n_mtim;
@@ -103,10 +103,12 @@ struct nfsnode {
     timespec n_nctime; /* the directory's names were cached at this state of it */
     std::int64_t n_direofoffset;
     std::uint8_t n_dirverf[8];
-    nfs_dclist *n_dirhashtbl; /* null, or NFS_DIRCACHE_LISTS */
-    nfs_dcqueue n_dirlru;     /* the oldest first */
-    std::uint32_t *n_dirgens; /* of the 32-bit cookies, for each list */
-    int n_dircount;
+    /* Null, or NFS_DIRCACHE_LISTS. */
+    nfs_dclist *n_dirhashtbl WRITES_GUARDED_BY(n_vnode->v_interlock);
+    nfs_dcqueue n_dirlru GUARDED_BY(n_vnode->v_interlock); /* the oldest first */
+    /* Of the 32-bit cookies, for each list. */
+    std::uint32_t *n_dirgens WRITES_GUARDED_BY(n_vnode->v_interlock);
+    int n_dircount GUARDED_BY(n_vnode->v_interlock);
 };
 
 /* A file that was removed while it was in use: once it is not, its hidden name goes. */

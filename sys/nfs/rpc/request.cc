@@ -272,12 +272,13 @@ static void build_request(nfsrpcreq *req, const nfs_identity &who, mbuf *argumen
     *mtod<aligned_be32>(req->r_request) = mark;
 }
 
-static int pause_for(const nfsrpcreq *req, int seconds)
+static int pause_for(const nfsrpcreq *req, int seconds, time_t began)
 {
     const time_t until = time_uptime + seconds;
 
     while (time_uptime < until) {
         kpause("nfstrylater", false, hz, nullptr);
+        nfs_lose_patience(req->r_nmp, began);
         if (req->r_nmp->nm_state & NMS_FORCEGONE)
             return EIO;
         if (int error = nfs_sigintr(req->r_nmp, nullptr, req->r_caller))
@@ -290,6 +291,7 @@ static int pause_for(const nfsrpcreq *req, int seconds)
 static int call_as(const nfs_identity &who, nfsrpcreq *req, mbuf *arguments, nfs_reply *reply)
 {
     constexpr int longest_pause = 60;
+    const time_t began = time_uptime;
     int error;
 
     build_request(req, who, arguments);
@@ -300,7 +302,7 @@ static int call_as(const nfs_identity &who, nfsrpcreq *req, mbuf *arguments, nfs
         if (error != try_later)
             break;
         reply->clear();
-        error = pause_for(req, pause);
+        error = pause_for(req, pause, began);
         if (error)
             break;
         nfs_renewxid(req);

@@ -166,6 +166,17 @@ static bool others_wait_for(const nfsmnt *nmp)
     return nmp->nm_state & NMS_SUSPENDED || (doing_shutdown && !(nmp->nm_state & NMS_FORCEGONE));
 }
 
+void nfs_lose_patience(nfsmnt *nmp, time_t since)
+{
+    if (time_uptime - since <= longest_silence)
+        return;
+    mutex_guard guard(nfs_reqq_lock);
+    if (nmp->nm_state & NMS_FORCEGONE)
+        give_up_mount(nmp);
+    else if (others_wait_for(nmp))
+        put_off_calls(nmp);
+}
+
 static void look_at_request(nfsrpcreq *req) REQUIRES(nfs_reqq_lock)
 {
     nfsmnt *nmp = req->r_nmp;

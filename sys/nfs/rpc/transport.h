@@ -57,6 +57,12 @@ bool nfs_is_given_up(const nfsmnt *);
  */
 void nfs_suspended(nfsmnt *, bool);
 
+/*
+ * The server answers, but has not done since then what it is asked for. Where somebody waits for
+ * the mount, or wants to get rid of it, that is as good as silence.
+ */
+void nfs_lose_patience(nfsmnt *, time_t since);
+
 /* Was it made for other settings, which tell how much it may move? Then it is not sent. */
 bool nfs_is_outdated(const nfsrpcreq *);
 /* What goes over the socket. Null: no memory. `how`: M_MAYSLEEP or M_NOSLEEP. */

@@ -177,8 +177,12 @@ static int choose_log(ufsmount *ump)
     fs->fs_journal_location =
         behind ? UFS_WAPBL_JOURNALLOC_END_PARTITION : UFS_WAPBL_JOURNALLOC_IN_FILESYSTEM;
     fs->fs_journal_flags = 0;
-    const int error = ffs_sbupdate(ump, MNT_WAIT);
-    return error ? error : wapbl_cache_sync(ump->um_devvp);
+    int error = ffs_sbupdate(ump, MNT_WAIT);
+    if (error == 0)
+        error = wapbl_cache_sync(ump->um_devvp);
+    if (error)
+        wapbl_remove_log(ump->um_mountp);
+    return error;
 }
 
 /* --- How it begins and ends. --- */

@@ -6,7 +6,9 @@
 #include "ufs/ffs/group.h"
 #include "ufs/ffs/mount.h"
 #include "vfs/file/pages.h"
+#include "vfs/journal/io.h"
 #include "vfs/vnode/vattr.h"
+#include "vfs/vnode/vnode_lock.h"
 
 /* Free blocks that lie together; in fragments of the volume, but for the length. */
 struct free_run {
@@ -79,6 +81,7 @@ static int wapbl_allocate_log_file(vnode *vp, std::uint64_t wanted, std::uint64_
     const off_t end = ffs_lblktosize(fs, blocks);
     uvm_vnp_setwritesize(vp, end);
     const int error = ffs_genfsops.gop_alloc(vp, 0, end, BA_CONTIG, FSCRED);
+    uvm_vnp_setwritesize(vp, off_t(ip->i_din.size)); /* after an error, not all of it */
     uvm_vnp_setsize(vp, off_t(ip->i_din.size));
     if (error)
         printf("%s: %s: GOP_ALLOC error %d\n", "wapbl_allocate_log_file", name, error);
@@ -101,6 +104,18 @@ static int make_log_file(mount *mp, vnode **vpp)
     return error;
 }
 
+/* Uses up the reference. The volume says on the disk what is free then. */
+static void remove_log_file(mount *mp, vnode *vp)
+{
+    {
+        vnode_lock_guard guard(vp);
+        VTOI(vp)->i_din.nlink = 0;
+        VTOI(vp)->i_state |= IN_CHANGED;
+    }
+    vrele(vp);
+    ffs_sync(mp, MNT_WAIT, FSCRED);
+}
+
 int wapbl_create_infs_log(mount *mp, std::uint64_t wanted, std::uint64_t least, log_file *file)
 {
     vnode *vp;
@@ -113,41 +128,52 @@ int wapbl_create_infs_log(mount *mp, std::uint64_t wanted, std::uint64_t least, 
     int error = ffs_update(vp, nullptr, nullptr, UPD_WAIT);
     if (error == 0)
         error = wapbl_allocate_log_file(vp, wanted, least);
-    if (error) {
-        ip->i_din.nlink = 0; /* it goes with its last reference */
-        ip->i_state |= IN_CHANGED;
-    }
     *file = {std::uint64_t(ip->i_first_data_blk) << ip->fs()->fs_fshift, ip->i_din.size,
              ip->i_number};
-    vput(vp);
-    return error ? error : ffs_sync(mp, MNT_WAIT, FSCRED);
+    VOP_UNLOCK(vp);
+    if (error == 0)
+        error = ffs_sync(mp, MNT_WAIT, FSCRED);
+    if (error)
+        remove_log_file(mp, vp);
+    else
+        vrele(vp);
+    return error;
+}
+
+static void find_and_remove_log_file(mount *mp, ino_t number)
+{
+    const char *name = VFSTOUFS(mp)->um_fs->fs_fsmnt;
+    vnode *vp;
+    if (int error = ufs_vget(mp, number, LK_SHARED, &vp)) {
+        printf("%s: %s: vget failed %d\n", "wapbl_remove_log", name, error);
+        return;
+    }
+    const bool is_log = VTOI(vp)->i_din.flags & SF_LOG;
+    VOP_UNLOCK(vp);
+    if (is_log) {
+        remove_log_file(mp, vp);
+        return;
+    }
+    printf("%s: %s: try to clear non-log inode %lld\n", "wapbl_remove_log", name, number);
+    vrele(vp);
 }
 
 void wapbl_remove_log(mount *mp)
 {
     ufsmount *ump = VFSTOUFS(mp);
     fs *fs = ump->um_fs;
-    const ino_t number = fs->fs_journallocs[3];
-    if (fs->fs_journal_location == UFS_WAPBL_JOURNALLOC_IN_FILESYSTEM && number != 0) {
-        vnode *vp;
-        if (int error = ufs_vget(mp, number, LK_EXCLUSIVE, &vp)) {
-            printf("%s: %s: vget failed %d\n", "wapbl_remove_log", fs->fs_fsmnt, error);
-        } else {
-            inode *ip = VTOI(vp);
-            if (ip->i_din.flags & SF_LOG) {
-                ip->i_din.nlink = 0;
-                ip->i_state |= IN_CHANGED;
-            } else {
-                printf("%s: %s: try to clear non-log inode %lld\n", "wapbl_remove_log",
-                       fs->fs_fsmnt, number);
-            }
-            vput(vp);
-        }
-    }
+    const ino_t number = fs->fs_journal_location == UFS_WAPBL_JOURNALLOC_IN_FILESYSTEM
+                             ? ino_t{fs->fs_journallocs[3]}
+                             : 0;
     fs->fs_journal_version = 0;
     fs->fs_journal_location = UFS_WAPBL_JOURNALLOC_NONE;
     fs->fs_journal_flags = 0;
     for (disk_u64 &locator : fs->fs_journallocs)
         locator = 0;
-    ffs_sbupdate(ump, MNT_WAIT);
+    /* Others may have its space once the disk knows nothing of a log there. */
+    int error = ffs_sbupdate(ump, MNT_WAIT);
+    if (error == 0)
+        error = wapbl_cache_sync(ump->um_devvp);
+    if (error == 0 && number != 0)
+        find_and_remove_log_file(mp, number);
 }

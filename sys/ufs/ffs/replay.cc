@@ -30,20 +30,18 @@ int ffs_wapbl_replay_write(mount *mp, vnode *devvp)
 }
 
 /* A file that had lost its last name, but was still open. */
-static void drop_unnamed(mount *mp, const replay_inode &unnamed)
+static int drop_unnamed(mount *mp, const replay_inode &unnamed)
 {
     vnode *vp;
-    const ino_t number = unnamed.wr_inumber;
-    const int error = mp->mnt_op->vfs_vget(mp, number, LK_EXCLUSIVE, &vp);
-    if (error == ENOENT) { /* not even a mode had reached the disk */
-        journal_transaction transaction(mp);
-        ffs_vfree(VFSTOUFS(mp), number, unnamed.wr_imode);
-    } else if (error) {
-        printf("%s: %s: unable to cleanup inode %llu\n", "ffs_wapbl_replay_finish",
-               mp->mnt_stat.f_mntonname, number);
-    } else {
+    const int error = mp->mnt_op->vfs_vget(mp, unnamed.wr_inumber, LK_EXCLUSIVE, &vp);
+    if (error == 0)
         vput(vp); /* with its last reference it goes */
-    }
+    if (error != ENOENT)
+        return error;
+    /* Not even a mode had reached the disk. */
+    journal_transaction transaction(mp);
+    return transaction.error() ? transaction.error()
+                               : ffs_vfree(VFSTOUFS(mp), unnamed.wr_inumber, unnamed.wr_imode);
 }
 
 void ffs_wapbl_replay_finish(mount *mp)
@@ -53,7 +51,9 @@ void ffs_wapbl_replay_finish(mount *mp)
         return;
     if (!(mp->mnt_flag & MNT_RDONLY) && mp->mnt_data)
         for (int i = 0; i < wr->wr_inodescnt; i++)
-            drop_unnamed(mp, wr->wr_inodes[i]);
+            if (drop_unnamed(mp, wr->wr_inodes[i]))
+                printf("%s: %s: unable to cleanup inode %llu\n", "ffs_wapbl_replay_finish",
+                       mp->mnt_stat.f_mntonname, ino_t{wr->wr_inodes[i].wr_inumber});
     if (wapbl_replay_isopen1(wr))
         wapbl_replay_stop(wr);
     wapbl_replay_free(wr);

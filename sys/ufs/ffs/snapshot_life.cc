@@ -197,7 +197,8 @@ int ffs_snapremove(vnode *vp)
     inode *ip = VTOI(vp);
     const fs *fs = ip->fs();
     retire(ip);
-    const std::int64_t blocks = ffs_lblkno(fs, ffs_blkroundup(fs, std::int64_t(ip->i_din.size)));
+    /* Behind these, where a damaged file may go on for very long, there are no marks. */
+    const std::int64_t blocks = ffs_blocks_shown(fs);
     for (daddr_t lbn = UFS_NDADDR; lbn < blocks; lbn += fs->fs_nindir) {
         journal_transaction transaction(vp->v_mount);
         if (transaction.error())

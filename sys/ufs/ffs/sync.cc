@@ -103,7 +103,10 @@ int ffs_sync(mount *mp, int waitfor, kauth_cred *cred)
             error = failed;
         }
     }
-    const int failed = journal_flush(mp, waitfor == MNT_WAIT);
+    int failed = journal_flush(mp, waitfor == MNT_WAIT);
+    /* The syncer writes files between two commits, and the next one may be long in coming. */
+    if (failed == 0 && waitfor == MNT_LAZY)
+        failed = wapbl_cache_sync_late(ump->um_devvp);
     return failed ? failed : error;
 }
 

@@ -155,7 +155,7 @@ static int shorten_buffer(vnode *vp, daddr_t lbn, int size, int new_size)
 }
 
 /* What lies behind the new end goes, also when the file is not longer than that already. */
-static int shrink(inode *ip, std::uint64_t length)
+static int shrink_file(inode *ip, std::uint64_t length)
 {
     vnode *vp = ITOV(ip);
     const fs *fs = ip->fs();
@@ -226,7 +226,7 @@ int ffs_clean_end(vnode *vp)
     if (ip->i_state & IN_END_CLEAN)
         return 0;
     genfs_node_wrlock(vp);
-    const int error = shrink(ip, ip->i_din.size);
+    const int error = shrink_file(ip, ip->i_din.size);
     genfs_node_unlock(vp);
     return error;
 }
@@ -273,7 +273,7 @@ static int clear_tail(inode *ip, std::uint64_t length, int ioflag, kauth_cred *c
 }
 
 /* Only the new last byte gets storage, and what the old end misses. */
-static int grow(inode *ip, std::uint64_t length, int ioflag, kauth_cred *cred)
+static int grow_file(inode *ip, std::uint64_t length, int ioflag, kauth_cred *cred)
 {
     vnode *vp = ITOV(ip);
     const fs *fs = ip->fs();
@@ -369,7 +369,7 @@ int ffs_truncate(vnode *vp, std::uint64_t length, int ioflag, kauth_cred *cred)
         return ffs_update(vp, nullptr, nullptr, 0);
     }
     if (length > din.size)
-        return grow(ip, length, ioflag, cred);
+        return grow_file(ip, length, ioflag, cred);
     if (length == din.size) {
         uvm_vnp_setsize(vp, length); /* pages may exist behind it, from a write that failed */
         ip->i_state |= IN_CHANGED;
@@ -380,7 +380,7 @@ int ffs_truncate(vnode *vp, std::uint64_t length, int ioflag, kauth_cred *cred)
     if (int error = clear_tail(ip, length, ioflag, cred))
         return error;
     genfs_node_wrlock(vp);
-    int error = shrink(ip, length);
+    int error = shrink_file(ip, length);
     genfs_node_unlock(vp);
     if (int failed = ffs_update(vp, nullptr, nullptr, 0); error == 0)
         error = failed;
@@ -398,7 +398,7 @@ void ffs_take_back(vnode *vp, std::uint64_t size, int ioflag, kauth_cred *cred)
          * was written to such a page, so there is nothing to clear.
          */
         genfs_node_wrlock(vp);
-        error = shrink(ip, size);
+        error = shrink_file(ip, size);
         genfs_node_unlock(vp);
     }
     if (error == 0)

@@ -113,8 +113,9 @@ struct ufsmount {
     snap_info *um_snapinfo;               /* null: the superblock lists no snapshots */
     timeval um_last_complaint;            /* that there is no space */
     unsigned um_lost_inodes;              /* could not be written when their vnodes went */
-    tailq<unread_inode, &unread_inode::ui_link> um_unread; /* nobody gets them; under `um_lock` */
-    unsigned um_moves; /* of directories; with the lock for renames */
+    unsigned um_moves;                    /* of directories; with the lock for renames */
+    /* Nobody gets them. */
+    tailq<unread_inode, &unread_inode::ui_link> um_unread GUARDED_BY(um_lock);
 
     /* With a journal: */
     int um_most_released;    /* blocks that a single transaction may give up */

@@ -38,7 +38,7 @@ static int ulz_put(uvm_object *uobj, voff_t, voff_t, int flags) RELEASES(uobj->v
 }
 
 /* With the owner locked. */
-static void lend(vm_page *pg)
+static void lend_page(vm_page *pg)
 {
     KASSERT(pg->wire_count == 0);
     if (pg->loan_count == 0)
@@ -79,7 +79,7 @@ static int lend_page_of_anon(fault_lookup *ufi, vm_anon *anon, void **result)
     }
     if (anon->an_page->wire_count > 0)
         return EINVAL;
-    lend(anon->an_page);
+    lend_page(anon->an_page);
     *result = anon->an_page;
     return 0;
 }
@@ -112,7 +112,7 @@ static int lend_page_of_object(fault_lookup *ufi, uvm_object *uobj, void **resul
         return fetch_page(ufi);
     if (error || pg->wire_count > 0)
         return EINVAL;
-    lend(pg);
+    lend_page(pg);
     *result = pg;
     return 0;
 }
@@ -127,7 +127,7 @@ static int lend_zero_page(fault_lookup *ufi, void **result)
             return uvm_fault_wait(ufi, "loanzero");
         pg->flags = (pg->flags & ~(PG_BUSY | PG_FAKE)) | PG_RDONLY;
     }
-    lend(pg);
+    lend_page(pg);
     *result = pg;
     return 0;
 }
@@ -242,7 +242,7 @@ static int lend_batch(uvm_object *uobj, voff_t offset, int npages, vm_page **pag
     rw_write_guard guard(*uobj->vmobjlock);
     const int error = check_pages(uobj, pages, npages);
     for (int i = 0; i < npages && error == 0; i++)
-        lend(pages[i]);
+        lend_page(pages[i]);
     uvm_page_unbusy(pages, npages);
     return error;
 }

@@ -230,7 +230,7 @@ void page_sweep::visit(vm_page *pg, krwlock *owner)
  */
 bool page_sweep::has_begun_enough() const
 {
-    return uvmexp.paging + nused_ >= uvmexp.free_target ||
+    return uvmexp.paging >= uvmexp.free_target ||
            uvm_availmem(false) + uvmexp.paging + nused_ >= 4 * uvmexp.free_target;
 }
 

@@ -146,7 +146,7 @@ static void search(segment_search *in_segment, request &req)
  * 0; EAGAIN: not enough is free; ENOMEM: there never will be enough; EINVAL: there is no memory
  * in the range at all.
  */
-static int allocate(segment_search *in_segment, request &req, std::uint64_t total)
+static int allocate_pages(segment_search *in_segment, request &req, std::uint64_t total)
 {
     uvm_pgfl_lock();
     bool enough = uvm_availmem(false) > uvmexp.resv_pg + uvmexp.resv_kernel;
@@ -166,7 +166,7 @@ static int allocate_any(request &req, bool waitok)
     const std::uint64_t total = req.num;
 
     for (;;) {
-        int error = allocate(search_any, req, total);
+        int error = allocate_pages(search_any, req, total);
         if (error != EINVAL)
             uvm_kick_pdaemon();
         if (error != EAGAIN || !waitok)
@@ -252,9 +252,9 @@ static int hunt(request &req)
 
 static int allocate_run(request &req, bool waitok)
 {
-    int error = allocate(search_run, req, req.num);
+    int error = allocate_pages(search_run, req, req.num);
     if (error == EAGAIN && waitok && pool_drain_all())
-        error = allocate(search_run, req, req.num);
+        error = allocate_pages(search_run, req, req.num);
     if (error != EAGAIN)
         return error;
     if (waitok)

@@ -212,7 +212,7 @@ void uvm_tell_victim(const lwp *l)
  * All of its threads have to run for its memory to come back. The scheduler's next ticks take their
  * priority away again: by then others may have memory, but no processor.
  */
-static void hurry(proc *p)
+static void hurry_victim(proc *p)
 {
     mutex_guard guard(*p->p_lock);
 
@@ -224,7 +224,7 @@ static void hurry(proc *p)
     }
 }
 
-static void end(proc *p) REQUIRES(proc_lock)
+static void end_victim(proc *p) REQUIRES(proc_lock)
 {
     {
         mutex_guard guard(*p->p_lock); /* a thread may end meanwhile */
@@ -232,7 +232,7 @@ static void end(proc *p) REQUIRES(proc_lock)
             uvm_tell_victim(l);
     }
     psignal(p, SIGKILL);
-    hurry(p);
+    hurry_victim(p);
 }
 
 /* What comes back has to be worth the wait, so it may take several of a user; gives the last. */
@@ -242,7 +242,7 @@ static proc *end_enough(proc *largest) REQUIRES(proc_lock)
     int pages = 0;
 
     for (proc *next = largest; next && owner_of(*next) == owner; next = find_largest(false)) {
-        end(next);
+        end_victim(next);
         largest = next;
         pages += int(next->p_pages);
         if (pages >= 4 * uvmexp.free_target || owner->ui_uid == 0)
@@ -293,7 +293,7 @@ bool uvm_choose_victim()
     if (last != 0 && ticks < PATIENCE) {
         proc *p = proc_find_raw(last);
         if (p && p->p_stat != SZOMB && p->p_stat != SDEAD)
-            hurry(p);
+            hurry_victim(p);
         else
             last = 0; /* what it had may be in pools, which are drained until the next time */
     } else if (!memory_is_coming()) {

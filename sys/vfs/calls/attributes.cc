@@ -29,7 +29,7 @@ static int with_locked(int fdat, user_ptr<const char> path, std::uint32_t flags,
     path_guard copy(path);
     if (copy.error())
         return copy.error();
-    start_directory from(fdat, static_cast<pathbuf *>(copy)->pb_path[0]);
+    const start_directory from(fdat, copy);
     if (from.error())
         return from.error();
     nameidata nd(LOOKUP, flags | LOCKLEAF | TRYEMULROOT, copy, from);

@@ -32,29 +32,38 @@ private:
 
 /*
  * Null for AT_FDCWD, where the process is, and for a path that needs none, by its first character.
+ * To be given back with nothing locked. The descriptor itself is not in use meanwhile: the way from
+ * there may take long, and whoever closed it would have to wait.
  */
 class start_directory
 {
 public:
-    start_directory(int fd, char first) : fd_(fd)
+    start_directory(int fd, char first)
     {
-        if (fd != AT_FDCWD && first != '/')
-            error_ = fd_getvnode(fd, &file_);
+        if (fd == AT_FDCWD || first == '/')
+            return;
+        const vnode_of_fd directory(fd);
+        error_ = directory.error();
+        if (error_ == 0)
+            vref(directory_ = directory);
+    }
+    /* A path that could not be copied in needs none. */
+    start_directory(int fd, const pathbuf *path) : start_directory(fd, path ? *path->pb_path : '/')
+    {
     }
     ~start_directory()
     {
-        if (file_)
-            fd_putfile(fd_);
+        if (directory_)
+            vrele(directory_);
     }
     start_directory(const start_directory &) = delete;
     start_directory &operator=(const start_directory &) = delete;
 
     int error() const { return error_; }
-    operator vnode *() const { return file_ ? static_cast<vnode *>(file_->f_data) : nullptr; }
+    operator vnode *() const { return directory_; }
 
 private:
-    int fd_;
-    ::file *file_ = nullptr;
+    vnode *directory_ = nullptr;
     int error_ = 0;
 };
 

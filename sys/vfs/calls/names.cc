@@ -29,13 +29,10 @@ class name_change
 {
 public:
     name_change(nameiop operation, std::uint32_t flags, int fdat, user_ptr<const char> path)
-        : path_(path), nd_(operation, flags | LOCKPARENT | TRYEMULROOT, path_)
+        : path_(path), from_(fdat, path_),
+          nd_(operation, flags | LOCKPARENT | TRYEMULROOT, path_, from_)
     {
-        if ((error_ = path_.error()))
-            return;
-        start_directory from(fdat, nd_.ni_pathbuf->pb_path[0]);
-        nd_.ni_atdir = from;
-        error_ = from.error() ? from.error() : namei(&nd_);
+        error_ = path_.error() ? path_.error() : from_.error() ? from_.error() : namei(&nd_);
         pending_ = error_ == 0;
     }
     ~name_change()
@@ -75,6 +72,7 @@ public:
 
 private:
     path_guard path_;
+    start_directory from_;
     nameidata nd_;
     int error_;
     bool pending_ = false;
@@ -402,7 +400,7 @@ struct renamed {
 
 static int find_side(renamed &side, int fdat)
 {
-    start_directory from(fdat, side.nd.ni_pathbuf->pb_path[0]);
+    const start_directory from(fdat, side.nd.ni_pathbuf);
     if (from.error())
         return from.error();
     side.nd.ni_atdir = from;

@@ -6,6 +6,7 @@
 #include "kern/signal/in_sleep.h"
 #include "kern/thread/head.h"
 #include "machine/atomic.h"
+#include "vfs/calls/directory.h"
 #include "vfs/calls/syscalls.h"
 #include "vfs/file/vnops.h"
 #include "vfs/name/cwd.h"
@@ -105,21 +106,11 @@ static int do_sys_openat(lwp *l, int fdat, user_ptr<const char> path, int flags,
     path_guard copy(path);
     if (copy.error())
         return copy.error();
+    const start_directory from(fdat, copy);
+    if (from.error())
+        return from.error();
     int fd;
-    int error;
-    if (fdat == AT_FDCWD || static_cast<pathbuf *>(copy)->pb_path[0] == '/') {
-        error = do_open(l, nullptr, copy, flags, mode, &fd);
-    } else {
-        file *fp;
-        if ((error = fd_getvnode(fdat, &fp)))
-            return error;
-        /* The open may wait for long, and the directory's descriptor can be closed. */
-        auto directory = static_cast<vnode *>(fp->f_data);
-        vref(directory);
-        fd_putfile(fdat);
-        error = do_open(l, directory, copy, flags, mode, &fd);
-        vrele(directory);
-    }
+    const int error = do_open(l, from, copy, flags, mode, &fd);
     if (error == 0)
         *retval = fd;
     return error;

@@ -5,6 +5,7 @@
 #include "abi/signal.h"
 #include "abi/stat.h"
 #include "abi/ttycom.h"
+#include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
 #include "kern/base/assert.h"
 #include "kern/process/limits/limits.h"
@@ -110,20 +111,20 @@ static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int fla
         ioflag |= IO_SYNC;
     else if (fp->f_flag & FDSYNC)
         ioflag |= IO_DSYNC;
-
     if (ioflag & IO_SYNC && vp->v_type == VREG)
-        ioflag |= IO_NOLOG;
+        ioflag |= IO_NOLOG; /* that comes when the file is unlocked */
 
     std::size_t moved = 0;
-    const auto write_locked = [=, &moved](::uio *part, const request_pieces &pieces) {
+    const auto write_part = [=, &moved](::uio *part) {
+        const request_pieces pieces(part);
+        uvm_let_others_first("vnwrite");
+        vn_lock(vp, EXCLUSIVE);
         part->uio_offset = start_of_part(fp, offset, flags, moved);
         const std::size_t count = part->uio_resid;
-        if (int error = enforce_rlimit_fsize(vp, part, ioflag))
-            return error;
+        int error = enforce_rlimit_fsize(vp, part, ioflag);
         /* Of a little data, all is mostly there: it is simply tried. */
-        if (count > PAGE_SIZE && vp->v_type == VREG && !vn_has_pages(part))
-            return 0;
-        const int error = VOP_WRITE(vp, part, ioflag, cred);
+        if (error == 0 && (count <= PAGE_SIZE || vp->v_type != VREG || vn_has_pages(part)))
+            error = VOP_WRITE(vp, part, ioflag, cred);
         if (part->uio_missing > 0 && part->uio_resid == count)
             pieces.put_back(part);
         moved += count - part->uio_resid;
@@ -133,14 +134,6 @@ static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int fla
             else if (count > 0)
                 *offset = part->uio_offset;
         }
-        return error;
-    };
-    const auto write_part = [=](::uio *part) {
-        const request_pieces pieces(part);
-        uvm_let_others_first("vnwrite");
-        vn_lock(vp, EXCLUSIVE);
-        const std::size_t count = part->uio_resid;
-        const int error = write_locked(part, pieces);
         if (ioflag & IO_NOLOG && error == 0 && part->uio_resid < count)
             return vn_unlock_and_settle(vp, FSYNC_WAIT | FSYNC_CACHE);
         VOP_UNLOCK(vp);
@@ -204,21 +197,71 @@ int vn_rdwr(const vn_transfer &transfer, std::size_t *rest, lwp *l)
     return error;
 }
 
-/* With the directory locked. */
-static int read_entries(file *fp, uio *uio, off_t **cookies, int *ncookies)
+/* With the directory locked. Nothing, if another thread has got the file to the one below it. */
+static int read_entries(file *fp, vnode *vp, uio *uio, off_t **cookies, int *ncookies)
 {
     const std::size_t count = uio->uio_resid;
     int eof;
-    mutex_enter(&fp->f_lock);
-    uio->uio_offset = fp->f_offset;
-    mutex_exit(&fp->f_lock);
-    int error = VOP_READDIR(vnode_of(fp), uio, fp->f_cred, &eof, cookies, ncookies);
+    {
+        mutex_guard guard(fp->f_lock);
+        if (vnode_of(fp) != vp)
+            return 0;
+        uio->uio_offset = fp->f_offset;
+    }
+    int error = VOP_READDIR(vp, uio, fp->f_cred, &eof, cookies, ncookies);
     /* The call returns what there is already, and the next one gets the rest. */
     if (uio->uio_missing > 0 && uio->uio_resid < count)
         error = uio->uio_missing = 0;
     mutex_guard guard(fp->f_lock);
-    fp->f_offset = uio->uio_offset;
+    if (vnode_of(fp) == vp)
+        fp->f_offset = uio->uio_offset;
     return error;
+}
+
+/*
+ * The root of a union mount that an open file has been through. Other threads may be about to use
+ * it, by way of the file: it stays until that is closed.
+ */
+struct passed_directory {
+    list_link<passed_directory> pd_link;
+    const file *pd_file;
+    vnode *pd_vnode;
+};
+static constinit list<passed_directory, &passed_directory::pd_link>
+    passed_directories GUARDED_BY(filelist_lock);
+
+static void go_to_directory_below(file *fp, vnode *vp, vnode *below)
+{
+    auto *passed = kmem_new<passed_directory>();
+    passed->pd_file = fp;
+    passed->pd_vnode = vp;
+    vref(below);
+    {
+        mutex_guard guard(fp->f_lock);
+        if (vnode_of(fp) == vp) {
+            fp->f_data = below;
+            fp->f_offset = 0;
+            below = nullptr;
+        }
+    }
+    if (below) { /* another thread was faster */
+        vrele(below);
+        kmem_delete(passed);
+        return;
+    }
+    mutex_guard guard(filelist_lock);
+    passed_directories.push_front(passed);
+}
+
+static passed_directory *take_passed_directory(const file *fp)
+{
+    mutex_guard guard(filelist_lock);
+    for (passed_directory &passed : passed_directories)
+        if (passed.pd_file == fp) {
+            passed_directories.remove(&passed);
+            return &passed;
+        }
+    return nullptr;
 }
 
 int vn_readdir(file *fp, char *buffer, uio_seg seg, unsigned count, int *done, lwp *l,
@@ -236,7 +279,7 @@ int vn_readdir(file *fp, char *buffer, uio_seg seg, unsigned count, int *done, l
         }
         int error = vn_move(&uio, in_parts::no, [=](::uio *part) {
             vnode_lock_guard guard(vp, LK_SHARED);
-            return read_entries(fp, part, cookies, ncookies);
+            return read_entries(fp, vp, part, cookies, ncookies);
         });
         if (error)
             return error;
@@ -255,12 +298,7 @@ int vn_readdir(file *fp, char *buffer, uio_seg seg, unsigned count, int *done, l
         mount *mp = vp->v_mount;
         if (!(vp->v_vflag & VV_ROOT) || !(mp->mnt_flag & MNT_UNION) || !mp->mnt_vnodecovered)
             return 0;
-        vref(mp->mnt_vnodecovered);
-        mutex_enter(&fp->f_lock);
-        fp->f_data = mp->mnt_vnodecovered;
-        fp->f_offset = 0;
-        mutex_exit(&fp->f_lock);
-        vrele(vp);
+        go_to_directory_below(fp, vp, mp->mnt_vnodecovered);
     }
 }
 
@@ -449,6 +487,11 @@ static int vn_kqfilter(file *fp, knote *kn)
 
 static int vn_closefile(file *fp)
 {
+    if (!read_unlocked(passed_directories).empty()) /* those of this file are there by now */
+        while (passed_directory *passed = take_passed_directory(fp)) {
+            vrele(passed->pd_vnode);
+            kmem_delete(passed);
+        }
     return vn_close(vnode_of(fp), fp->f_flag, fp->f_cred);
 }
 

@@ -51,9 +51,19 @@ int wapbl_write(void *data, std::size_t length, vnode *device, daddr_t block)
     return wapbl_finish_io(wapbl_start_io(data, length, device, block, 0));
 }
 
-int wapbl_cache_sync(vnode *device)
+/* Without `force` it may end while the disk is still busy with another thread's. */
+static int sync_disk_cache(vnode *device, int force)
 {
-    int force = 1;
     const int error = VOP_IOCTL(device, DIO_SYNCCACHE, &force, FWRITE, FSCRED);
     return error == ENOTTY || error == ENODEV || error == EPASSTHROUGH ? 0 : error;
+}
+
+int wapbl_cache_sync(vnode *device)
+{
+    return sync_disk_cache(device, 1);
+}
+
+int wapbl_cache_sync_late(vnode *device)
+{
+    return sync_disk_cache(device, 0);
 }

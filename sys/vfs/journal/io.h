@@ -19,4 +19,7 @@ int wapbl_finish_io(buf *);
  * all that was written before is on the medium. A disk without a cache refuses, which is as good.
  */
 int wapbl_cache_sync(vnode *device);
+
+/* The same without haste: a disk that was given nothing since the last time is not asked. */
+int wapbl_cache_sync_late(vnode *device);
 }

@@ -591,7 +591,7 @@ static void walk_lru(lru_index which, vnode_impl *marker, Function function) REQ
  * One pass over the vnodes of a server, or over those of all disks: releases that were put off, and
  * the oldest ones that nobody uses while there are too many.
  */
-static void drain(vnode_impl *marker, const syncer *server) REQUIRES(vdrain_lock)
+static void drain_vnodes(vnode_impl *marker, const syncer *server) REQUIRES(vdrain_lock)
 {
     const unsigned target = desiredvnodes - desiredvnodes / 10;
 
@@ -613,7 +613,7 @@ void vdrain_server(const syncer *server)
 {
     auto *marker = VNODE_TO_VIMPL(vnalloc_marker(nullptr));
     mutex_enter(&vdrain_lock);
-    drain(marker, server);
+    drain_vnodes(marker, server);
     mutex_exit(&vdrain_lock);
     vnfree_marker(marker);
 }
@@ -624,7 +624,7 @@ static void vdrain_thread(void *)
     mutex_enter(&vdrain_lock);
     for (;;) {
         vdrain_retry = false;
-        drain(marker, nullptr);
+        drain_vnodes(marker, nullptr);
         if (vdrain_retry) {
             kpause("vdrainrt", false, 1, &vdrain_lock);
         } else {

@@ -219,7 +219,7 @@ static void random_calls()
             some_calls("parent:");
             continue;
         }
-        const pid_t pid = fork();
+        const pid_t pid = started(fork());
         if (pid == 0) {
             some_calls("child:");
             _exit(0);
@@ -238,7 +238,7 @@ public:
     template <class Body>
     explicit child_process(Body body)
     {
-        pid_ = fork();
+        pid_ = started(fork());
         if (pid_ == 0)
             _exit(body());
     }
@@ -315,7 +315,7 @@ static void many_writers()
 
     CHECK(pipe(fds) == 0);
     for (int writer = 0; writer < WRITERS; writer++) {
-        if (fork() != 0)
+        if (started(fork()) != 0)
             continue;
         for (int i = 0; i < RECORDS; i++) {
             memset(record, i * WRITERS + writer, SIZE);

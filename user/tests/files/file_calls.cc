@@ -353,7 +353,7 @@ static void ask_as(uid_t uid)
     print("user ", uid, ":");
     for (const auto &[what, ask] : questions) {
         make_tree();
-        const pid_t pid = fork();
+        const pid_t pid = started(fork());
         if (pid == 0) {
             if (uid != 0)
                 CHECK(setgroups(2, groups) == 0 && setgid(uid) == 0 && setuid(uid) == 0);

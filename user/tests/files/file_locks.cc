@@ -88,7 +88,7 @@ static void random_locks()
 {
     partner other;
     const int fd = open(name, O_RDWR);
-    const pid_t child = fork();
+    const pid_t child = started(fork());
 
     if (child == 0) {
         random_state = 99;
@@ -115,7 +115,7 @@ static void waiting_for_a_lock()
     CHECK(lock_part(fd, F_SETLK, F_WRLCK, 0, 10) == 0);
     CHECK(lock_part(again, F_SETLK, F_WRLCK, 50, 10) == 2 && errno == EBADF);
     partner other;
-    const pid_t child = fork();
+    const pid_t child = started(fork());
     if (child == 0) {
         /* Each has what the other one wants: one of them hears of it. */
         CHECK(lock_part(fd, F_SETLK, F_WRLCK, 20, 10) == 0);
@@ -151,7 +151,7 @@ static void whole_files()
     CHECK(lock_all(second, LOCK_SH | LOCK_NB) == 1); /* by the copy */
     CHECK(lock_all(second, 77) == 2 && errno == EINVAL);
 
-    const pid_t child = fork();
+    const pid_t child = started(fork());
     if (child == 0) {
         close(copy);
         const int own = open(name, O_RDONLY);
@@ -171,7 +171,7 @@ static void up_to_the_last_offset()
     struct flock rest = part(F_UNLCK, 5, 0);
     rest.l_len = 0x7fffffffffffffff - 4;
     CHECK(lock_part(fd, F_SETLK, F_WRLCK, 0, 0) == 0 && fcntl(fd, F_SETLK, &rest) == 0);
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0)
         _exit(lock_part(fd, F_SETLK, F_WRLCK, 5, 0) != 0);
     int status = -1;

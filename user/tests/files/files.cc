@@ -237,7 +237,7 @@ static void lose_names()
     CHECK(close(fd) == 0);
 
     CHECK(mkdir("gone", 0755) == 0);
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         CHECK(chdir("gone") == 0);
         CHECK(rmdir("../gone") == 0);
@@ -274,7 +274,7 @@ static void lose_one_name_of_many()
 static void change_tree_together()
 {
     for (int process = 0; process < 4; process++)
-        if (fork() == 0) {
+        if (started(fork()) == 0) {
             random_state = process + 100;
             char path[64], other[64];
             for (int i = 0; i < 400; i++) {

@@ -69,7 +69,7 @@ static void compare()
 static void take_turns()
 {
     for (int turn = 0; turn < 60; turn++) {
-        const pid_t pid = fork();
+        const pid_t pid = started(fork());
         for (int i = 0; i < 8; i++)
             if (pid == 0)
                 change();
@@ -89,7 +89,7 @@ static void write_together()
 {
     resize(MOST);
     for (unsigned self = 0; self < PROCESSES; self++)
-        if (fork() == 0) {
+        if (started(fork()) == 0) {
             for (unsigned at = self; at < MOST; at += PROCESSES) {
                 const unsigned char byte = static_cast<unsigned char>(at * 7 + self);
                 if (at / 512 % 2)
@@ -144,7 +144,7 @@ static void keep_private()
 static void read_behind_the_end()
 {
     resize(PAGE);
-    if (fork() == 0) {
+    if (started(fork()) == 0) {
         signal(SIGBUS, [](int) { _exit(7); });
         _exit(static_cast<volatile unsigned char *>(mapped)[2 * PAGE]);
     }

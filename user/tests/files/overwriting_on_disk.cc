@@ -32,7 +32,7 @@ static struct stat status()
 template <class Deed>
 static void in_child(Deed deed)
 {
-    if (fork() == 0) {
+    if (started(fork()) == 0) {
         deed();
         _exit(failed_checks != 0);
     }

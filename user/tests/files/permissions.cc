@@ -221,7 +221,7 @@ static void ask_as(uid_t uid)
         const int expected = uid == 0 ? question.superuser : question.user;
         if (expected == NOT_ASKED)
             continue;
-        const pid_t pid = fork();
+        const pid_t pid = started(fork());
         if (pid == 0)
             _exit(setuid(uid) == 0 ? question.ask() : 255);
         int status = -1;
@@ -237,7 +237,7 @@ static void ask_as(uid_t uid)
 /* A process that has become somebody else, and ignores what it is told. */
 static pid_t start_idle(uid_t uid, bool own_session = false)
 {
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         signal(SIGUSR1, SIG_IGN);
         if (own_session)
@@ -268,7 +268,7 @@ static void use_last_places()
 {
     CHECK(set_limit(RLIMIT_NPROC, 100000, 100000) == 0);
     for (const int user : {1000, 1001, 1002}) { /* none gets all places */
-        const pid_t pid = fork();
+        const pid_t pid = started(fork());
         if (pid == 0) {
             setuid(user);
             fork_until_refused();
@@ -292,7 +292,7 @@ static void move_end_of_stack()
     CHECK(getrlimit(RLIMIT_STACK, &limit) == 0 && limit.rlim_cur > 4 * LOW);
 
     for (const bool raise_again : {false, true}) {
-        const pid_t pid = fork();
+        const pid_t pid = started(fork());
         if (pid == 0) {
             failed_checks = 0;
             auto *deep = reinterpret_cast<volatile char *>(unsigned(&limit) - 2 * LOW);

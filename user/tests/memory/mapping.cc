@@ -24,7 +24,7 @@ template <class Deed>
 static int child_does(Deed deed)
 {
     int status = 0;
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0)
         _exit(deed());
     CHECK(waitpid(pid, &status, 0) == pid);

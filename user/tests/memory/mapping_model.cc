@@ -247,7 +247,7 @@ static void grow_shared()
         CHECK(mremap(memory, 2 * size * PAGE, memory, size * PAGE, MAP_FIXED) == memory);
         CHECK(mremap(memory, size * PAGE, memory, 2 * size * PAGE, MAP_FIXED) == memory);
         CHECK(*last == 0);
-        if (fork() == 0) {
+        if (started(fork()) == 0) {
             *last = 7;
             _exit(0);
         }
@@ -272,7 +272,7 @@ static void copy_shared()
         CHECK(minherit(memory, size * PAGE, INHERIT_COPY) == 0);
         CHECK(pipe(written) == 0);
         *memory = 5;
-        if (fork() == 0) {
+        if (started(fork()) == 0) {
             const bool told = read(written[0], &byte, 1) == 1;
             const bool kept = *memory == 5 && *last == 0;
             *memory = 7;
@@ -301,7 +301,7 @@ int main()
             CHECK(agrees());
         if (round % 500 == 0) {
             int status;
-            if (fork() == 0)
+            if (started(fork()) == 0)
                 _exit(agrees());
             wait(&status);
             CHECK(WIFEXITED(status) && WEXITSTATUS(status) == 1);

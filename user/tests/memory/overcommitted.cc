@@ -47,7 +47,7 @@ static void work(int worker, unsigned pages)
 
 static void run_command()
 {
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         char name[] = "command";
         char *const words[] = {name, nullptr};

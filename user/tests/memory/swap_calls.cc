@@ -72,7 +72,7 @@ static void refuse()
         CHECK(swapctl(each.command, each.path, 0) == -1 && errno == each.error);
     }
     CHECK(swapctl(SWAPCTL_STATS, entries, -1) == -1 && errno == EINVAL);
-    if (fork() == 0) {
+    if (started(fork()) == 0) {
         setuid(1000);
         _exit(swapctl(SWAPCTL_ON, "/tmp", 0) == -1 && errno == EPERM);
     }

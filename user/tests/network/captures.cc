@@ -183,7 +183,7 @@ static void readers_wait_as_long_as_they_said()
 
     time = {};
     CHECK(ask(fd, BPFIOC_SETTIMEOUT, &time) == 0);
-    if (fork() == 0) {
+    if (started(fork()) == 0) {
         poll(nullptr, 0, 50);
         send_bytes(200);
         send_bytes(200);
@@ -262,7 +262,7 @@ static void packets_are_written()
 static void captures_end_with_their_program()
 {
     const int fd = open_capture();
-    const pid_t child = fork();
+    const pid_t child = started(fork());
 
     if (child == 0) {
         read(fd, packets, BUFFER);

@@ -42,7 +42,7 @@ static void datagrams()
         send(a, data, 32000, 0);
         recv(b, data, sizeof(data), 0);
     });
-    if (fork() == 0) {
+    if (started(fork()) == 0) {
         for (int size; (size = recv(b, data, sizeof(data), 0)) > 0;)
             send(b, data, size, 0);
         _exit(0);
@@ -76,7 +76,7 @@ static void connections()
         write(c.near, data, 1024);
         read(c.far, data, 1024);
     });
-    const pid_t mirror = fork();
+    const pid_t mirror = started(fork());
     if (mirror == 0) {
         close(c.near);
         while (read(c.far, data, 1) == 1)
@@ -98,7 +98,7 @@ static void stream(unsigned piece)
     static char large[65536];
     const connection c;
 
-    if (fork() == 0) {
+    if (started(fork()) == 0) {
         close(c.near);
         while (read(c.far, large, piece) > 0) {
         }

@@ -41,7 +41,7 @@ static bool is_attached(int fd)
 static pid_t start_reader(int fd)
 {
     static char packets[CAPTURE_BUFFER];
-    const pid_t reader = fork();
+    const pid_t reader = started(fork());
 
     while (reader == 0) {
         pollfd input = {fd, POLLIN, 0};
@@ -58,7 +58,7 @@ int main()
     const int on_wire = open_capture(), on_host = open_capture();
     const pid_t reader = start_reader(on_wire);
     std::uint64_t captured = 0;
-    const pid_t sender = fork();
+    const pid_t sender = started(fork());
 
     if (sender == 0) {
         for (;;)

@@ -22,7 +22,7 @@ int main()
     pid_t senders[4];
 
     for (int i = 0; i < 4; i++) {
-        senders[i] = fork();
+        senders[i] = started(fork());
         if (senders[i] == 0)
             send_for_ever(i % 2, i < 2 ? 100 : 5000);
     }

@@ -67,7 +67,7 @@ static void each_process_leaves_a_record()
     const time_t begin = seconds();
     CHECK(acct("log") == 0);
     for (const auto &c : cases) {
-        const pid_t pid = fork();
+        const pid_t pid = started(fork());
         if (pid == 0) {
             c.deed();
             _exit(0);
@@ -75,7 +75,7 @@ static void each_process_leaves_a_record()
         CHECK(waitpid(pid, nullptr, 0) == pid);
     }
     CHECK(acct(nullptr) == 0);
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0)
         _exit(0);
     CHECK(waitpid(pid, nullptr, 0) == pid);
@@ -155,7 +155,7 @@ static int test()
 static int forced_unmount()
 {
     CHECK(acct("log") == 0 && chdir("/") == 0 && unmount("/mnt", MNT_FORCE) == 0);
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0)
         _exit(0);
     CHECK(waitpid(pid, nullptr, 0) == pid);

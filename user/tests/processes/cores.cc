@@ -56,7 +56,7 @@ static volatile int counter;
 
 static int end_of(void (*deed)())
 {
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         deed();
         _exit(0);
@@ -113,7 +113,7 @@ static void names()
     /* The process number is not known before. */
     mkdir("dir", 0755);
     set_template("dir/%x%%n.%p.core");
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0)
         crash();
     CHECK(waitpid(pid, nullptr, 0) == pid);
@@ -162,7 +162,7 @@ static void killing_who_writes_one()
 {
     constexpr int SIZE = 12 << 20;
     const long long before = size_of("cores.core");
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0)
         crash_with(SIZE);
     while (size_of("cores.core") == before)

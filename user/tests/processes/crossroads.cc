@@ -249,7 +249,7 @@ static void let_family_live(unsigned &state)
     int life[2];
     CHECK(pipe(life) == 0);
     shared->births = CHILDREN;
-    const pid_t root = fork();
+    const pid_t root = started(fork());
     if (root == 0) {
         setpgid(0, 0);
         close(life[0]);
@@ -433,7 +433,7 @@ static void disturb_sleeper(unsigned &state)
     rusage used;
     sent = shared->handled = 0;
     clock_gettime(CLOCK_MONOTONIC, &begin);
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         setpgid(0, 0); /* so that somebody guards it, and a terminal may stop it */
         sleep_for_ever(next_below(state, ~0u) | 1);

@@ -270,7 +270,7 @@ int main(int, char **argv)
     CHECK(processes > 0);
     umask(0); /* of symbolic links, too */
     for (self = 0; self < processes; self++)
-        if (fork() == 0) {
+        if (started(fork()) == 0) {
             work(unsigned(argv[1][0] - '0'));
             _exit(0);
         }

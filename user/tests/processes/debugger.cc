@@ -129,7 +129,7 @@ static void step_through_function()
 static int forks()
 {
     int status = 0;
-    const pid_t child = fork();
+    const pid_t child = started(fork());
     if (child == 0)
         _exit(5);
     return waitpid(child, &status, 0) == child ? WEXITSTATUS(status) : 1;

@@ -247,12 +247,12 @@ static void processes_and_signals()
     char byte;
 
     CHECK(pipe(start) == 0);
-    const pid_t child = fork();
+    const pid_t child = started(fork());
     if (child == 0) {
         /* Queues are not inherited. */
         const bool good = kevent(queue, nullptr, 0, nullptr, 0, &NOW) == -1 && errno == EBADF;
         read(start[0], &byte, 1);
-        const pid_t grandchild = fork();
+        const pid_t grandchild = started(fork());
         if (grandchild == 0)
             _exit(5);
         waitpid(grandchild, nullptr, 0);
@@ -293,7 +293,7 @@ static void processes_and_signals()
     }
 
     /* Nobody may watch what belongs to others. */
-    const pid_t user = fork();
+    const pid_t user = started(fork());
     if (user == 0) {
         const int own = kqueue();
         setuid(1000);

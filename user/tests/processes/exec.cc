@@ -35,7 +35,7 @@ template <class Deed>
 static int in_child(Deed deed)
 {
     int status = 0;
-    const pid_t child = fork();
+    const pid_t child = started(fork());
 
     if (child == 0) {
         deed();
@@ -314,7 +314,7 @@ static void share_memory_until_exec()
 {
     int status;
     static volatile int seen = 0;
-    const pid_t child = vfork();
+    const pid_t child = started(vfork());
     if (child == 0) {
         seen = 1;
         const char *const arguments[] = {self, "nothing", nullptr};
@@ -419,7 +419,7 @@ static void take_rights_back()
 
     for (const char *gate : gates)
         CHECK(mkfifo(gate, 0666) == 0);
-    const pid_t child = fork();
+    const pid_t child = started(fork());
     if (child == 0) {
         const posix_spawn_file_actions_t actions = {2, 2, vaddr_t(opened)};
         const char *const arguments[] = {self, "rights", nullptr};
@@ -465,7 +465,7 @@ static void change_files_that_run()
     CHECK(run("/tmp/running", "nothing") == -ETXTBSY);
     close(writer);
 
-    const pid_t child = fork();
+    const pid_t child = started(fork());
     if (child == 0) {
         dup2(pipes[1], 1);
         const char *const arguments[] = {self, "wait", nullptr};
@@ -514,7 +514,7 @@ static void take_files_away()
 {
     static constexpr char path[] = "/tmp/vanishing";
     copy_self(path);
-    const pid_t thief = fork();
+    const pid_t thief = started(fork());
     if (thief == 0)
         for (;;) {
             revoke(path);
@@ -568,7 +568,7 @@ static void spawn_programs()
 /* Who waits for a child that does not get on can be killed. */
 static void kill_while_spawning(int (*spawn)())
 {
-    const pid_t parent = fork();
+    const pid_t parent = started(fork());
     if (parent == 0) {
         setsid();
         _exit(spawn());
@@ -599,7 +599,7 @@ static void stop_for_a_look()
     });
 
     int status = 0;
-    const pid_t child = fork();
+    const pid_t child = started(fork());
     if (child == 0)
         _exit(change_setting("proc.curproc.stopexit", 1) == 0 ? 3 : 4);
     CHECK(waitpid(child, &status, WUNTRACED) == child && WIFSTOPPED(status));

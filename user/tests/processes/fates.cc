@@ -40,7 +40,7 @@ static pid_t in_group(Deed deed)
 static void wait_with_stop_held_back()
 {
     const pid_t pid = in_group([] {
-        const pid_t child = vfork();
+        const pid_t child = started(vfork());
         if (child == 0) {
             static const timespec moment = {0, 1000000};
             static const sigset_t none = {};
@@ -83,7 +83,7 @@ static void kill_traced_vfork_child()
     static int pids[2];
     CHECK(pipe(pids) == 0);
     const pid_t pid = in_child([] {
-        const pid_t child = vfork();
+        const pid_t child = started(vfork());
         if (child == 0) {
             const pid_t self = getpid();
             ptrace(PT_TRACE_ME, 0, 0, 0);
@@ -120,7 +120,7 @@ static void stay_on()
 static void stop_after_vfork()
 {
     const pid_t pid = in_group([] {
-        const pid_t child = vfork();
+        const pid_t child = started(vfork());
         if (child == 0) {
             kill(getpid(), SIGTSTP);
             stay_on();
@@ -326,7 +326,7 @@ static void stop_vfork_parent()
 {
     const pid_t pid = in_group([] {
         signal(SIGHUP, [](int) {});
-        const pid_t child = vfork();
+        const pid_t child = started(vfork());
         if (child == 0) {
             static const timespec while_stopped = {0, 300000000};
             nanosleep(&while_stopped, nullptr);

@@ -303,7 +303,7 @@ static int give_order(int slot, const order &o)
 static void begin(int slot)
 {
     slots[slot] = {};
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         for (const terminal &t : terminals)
             close(t.master);

@@ -42,7 +42,7 @@ static void look_at_self()
 static void look_at_children()
 {
     int status;
-    const pid_t child = fork();
+    const pid_t child = started(fork());
     if (child == 0) {
         setpgid(0, 0);
         kill(getpid(), SIGSTOP);

@@ -49,7 +49,7 @@ static pid_t child_with(Change change)
     char byte;
 
     CHECK(pipe(ready) == 0);
-    const pid_t child = fork();
+    const pid_t child = started(fork());
     if (child == 0) {
         change(strings);
         write(ready[1], "", 1);

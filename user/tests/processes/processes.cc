@@ -56,10 +56,9 @@ static void fork_a_hundred()
 
     for (int i = 0; i < CHILDREN; i++) {
         write_pages(i);
-        pids[i] = fork();
+        pids[i] = started(fork());
         if (pids[i] == 0)
             child(i);
-        CHECK(pids[i] > 0);
     }
     write_pages(CHILDREN);
     CHECK(pages_are(CHILDREN));
@@ -81,7 +80,7 @@ static void fork_a_hundred()
 static void wait_without_waiting()
 {
     int status = 0;
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         sleep_a_moment(300);
         _exit(3);
@@ -96,10 +95,10 @@ static void wait_without_waiting()
 static void lose_the_parent()
 {
     int status;
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         const pid_t parent = getpid();
-        const pid_t grandchild = fork();
+        const pid_t grandchild = started(fork());
         if (grandchild == 0) {
             while (getppid() == parent)
                 sleep_a_moment(1);

@@ -149,7 +149,7 @@ static void write_image(const char *path)
 static int run(const char *path)
 {
     int status = 0;
-    const pid_t child = fork();
+    const pid_t child = started(fork());
 
     if (child == 0) {
         static constexpr const char *arguments[] = {"program", "x", nullptr};

@@ -216,8 +216,7 @@ int main(int, char **argv)
     CHECK(mount("memfs", "/tmp", 0, nullptr, 0) == 0); /* goes with all files that are made */
     clock_gettime(CLOCK_MONOTONIC, &start);
     do {
-        const pid_t pid = fork();
-        CHECK(pid >= 0);
+        const pid_t pid = started(fork());
         if (pid == 0) {
             /* When the test begins depends on the board's seed. */
             random_state = 0x9e3779b9u * (processes + 1) ^ unsigned(start.tv_nsec) ?: 1;

@@ -168,7 +168,7 @@ int main()
     CHECK(history != MAP_FAILED);
     for (int round = 0; round < 150; round++) {
         *history = 0;
-        const pid_t pid = fork();
+        const pid_t pid = started(fork());
         if (pid == 0) {
             stack_t stack = {};
             stack.ss_sp = reinterpret_cast<decltype(stack.ss_sp)>(other_stack);

@@ -370,7 +370,7 @@ int main()
     store(stage, 1);
     CHECK(join_thread(&other) == 0);
 
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         without_privileges();
         _exit(failed_checks);

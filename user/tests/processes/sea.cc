@@ -227,7 +227,7 @@ static pid_t begin_process(uid_t uid)
     const rlimit processes = {course->processes, course->processes};
     int superuser[2];
     CHECK(pipe(superuser) == 0);
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         if (setrlimit(RLIMIT_NPROC, &processes) != 0 || setrlimit(RLIMIT_NOFILE, &files) != 0 ||
             setsid() == -1 || setgid(uid) != 0 || setuid(uid) != 0 || fcntl(0, F_CLOSEM) != 0)

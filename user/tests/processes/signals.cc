@@ -99,7 +99,7 @@ static void catch_and_block()
 static void die_of(const char *what, void (*deed)())
 {
     int status = 0;
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         deed();
         _exit(0);
@@ -181,7 +181,7 @@ static void survive_overrun()
 static void stop_and_continue()
 {
     int status = 0;
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0)
         for (;;) {
             timespec second = {1, 0};
@@ -217,7 +217,7 @@ static void interrupted_calls()
     for (int flags : {0, int(SA_RESTART)}) {
         int status;
         handle(SIGUSR1, note_signal, flags);
-        const pid_t pid = fork();
+        const pid_t pid = started(fork());
         if (pid == 0) {
             nanosleep(&moment, nullptr);
             kill(getppid(), SIGUSR1);
@@ -235,7 +235,7 @@ static void interrupted_calls()
     /* What is left of a sleep. */
     timespec rest = {};
     handle(SIGCHLD, note_signal);
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         nanosleep(&moment, nullptr);
         _exit(0);
@@ -259,7 +259,7 @@ static void wait_for_signals()
         sigemptyset(&set);
         sigaddset(&set, signal);
         CHECK(sigprocmask(SIG_BLOCK, &set, &old) == 0);
-        const pid_t pid = fork();
+        const pid_t pid = started(fork());
         if (pid == 0) {
             if (signal == SIGCONT)
                 kill(getppid(), SIGCONT);
@@ -296,7 +296,7 @@ static void stop_after_a_wait()
     int fds[2], status;
 
     CHECK(pipe(fds) == 0 && write(fds[1], "", 1) == 1);
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         sigset_t set, none;
         fd_set files;

@@ -259,7 +259,7 @@ static void read_user(int)
 /* Whom a process runs for is true of all its threads. */
 static void identity()
 {
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         stage = 0;
         start_thread(&first, read_user, 0);
@@ -276,14 +276,14 @@ static void ends_of_processes()
 {
     int status;
 
-    pid_t pid = fork();
+    pid_t pid = started(fork());
     if (pid == 0) {
         start_thread(&first, end_process, 7);
         thread_call(SYS__lwp_exit);
     }
     CHECK(waitpid(pid, &status, 0) == pid && WIFEXITED(status) && WEXITSTATUS(status) == 7);
 
-    pid = fork();
+    pid = started(fork());
     if (pid == 0) {
         stage = 0;
         for (thread &t : threads)
@@ -293,7 +293,7 @@ static void ends_of_processes()
     }
     CHECK(waitpid(pid, &status, 0) == pid && WIFEXITED(status) && WEXITSTATUS(status) == 8);
 
-    pid = fork();
+    pid = started(fork());
     if (pid == 0) {
         start_thread(&first, nothing, 0);
         thread_call(SYS__lwp_exit);

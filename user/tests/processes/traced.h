@@ -97,7 +97,7 @@ private:
 template <class Deed>
 static traced start_traced(Deed deed)
 {
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         CHECK(ptrace(PT_TRACE_ME, 0, 0, 0) == 0);
         kill(getpid(), SIGSTOP);

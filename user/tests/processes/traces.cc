@@ -53,7 +53,7 @@ static void do_many_things()
     CHECK(utrace("more", buffer, KTR_USER_MAXLEN + 1) == -1 && errno == ENOSPC);
     CHECK(utrace("nowhere", reinterpret_cast<const void *>(16), 4) == -1 && errno == EFAULT);
 
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         const char *const arguments[] = {"hello", "two words", nullptr};
         const char *const environment[] = {"A=1", nullptr};
@@ -67,7 +67,7 @@ static void do_many_things()
 static void every_doing_is_recorded()
 {
     create("trace");
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         CHECK(ktrace("trace", KTROP_SET | VERSION, EVERYTHING, getpid()) == 0);
         do_many_things();
@@ -83,7 +83,7 @@ static void every_doing_is_recorded()
 static void nothing_is_lost()
 {
     create("many");
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         CHECK(ktrace("many", KTROP_SET | 1 << KTR_VERSION_SHIFT, KTR_SYSCALL | KTR_SYSRET, 0) ==
               -1);
@@ -131,7 +131,7 @@ static void watching_through_a_pipe()
 {
     int pipes[2];
     CHECK(pipe(pipes) == 0);
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         close(pipes[0]);
         CHECK(fktrace(pipes[1], KTROP_SET | VERSION, KTR_SYSCALL, getpid()) == 0);
@@ -161,7 +161,7 @@ static void a_slow_reader_gets_everything()
     constexpr int CALLS = 4000;
     int pipes[2];
     CHECK(pipe(pipes) == 0);
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         close(pipes[0]);
         CHECK(fktrace(pipes[1], KTROP_SET | VERSION, KTR_SYSCALL, getpid()) == 0);
@@ -192,7 +192,7 @@ static void signals_end_the_wait_for_a_reader()
     for (const int sig : {SIGTERM, SIGKILL}) {
         int pipes[2], status = -1;
         CHECK(pipe(pipes) == 0);
-        const pid_t pid = fork();
+        const pid_t pid = started(fork());
         if (pid == 0) {
             CHECK(fktrace(pipes[1], KTROP_SET | VERSION, EVERYTHING, getpid()) == 0);
             for (;;)
@@ -237,7 +237,7 @@ static constexpr int (*full_files[])() = {[] { return full_counter(0); },
 static int trace_into_nothing(int number)
 {
     const int fd = full_files[number % 3]();
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0)
         _exit(fktrace(fd, KTROP_SET | VERSION, KTR_SYSCALL, getpid()) == 0 ? 0 : errno);
     int status = -1;

@@ -116,7 +116,7 @@ static pid_t start_sleeper(uid_t uid = 0)
     int ready[2];
     char byte;
     CHECK(pipe(ready) == 0);
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         if (uid)
             setuid(uid);
@@ -168,7 +168,7 @@ static void wait_for_lent_child()
     int status;
     const pid_t pid = start_sleeper();
     expect_success(in_child([=] {
-        if (fork() != 0)
+        if (started(fork()) != 0)
             return;
         const traced process(pid);
         CHECK(process.ask(PT_ATTACH) == 0 && process.wait() == SIGSTOP);

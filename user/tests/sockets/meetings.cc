@@ -62,7 +62,7 @@ static void exec_from_among_sleepers()
     quiet = idle.near;
     full = crammed.near;
     unanswered = socket(AF_INET, SOCK_DGRAM, 0);
-    const pid_t child = fork();
+    const pid_t child = started(fork());
     if (child == 0) {
         fall_asleep();
         snprintf(text, sizeof(text), "%d", listener);

@@ -64,7 +64,7 @@ static void simulated_input()
     CHECK(ioctl(slave, TIOCSTI, &c) == 0 && ioctl(slave, TIOCSTI, &end) == 0);
     CHECK(read(slave, text, sizeof(text)) == 2 && text[0] == 'x');
 
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         CHECK(setuid(1000) == 0);
         CHECK(ioctl(slave, TIOCSTI, &c) == -1 && errno == EACCES);

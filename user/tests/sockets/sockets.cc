@@ -525,7 +525,7 @@ static void broken_connection()
 
     CHECK(socketpair(AF_UNIX, SOCK_STREAM, 0, fds) == 0);
     close(fds[0]);
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         signal(SIGPIPE, SIG_DFL);
         send(fds[1], "x", 1, MSG_NOSIGNAL);

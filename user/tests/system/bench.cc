@@ -25,7 +25,7 @@ static void measure_pipes()
 
     pipe(there);
     pipe(back);
-    if (fork() == 0) {
+    if (started(fork()) == 0) {
         close(there[1]);
         while (read(there[0], &byte, 1) == 1)
             write(back[1], &byte, 1);
@@ -54,7 +54,7 @@ static void measure_sockets()
     char byte = 0;
 
     socketpair(AF_UNIX, SOCK_STREAM, 0, ends);
-    if (fork() == 0) {
+    if (started(fork()) == 0) {
         close(ends[0]);
         while (read(ends[1], &byte, 1) == 1)
             write(ends[1], &byte, 1);
@@ -83,7 +83,7 @@ static void measure_bulk(const char *what, int in, int out)
 {
     constexpr int PIECE = 65536, ROUNDS = 32;
 
-    if (fork() == 0) {
+    if (started(fork()) == 0) {
         for (int round = 0; round <= ROUNDS; round++)
             for (int left = PIECE; left > 0;)
                 left -= int(read(in, const_cast<char *>(memory), left));
@@ -218,13 +218,13 @@ int main()
     measure("signal to oneself", 1000, [](int) { kill(me, SIGUSR1); });
     CHECK(caught == 1001);
     measure("fork, exit, wait", 50, [](int) {
-        if (fork() == 0)
+        if (started(fork()) == 0)
             _exit(0);
         wait(nullptr);
     });
     measure("fork, exec, exit, wait", 50, [](int) {
         static constexpr const char *arguments[] = {"exec", "nothing", nullptr};
-        if (fork() == 0)
+        if (started(fork()) == 0)
             execve("/bin/exec", arguments, arguments + 2);
         wait(nullptr);
     });

@@ -204,7 +204,7 @@ static void make_random_calls()
     CHECK(mount("memfs", "/tmp", 0, nullptr, 0) == 0);
     while (seconds_now() < work_ends) {
         const unsigned seed = random_number();
-        const pid_t pid = fork();
+        const pid_t pid = started(fork());
         if (pid == 0) {
             random_state = seed;
             make_calls(false);

@@ -265,7 +265,7 @@ int main(int argc, char **argv)
     close(fd);
 
     /* Anybody may know. */
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         CHECK(setuid(1000) == 0);
         compare_trees(open("/dev/drvctl", O_RDONLY));

@@ -16,7 +16,7 @@ int main(int argc, char **argv)
 
     ufs_mount_args args = {};
     CHECK(mount("ffs", "/", MNT_UPDATE, &args, sizeof(args)) == 0);
-    const pid_t child = fork();
+    const pid_t child = started(fork());
     if (child == 0) {
         static constexpr const char *arguments[] = {"exec", "everything", nullptr};
         execve("/bin/exec", arguments, arguments + 2);

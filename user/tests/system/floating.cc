@@ -444,7 +444,7 @@ static void trap_exceptions()
     for (const auto &c : cases) {
         int status = -1;
         expected = c.code;
-        const pid_t pid = fork();
+        const pid_t pid = started(fork());
         if (pid == 0) {
             struct sigaction action = {};
             action.sa_sigaction = [](int, siginfo_t *info, void *) {

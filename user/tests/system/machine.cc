@@ -319,7 +319,7 @@ static void ask_for_kernel_mode()
 static int status_of_child(void (*deed)())
 {
     int status = -1;
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         deed();
         _exit(0);
@@ -417,7 +417,7 @@ static bool registers_stay(unsigned pattern, unsigned rounds)
 
 static void compute_beside_others()
 {
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0)
         interfere();
 
@@ -514,11 +514,11 @@ static void share_actions()
 static int share_of_sleeper()
 {
     const timespec length = {2, 0}, moment = {0, 1000};
-    pid_t rival = fork();
+    pid_t rival = started(fork());
     if (rival == 0)
         for (;;)
             asm volatile("");
-    const pid_t sleeper = fork();
+    const pid_t sleeper = started(fork());
     if (sleeper == 0) {
         CHECK(setpriority(0, 0, 20) == 0);
         for (;;) {

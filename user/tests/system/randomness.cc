@@ -62,7 +62,7 @@ static void compare_with_child()
     int fds[2];
     unsigned char mine[32], others[32];
     CHECK(pipe2(fds, 0) == 0);
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         getrandom(others, sizeof(others), 0);
         _exit(write(fds[1], others, sizeof(others)) != sizeof(others));

@@ -23,9 +23,9 @@ static void ask_for_interface()
 /* The debugger ends before the process that it stopped. */
 static void leave_traced_child()
 {
-    const pid_t debugger = fork();
+    const pid_t debugger = started(fork());
     if (debugger == 0) {
-        const pid_t pid = fork();
+        const pid_t pid = started(fork());
         if (pid == 0) {
             CHECK(ptrace(PT_TRACE_ME, 0, 0, 0) == 0);
             kill(getpid(), SIGSTOP);
@@ -39,7 +39,7 @@ static void leave_traced_child()
 
 static void wait_for_random_numbers()
 {
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         char bytes[32];
         getrandom(bytes, sizeof(bytes), GRND_RANDOM);

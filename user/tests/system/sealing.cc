@@ -310,7 +310,7 @@ static int mapped_as_program(const char *path)
 /* The program itself says with its status that it runs. */
 static int run_changed()
 {
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         run("/bin/changed");
         _exit(errno);
@@ -324,7 +324,7 @@ static int run_changed()
 /* A program with a linker that has changed. How they get on with each other does not matter. */
 static int run_linked()
 {
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         run("/bin/linked");
         _exit(errno);
@@ -481,7 +481,7 @@ static void race(const image &program)
     CHECK(set("kern.veriexec.strict", 1) == 0);
     for (int i = 0; i < ROUNDS; i++) {
         snprintf(path, sizeof(path), "/bin/racing%d", i);
-        const pid_t pid = fork();
+        const pid_t pid = started(fork());
         if (pid == 0) {
             give_way(ROUNDS / 2 - i);
             run(path);

@@ -116,7 +116,7 @@ static void ask_without_privileges()
     const int value = 7;
     CHECK(create(CTLTYPE_INT | CTLFLAG_OWNDATA | CTLFLAG_READWRITE | CTLFLAG_PRIVATE, &value, 4) ==
           0);
-    if (fork() == 0) {
+    if (started(fork()) == 0) {
         int now = 0;
         CHECK(setuid(1000) == 0);
         CHECK(read_own(&now, sizeof(now)) == EPERM && now == 0);
@@ -137,7 +137,7 @@ static void pass_through_private_node()
     CHECK(create(CTLTYPE_NODE | CTLFLAG_READWRITE | CTLFLAG_PRIVATE, nullptr, 0) == 0);
     CHECK(create(CTLTYPE_INT | CTLFLAG_OWNDATA, &value, sizeof(value), OWN) == 0);
     for (const uid_t uid : {0, 1000}) {
-        const pid_t pid = fork();
+        const pid_t pid = started(fork());
         if (pid == 0) {
             int now = 0;
             setuid(uid);

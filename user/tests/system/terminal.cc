@@ -177,7 +177,7 @@ static void lines()
 static pid_t type_later(int first_pause, const char *first, int second_pause = 0,
                         const char *second = "")
 {
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid != 0)
         return pid;
     sleep_ms(first_pause);
@@ -251,7 +251,7 @@ static void output()
         } else {
             CHECK(tcflow(slave, TCOOFF) == 0);
         }
-        const pid_t writer = fork();
+        const pid_t writer = started(fork());
         if (writer == 0)
             _exit(write(slave, "text", 4) != 4);
         CHECK(!is_ready(master, 200));
@@ -291,7 +291,7 @@ static void paste()
 
     for (int i = 0; i < LINES * LENGTH; i++)
         text[i] = i % LENGTH == LENGTH - 1 ? '\n' : 'a' + i / LENGTH % 26;
-    const pid_t typist = fork();
+    const pid_t typist = started(fork());
     if (typist == 0)
         _exit(write(master, text, sizeof(text)) != int(sizeof(text)));
 
@@ -307,7 +307,7 @@ static void paste()
 /* A process in a group of its own, for which the leader waits until it has begun. */
 static pid_t start_job(void (*body)(), bool foreground)
 {
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         setpgid(0, 0);
         while (foreground && tcgetpgrp(slave) != getpgrp())
@@ -480,7 +480,7 @@ static void leader_ends()
     char c;
 
     CHECK(pipe(ends) == 0);
-    const pid_t leader = fork();
+    const pid_t leader = started(fork());
     if (leader == 0) {
         CHECK(setsid() == getpid() && ioctl(slave, TIOCSCTTY, 0) == 0);
         signal(SIGTTOU, SIG_IGN);
@@ -536,7 +536,7 @@ static void close_by_short_name()
 {
     int end;
     CHECK(openpty(&end, &slave, nullptr, nullptr, nullptr) == 0);
-    const pid_t leader = fork();
+    const pid_t leader = started(fork());
     if (leader == 0) {
         char c;
         CHECK(setsid() == getpid() && ioctl(slave, TIOCSCTTY, 0) == 0);
@@ -560,7 +560,7 @@ int main()
     flushed_input();
     paste();
 
-    const pid_t leader = fork();
+    const pid_t leader = started(fork());
     if (leader == 0)
         job_control();
     close(master);

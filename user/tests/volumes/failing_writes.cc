@@ -199,6 +199,17 @@ static int close_disk()
     return failed_checks;
 }
 
+/* A journal that cannot begin leaves nothing behind. The tenth write would be the log's own. */
+static int begin_journal()
+{
+    ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
+    for (int write = 1; write <= 9; write++) {
+        fail_write(write);
+        CHECK(mount("ffs", "/mnt", MNT_LOG, &args, sizeof(args)) == -1 && errno == EIO);
+    }
+    return failed_checks;
+}
+
 static int look()
 {
     struct stat st;
@@ -211,6 +222,6 @@ static int look()
 int main()
 {
     /* A journal would have none of this: it ends with the first write that fails. */
-    return run_on_disk(refuse, 0, "/mnt", false) || close_disk() ||
+    return run_on_disk(refuse, 0, "/mnt", false) || close_disk() || begin_journal() ||
            run_on_disk(look, 0, "/mnt", false);
 }

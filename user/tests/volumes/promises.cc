@@ -189,7 +189,7 @@ static int work_together()
     CHECK(mkdir("a", 0755) == 0 && mkdir("b", 0755) == 0 && mkdir("a/c", 0755) == 0);
     for (self = 0; self < PROCESSES; self++) {
         random_state = (random_state + self) * 2654435761u | 1;
-        if (fork() == 0) {
+        if (started(fork()) == 0) {
             work();
             _exit(failed_checks != 0);
         }

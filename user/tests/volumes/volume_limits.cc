@@ -117,7 +117,7 @@ static void try_crowd()
 {
     constexpr int PROCESSES = 4;
     for (int i = 0; i < PROCESSES; i++)
-        if (fork() == 0)
+        if (started(fork()) == 0)
             _exit(fill(i));
     for (int i = 0; i < PROCESSES; i++) {
         int status = 1;

@@ -174,7 +174,7 @@ static bool mount_it(int flags)
 static void keep_from_jailed()
 {
     mkdir("/jail", 0755);
-    if (fork() == 0)
+    if (started(fork()) == 0)
         _exit(chroot("/jail") == 0 && unmount("/mnt", 0) == -1 && errno == ENOENT ? 0 : 1);
     int status = -1;
     wait(&status);

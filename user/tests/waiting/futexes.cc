@@ -423,7 +423,7 @@ static void dead_owners()
     /* Rings without an end, and lists that lead nowhere. Nobody has to wait for that. */
     const int start = milliseconds();
     for (unsigned next : {unsigned(&held[0]), 16u, 0x80001000u}) {
-        const pid_t child = fork();
+        const pid_t child = started(fork());
         if (child == 0) {
             hold_locks(thread_call(SYS__lwp_self));
             held[1].link.next = next;
@@ -441,7 +441,7 @@ static void shared_memory()
     auto *word = static_cast<int *>(
         mmap(nullptr, 8192, PROT_READ | PROT_WRITE, MAP_ANON | MAP_SHARED, -1, 0));
 
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0) {
         CHECK(futex(word, FUTEX_WAIT, 0) == 0 && *word == 1);
         _exit(failed_checks);
@@ -454,7 +454,7 @@ static void shared_memory()
 
     /* And it still is when its owner is killed. */
     *word = 0;
-    const pid_t owner = fork();
+    const pid_t owner = started(fork());
     if (owner == 0) {
         held_list = {{unsigned(&held_list)}, 0, unsigned(word)};
         thread_call(SYS___futex_set_robust_list, &held_list, sizeof(held_list));
@@ -481,7 +481,7 @@ static void shared_memory()
 static void wait_across_a_fork()
 {
     start_waiters(2, FUTEX_WAIT);
-    const pid_t pid = fork();
+    const pid_t pid = started(fork());
     if (pid == 0)
         for (;;)
             pause();

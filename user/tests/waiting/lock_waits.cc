@@ -139,7 +139,7 @@ static void begin()
         p.busy = false;
         for (short &held : p.held)
             held = F_UNLCK;
-        p.pid = fork();
+        p.pid = started(fork());
         if (p.pid == 0)
             play(p);
     }

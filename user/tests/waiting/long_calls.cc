@@ -78,7 +78,7 @@ static constexpr struct {
      [] { CHECK(mprotect(pieces, 2 * PIECES * PAGE, PROT_READ) == 0); }},
     {"copying them", [] {},
      [] {
-         child = fork();
+         child = started(fork());
          if (child == 0)
              _exit(0);
      }},
@@ -148,7 +148,7 @@ static pid_t begin_long_fork(int *news)
         calls[1].prepare();
         close(ends[0]);
         write(ends[1], "", 1);
-        const bool born = fork() == 0;
+        const bool born = started(fork()) == 0;
         write(ends[1], born ? "c" : "p", 1);
         for (;;)
             pause();

@@ -135,8 +135,8 @@ extern const usbd_pipe_methods ohci_device_ctrl_methods, ohci_device_data_method
 void ohci_enable_intrs(ohci_softc *, std::uint32_t);
 void ohci_halt(ohci_softc *, const char *why);
 
-/* Wait, with `sc_lock`, until the controller has seen every change; it halts if it does not. */
-void ohci_wait_for_frames(ohci_softc *);
+/* Wait until the controller has seen every change; it halts if it does not. */
+void ohci_wait_for_frames(ohci_softc *) REQUIRES(usb_lock);
 
 /* Descriptors, zeroed but for what the driver knows of them; null: no memory. */
 ohci_soft_ed *ohci_alloc_sed(ohci_softc *);

@@ -47,8 +47,7 @@ void pidtbl_dump();
 void pid_table_init();
 void pid_table_enter_first(proc *, lwp *, pgrp *); /* number 0 */
 
-/* With proc_lock held. */
 pgrp *pid_table_group(pid_t) REQUIRES(proc_lock); /* even without members */
-void pid_table_set_group(pid_t, pgrp *);
+void pid_table_set_group(pid_t, pgrp *) REQUIRES(proc_lock);
 void pg_remove(pid_t)
     REQUIRES(proc_lock); /* take the group off its slot, which may become free by it */

@@ -199,7 +199,7 @@ static void leap(time_t *second)
 }
 
 /* What adjtime() asked for is done in small steps: µs for this second. */
-static std::int64_t next_slew()
+static std::int64_t next_slew() REQUIRES(timecounter_lock)
 {
     const std::int64_t rest = time_adjtime;
 

@@ -17,7 +17,7 @@ struct timex;
 
 extern "C" {
 /* What adjtime() asked for and is still to be done, in microseconds. */
-extern std::int64_t time_adjtime;
+extern std::int64_t time_adjtime GUARDED_BY(timecounter_lock);
 
 void ntp_init();
 

@@ -430,7 +430,7 @@ void tc_setclock(const timespec *ts)
     }
 }
 
-void inittimecounter()
+void inittimecounter() HAS_IT_ALONE
 {
     mutex_init(&timecounter_lock, MUTEX_DEFAULT, IPL_HIGH);
     tc_tick = hz > 1000 ? (hz + 500) / 1000 : 1;

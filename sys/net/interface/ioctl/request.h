@@ -14,8 +14,8 @@ struct if_request {
     lwp *l;     /* null: it is the kernel's own */
 };
 
-/* Ask the interface, and then the socket's protocol, with the interface's lock held. */
-int if_locked(const if_request &, ifnet *);
+/* Lock the interface, and ask it, and then the socket's protocol. */
+int if_locked(const if_request &, ifnet *ifp) EXCLUDES(ifp->if_ioctl_lock);
 
 /* 0, or EPERM. The interface may be null: there is none yet. */
 int if_authorize(const if_request &, ifnet *);

@@ -1,0 +1,67 @@
+/* A volume that is mounted over a directory shows that one's files, too, and to several threads. */
+#include "on_disk.h"
+#include "threads.h"
+#include <dirent.h>
+#include <fcntl.h>
+#include <string.h>
+
+static constexpr int READERS = 3, ROUNDS = 60;
+static int shared, above, below; /* the open directory; how often its files were seen */
+static bool is_over;
+
+static bool is_called(const dirent *entry, const char *name)
+{
+    return strcmp(entry->d_name, name) == 0;
+}
+
+static void read_to_end(int)
+{
+    alignas(8) char buffer[1024];
+    int length;
+    while ((length = thread_call(SYS___getdents30, shared, buffer, sizeof(buffer))) > 0)
+        for (int at = 0; at < length;) {
+            auto *entry = reinterpret_cast<dirent *>(buffer + at);
+            __atomic_add_fetch(&above, is_called(entry, "above"), __ATOMIC_SEQ_CST);
+            __atomic_add_fetch(&below, is_called(entry, "below"), __ATOMIC_SEQ_CST);
+            at += entry->d_reclen;
+        }
+    CHECK(length == 0);
+}
+
+/* Has the upper directory locked while it waits for the disk, and the readers wait for it. */
+static void change_names(int)
+{
+    while (!load(is_over)) {
+        thread_call(SYS_mkdir, "busy", 0755);
+        thread_call(SYS_rmdir, "busy");
+    }
+}
+
+static int read_together()
+{
+    static thread readers[READERS], changer;
+    close(open("above", O_CREAT | O_RDWR, 0644));
+    is_over = false;
+    CHECK(start_thread(&changer, change_names, 0) == 0);
+    for (int round = 0; round < ROUNDS; round++) {
+        above = below = 0;
+        shared = open(".", O_RDONLY);
+        for (thread &t : readers)
+            CHECK(start_thread(&t, read_to_end, 0) == 0);
+        for (thread &t : readers)
+            CHECK(join_thread(&t) == 0);
+        CHECK(above > 0 && below > 0 && close(shared) == 0);
+    }
+    store(is_over, true);
+    CHECK(join_thread(&changer) == 0 && unlink("above") == 0);
+    return 0;
+}
+
+int main()
+{
+    mkdir("/mnt", 0755);
+    close(open("/mnt/below", O_CREAT | O_RDWR, 0644));
+    const int status = run_on_disk(read_together, MNT_UNION);
+    CHECK(unlink("/mnt/below") == 0);
+    return status || failed_checks;
+}
