@@ -107,6 +107,13 @@ static void wake_waiters() REQUIRES(uvmpd_lock)
     }
 }
 
+/* Others wait for the memory of whoever has been killed. No other signal ends a place in line. */
+static void send_killed_out_of_line()
+{
+    mutex_guard guard(line_lock);
+    cv_broadcast(&line_cv);
+}
+
 static void await_work()
 {
     /* Only others can give kernel addresses back, so they get a moment to do it. */
@@ -207,8 +214,10 @@ static void let_waiters_try(bool more_came)
         return;
     } else {
         uvmpd_drain_pools(true);
-        if (pools_are_empty() && somebody_waits() && (!uvm_reclaimable() || nothing_moves()))
+        if (pools_are_empty() && somebody_waits() && (!uvm_reclaimable() || nothing_moves())) {
             nobody_can_end = !uvm_choose_victim();
+            send_killed_out_of_line();
+        }
         /*
          * Nothing is to be found. Whoever waits would fail at once and be back, and those who run
          * at lower priorities, and may have memory to give back, would never come to it: they get
@@ -343,12 +352,8 @@ static void wait_in_line(const char *wmesg)
 {
     {
         mutex_guard guard(line_lock);
-        /* Others wait for the memory of whoever has been killed. Other signals have time. */
-        int error = 0;
         while (turn_taken && !is_killed(curlwp))
-            error = error == EINTR || error == ERESTART
-                        ? cv_timedwait(&line_cv, &line_lock, hz / 4)
-                        : cv_timedwait_sig(&line_cv, &line_lock, hz / 4);
+            cv_timedwait(&line_cv, &line_lock, hz / 4);
         turn_taken = true;
     }
     const unsigned start = getticks();
