@@ -198,7 +198,6 @@ static void lwp_inherit(lwp *l, lwp *creator, const lwp_setup &setup) HAS_IT_ALO
 
     lwp_initspecific(l);
     sched_lwp_fork(creator, l);
-    lwp_update_creds(l);
     init_waiting(l);
     l->l_syncobj = &sched_syncobj;
 }
@@ -224,6 +223,8 @@ static void lwp_inherit_state(lwp *l, lwp *creator, const lwp_setup &setup) HAS_
     l->l_sigstk = setup.sigstk ? *setup.sigstk : creator->l_sigstk;
     l->l_sigmask = setup.sigmask ? *setup.sigmask : creator->l_sigmask;
     l->l_sigpend.sp_info_last = &l->l_sigpend.sp_info_first;
+    kauth_cred_hold(l->l_proc->p_cred);
+    l->l_cred = l->l_proc->p_cred;
 
     lwp_lock(creator);
     if (creator->l_affinity) {

@@ -89,17 +89,24 @@ KTEST(a_suspended_thread_waits_until_it_may_go_on)
     run_process(suspend_and_go_on);
 }
 
-static int create_idle_thread()
+static int create_thread(void (*function)(void *), lwp **l)
 {
     void *uarea = uvm_uarea_alloc();
-    lwp *l;
 
     const int error =
         lwp_create(curlwp, curlwp->l_proc,
-                   {.entry = {.function = idle}, .uarea = uarea, .flags = LWP_DETACHED}, &l);
+                   {.entry = {.function = function}, .uarea = uarea, .flags = LWP_DETACHED}, l);
     if (error)
         uvm_uarea_free(uarea);
-    else
+    return error;
+}
+
+static int create_idle_thread()
+{
+    lwp *l;
+
+    const int error = create_thread(idle, &l);
+    if (error == 0)
         lwp_start(l, 0);
     return error;
 }
@@ -125,4 +132,58 @@ KTEST(only_the_superuser_has_more_threads_than_the_limit)
         for (sys_setuid_args user : {sys_setuid_args{1000}, sys_setuid_args{0}})
             KCHECK_EQ(wait_for(P_PID, start_process(create_too_many, &user)).status, 0);
     });
+}
+
+static void change_real_user(uid_t uid)
+{
+    KCHECK_EQ(do_setresuid(curlwp, uid, uid_t(-1), uid_t(-1), 0), 0);
+}
+
+static void create_and_look(void *)
+{
+    const proc *p = curproc();
+    lwp *l;
+
+    KREQUIRE(create_thread(idle, &l) == 0);
+    {
+        mutex_guard guard(*p->p_lock);
+        KCHECK(l->l_cred == p->p_cred || (l->l_prflag & LPR_CRMOD));
+    }
+    lwp_exit(l); /* which never ran */
+    lwp_exit(curlwp);
+}
+
+/*
+ * The creator has to wait for each lock that it takes on its way. It gets one only when the next
+ * is taken, so that the user can change in between.
+ */
+static void change_user_while_thread_is_created()
+{
+    proc *p = curproc();
+    lwp *creator;
+
+    KREQUIRE(create_thread(create_and_look, &creator) == 0);
+    mutex_enter(&proc_lock);
+    lwp_start(creator, 0);
+    KCHECK(wait_until_asleep_on(creator, &proc_lock));
+    change_real_user(1000);
+    mutex_enter(p->p_lock);
+    mutex_exit(&proc_lock);
+    KCHECK(wait_until_asleep_on(creator, p->p_lock));
+    const bool is_between = mutex_tryenter(&proc_lock); /* or the creator has both already */
+    mutex_exit(p->p_lock);
+    if (is_between) {
+        KCHECK(wait_until_asleep_on(creator, &proc_lock));
+        change_real_user(0);
+        mutex_exit(&proc_lock);
+    }
+    KCHECK(wait_until([=] { return p->p_nlwps - p->p_nzlwps == 1; }));
+    change_real_user(0);
+    KCHECK_EQ(chglwpcnt(0, 0), p->p_nlwps - 1); /* the last zombie counts, too */
+    KCHECK_EQ(chglwpcnt(1000, 0), 0);
+}
+
+KTEST(a_new_thread_has_no_rights_that_its_process_gave_up)
+{
+    run_process(change_user_while_thread_is_created);
 }
