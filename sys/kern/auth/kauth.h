@@ -4,7 +4,10 @@
  * one that denies decides, else one that allows. When nobody decides, it is allowed only
  * while no security model is loaded.
  *
- * Requests are made by threads, take no lock and may sleep in a listener.
+ * Requests are made by threads and take no lock, but who makes them may hold some. For the process
+ * and the credential scope that may be `proc_lock` and a process's `p_lock`: their listeners take
+ * neither, and wait for nothing but locks that nobody keeps for long. Listeners of other scopes may
+ * sleep where the one who asks may, but not for what he holds, such as the lock of the vnode.
  */
 #pragma once
 

@@ -1,10 +1,10 @@
 /*
  * Scopes, their listeners, and how their answers become one.
  *
- * A request walks the listeners without a lock, and a listener may sleep. So each walk is
- * counted, on one of two sides: who removes a listener turns new walks to the other side,
- * waits until the old one is empty, and does that again for the other. After that no walk can
- * have seen the listener.
+ * A request walks the listeners without a lock, and all of them may sleep, some only for a lock:
+ * kauth.h says which. So each walk is counted, on one of two sides: who removes a listener turns
+ * new walks to the other side, waits until the old one is empty, and does that again for the
+ * other. After that no walk can have seen the listener.
  */
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"

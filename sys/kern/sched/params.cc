@@ -31,7 +31,7 @@ static int set_params(proc *p, lwp *l, int policy, int priority)
         return EINVAL;
     const int wanted =
         priority != SCHED_PRI_NONE ? PRI_REALTIME + priority : priority_in_class(l, sched_class);
-    /* Listeners may sleep, so the thread is not locked yet. */
+    /* Listeners may take locks, which nobody can with the thread's own. */
     if (int error = kauth_authorize_process(kauth_cred_get(), KAUTH_PROCESS_SETSCHED, p, l,
                                             KAUTH_ARG(sched_class), KAUTH_ARG(wanted)))
         return error;
