@@ -1,6 +1,7 @@
 /*
  * Threads for tests. They start in the order of their priority as soon as the test sleeps
- * or yields; the end of the scope waits for all of them.
+ * or yields; the end of the scope waits for all of them. So they have no such scopes themselves:
+ * see kthread_join().
  */
 #pragma once
 

@@ -121,8 +121,10 @@ int kthread_join(lwp *l)
     KASSERT((l->l_pflag & LP_MUSTJOIN) != 0);
 
     mutex_guard guard(kthread_lock);
-    while (kthread_jtarget)
+    while (kthread_jtarget) {
+        KASSERT(kthread_jtarget != curlwp);
         cv_wait(&kthread_cv, &kthread_lock);
+    }
     kthread_jtarget = l;
     cv_signal(&l->l_waitcv);
     /* Another thread may get the same record, and be waited for, before this one here wakes. */

@@ -31,6 +31,10 @@ void kthread_sysinit();
 int kthread_create(const kthread_setup &, lwp **created, const char *name, ...)
     __attribute__((format(printf, 3, 4)));
 [[noreturn]] void kthread_exit(int code);
+/*
+ * Returns 0 when the thread has ended. There is one join at a time, and others wait for it. So a
+ * thread that is joined must not join others on its way: it would wait for itself.
+ */
 int kthread_join(lwp *);
 
 /* Between the two, the current kernel thread may use the floating-point unit. They nest. */

@@ -1,5 +1,6 @@
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
+#include "kern/test/threads.h"
 #include "kern/test/usage.h"
 #include "kern/thread/kthread.h"
 
@@ -47,4 +48,16 @@ KTEST(thousand_threads_start_contend_and_leave_nothing)
     }
     KCHECK_EQ(counter, 2 * THREADS * ROUNDS);
     KCHECK(usage[1].same_as(usage[0]));
+}
+
+KTEST_PANICS(a_joined_thread_joins_another, "assertion .*kthread_jtarget != curlwp")
+{
+    test_threads threads;
+    threads.start(
+        [](void *) {
+            yield(); /* until the test waits for this thread */
+            test_threads().start([](void *) { kthread_exit(0); }, nullptr);
+            kthread_exit(0);
+        },
+        nullptr);
 }

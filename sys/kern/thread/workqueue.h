@@ -36,7 +36,10 @@ struct workqueue_setup {
 extern "C" {
 int workqueue_create(workqueue **, const workqueue_setup &); /* fails as kthread_create() does */
 
-/* Returns when everything enqueued before is done. Nobody may enqueue any more. */
+/*
+ * Returns when everything enqueued before is done. Nobody may enqueue any more. It joins the
+ * queue's thread, which no function of a queue that may be destroyed can do: see kthread_join().
+ */
 void workqueue_destroy(workqueue *);
 
 /* With WQ_PERCPU, for that CPU; null: for this one. */
