@@ -171,6 +171,11 @@ int ffs_sbupdate(ufsmount *ump, int waitfor)
         memcpy(copy, fs, fs->fs_sbsize);
     }
     copy->fs_flags &= ~FS_INTERNAL;
+    /* Who reads the disk learns nothing of the kernel's memory. */
+    copy->fs_csp = nullptr;
+    copy->fs_maxcluster = nullptr;
+    copy->fs_contigdirs = nullptr;
+    copy->fs_active = nullptr;
     convert_back(copy, ump);
     if (ump->um_ea)
         copy->fs_magic = FS_UFS2EA_MAGIC;
