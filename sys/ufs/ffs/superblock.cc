@@ -47,6 +47,22 @@ static bool is_old(const fs *fs)
 }
 
 /*
+ * The last group may be a short one, and on old volumes the groups' records don't all begin at the
+ * same place.
+ */
+static bool have_room_for_records(const fs *fs, std::int64_t size)
+{
+    const std::int64_t fpg = fs->fs_fpg;
+    const std::int64_t end = fs->fs_iblkno + std::int64_t{fs->fs_ipg} / fs->fs_inopb * fs->fs_frag;
+    for (std::uint32_t group = 0; group < fs->fs_ncg; group++) {
+        const std::int64_t base = ffs_cgbase(fs, group), start = ffs_cgstart(fs, group);
+        if (start < base || start + end > min(base + fpg, size))
+            return false;
+    }
+    return true;
+}
+
+/*
  * With these in bounds, every address that is calculated from an inode or a group is on the volume.
  */
 static bool has_sound_groups(const fs *fs)
@@ -62,8 +78,7 @@ static bool has_sound_groups(const fs *fs)
         groups * fs->fs_ipg > 0xffffffff)
         return false;
     if (fs->fs_cblkno <= 0 || fs->fs_iblkno <= fs->fs_cblkno || fs->fs_cblkno % fs->fs_frag != 0 ||
-        fs->fs_iblkno % fs->fs_frag != 0 ||
-        fs->fs_iblkno + std::int64_t{fs->fs_ipg} / fs->fs_inopb * fs->fs_frag > fpg)
+        fs->fs_iblkno % fs->fs_frag != 0 || !have_room_for_records(fs, size))
         return false;
     return fs->fs_maxbpg > 0 && fs->fs_cssize >= groups * std::int64_t{sizeof(csum)} &&
            fs->fs_cssize <= groups * std::int64_t{sizeof(csum)} + fs->fs_bsize &&
@@ -171,6 +186,11 @@ int ffs_sbupdate(ufsmount *ump, int waitfor)
         memcpy(copy, fs, fs->fs_sbsize);
     }
     copy->fs_flags &= ~FS_INTERNAL;
+    /* Who reads the disk learns nothing of the kernel's memory. */
+    copy->fs_csp = nullptr;
+    copy->fs_maxcluster = nullptr;
+    copy->fs_contigdirs = nullptr;
+    copy->fs_active = nullptr;
     convert_back(copy, ump);
     if (ump->um_ea)
         copy->fs_magic = FS_UFS2EA_MAGIC;

@@ -2,6 +2,7 @@
  * Processes whose doings are recorded, on the volume of a disk. What the records must say is in
  * tests/trace_test, which reads them on this machine.
  */
+#include "abi/old_records.h"
 #include "as_user.h"
 #include "on_disk.h"
 #include <dirent.h>
@@ -13,11 +14,13 @@
 #include <sys/event.h>
 #include <sys/eventfd.h>
 #include <sys/ktrace.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 #include <time.h>
 
 extern "C" {
 int getdents(int fd, char *, std::size_t) asm("__getdents30");
+int compat_43_sendmsg(int fd, const msghdr43 *, int flags);
 }
 
 static constexpr int EVERYTHING = KTR_TYPES | KTR_INHERIT;
@@ -30,6 +33,22 @@ static void create(const char *path)
 }
 
 static void nothing(int) {}
+
+/* The headers of these messages come from the kernel, whose own addresses nobody may read. */
+static void send_messages()
+{
+    int ends[2], passed = 1;
+    iovec piece = {buffer, 1};
+    const msghdr43 old = {.msg_iov = reinterpret_cast<vaddr_t>(&piece),
+                          .msg_iovlen = 1,
+                          .msg_accrights = reinterpret_cast<vaddr_t>(&passed),
+                          .msg_accrightslen = sizeof(passed)};
+
+    CHECK(socketpair(AF_UNIX, SOCK_DGRAM, 0, ends) == 0);
+    CHECK(send(ends[0], buffer, 1, 0) == 1 && recv(ends[1], buffer, 1, 0) == 1);
+    CHECK(compat_43_sendmsg(ends[0], &old, 0) == 1);
+    CHECK(close(ends[0]) == 0 && close(ends[1]) == 0);
+}
 
 /* In this order, which the records must keep. */
 static void do_many_things()
@@ -52,6 +71,7 @@ static void do_many_things()
     CHECK(utrace("most", buffer, KTR_USER_MAXLEN) == 0);
     CHECK(utrace("more", buffer, KTR_USER_MAXLEN + 1) == -1 && errno == ENOSPC);
     CHECK(utrace("nowhere", reinterpret_cast<const void *>(16), 4) == -1 && errno == EFAULT);
+    send_messages();
 
     const pid_t pid = started(fork());
     if (pid == 0) {

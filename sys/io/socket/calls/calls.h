@@ -32,6 +32,21 @@ inline void trace_user(const char *name, const void *data, std::size_t length)
         ktr_kuser(name, data, length);
 }
 
+/* The header of a message that is to be moved, without the kernel's own addresses. */
+inline void trace_message(const msghdr *mp)
+{
+    if (!ktrace_on)
+        return;
+    msghdr told = *mp;
+    if (told.msg_flags & MSG_NAME_IN_MBUF)
+        told.msg_name = nullptr;
+    if (!(told.msg_flags & MSG_IOV_IN_USER))
+        told.msg_iov = nullptr;
+    if (told.msg_flags & MSG_CONTROL_IN_MBUF)
+        told.msg_control = nullptr;
+    ktr_kuser("msghdr", &told, sizeof(told));
+}
+
 /* The data of a message. EMSGSIZE, EINVAL. */
 inline int begin_transfer(segment_transfer *data, const msghdr *mp, uio_rw direction)
 {

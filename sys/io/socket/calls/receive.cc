@@ -14,7 +14,7 @@ int do_sys_recvmsg_so(const held_socket &held, msghdr *mp, held_mbufs *from, mbu
     segment_transfer data;
     mbuf *messages = nullptr;
 
-    trace_user("msghdr", mp, sizeof(*mp));
+    trace_message(mp);
     if (int error = begin_transfer(&data, mp, UIO_READ))
         return error;
     mp->msg_flags &= MSG_USERFLAGS;

@@ -42,7 +42,7 @@ static int send_parts(const held_socket &held, const msghdr *mp, message_parts &
 {
     segment_transfer data;
 
-    trace_user("msghdr", mp, sizeof(*mp));
+    trace_message(mp);
     if (int error = begin_transfer(&data, mp, UIO_WRITE))
         return error;
     if (int error = parts.copy_in(mp))
