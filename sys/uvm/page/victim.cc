@@ -251,13 +251,13 @@ static proc *end_enough(proc *largest) REQUIRES(proc_lock)
     return largest;
 }
 
-/* Some process is about to give back what it has, though not for long yet. */
+/* Some process is about to give back what it has, whoever ends it, though not for long yet. */
 static bool memory_is_coming() REQUIRES(proc_lock)
 {
     static constinit unsigned quiet = 0; /* when nobody was ending last */
 
     for (const proc &p : allproc)
-        if (is_program(p) && !is_whole(p))
+        if (is_program(p) && !may_end(p))
             return getticks() - quiet < PATIENCE;
     quiet = getticks();
     return false;
