@@ -5,6 +5,7 @@
  * after a walk that only counts how much they take.
  */
 #include "abi/errno.h"
+#include "io/socket/sockbuf.h"
 #include "kern/alloc/kmem.h"
 #include "kern/sysctl/sysctl.h"
 #include "lib/libkern/minmax.h"
@@ -15,7 +16,7 @@
 constinit module_hook<int(walkarg *, ifnet *, const rt_addrinfo &)> rtsock_iflist_50_hook = {};
 constinit module_hook<int(walkarg *, ifaddr *, const rt_addrinfo &)> rtsock_iflist_70_hook = {};
 
-static int dump_route(rtentry *rt, void *argument)
+static int dump_route(rtentry *rt, void *argument) REQUIRES(softnet_lock)
 {
     auto *w = static_cast<walkarg *>(argument);
     rt_msghdr rtm = {.rtm_type = RTM_GET, .rtm_use = std::int32_t(rt->rt_use)};
@@ -38,6 +39,7 @@ static int dump_routes(walkarg *w, int family)
         if (family && i != family)
             continue;
         {
+            mutex_guard guard(*softnet_lock);
             spl_guard softnet(IPL_SOFTNET);
             rt_walktree(i, dump_route, w);
         }
