@@ -352,8 +352,9 @@ constexpr std::int64_t ffs_cgimin(const fs *fs, std::uint32_t group)
     return ffs_cgstart(fs, group) + fs->fs_iblkno;
 }
 
-/* Inode numbers fit in 32 bits, since directories have no more for them. The first two are
- * nobody's. */
+/*
+ * Inode numbers fit in 32 bits, since directories have no more for them. Nobody has the first two.
+ */
 constexpr bool ffs_has_inode(const fs *fs, std::uint64_t number)
 {
     return number >= UFS_ROOTINO && number < std::uint64_t{fs->fs_ncg} * fs->fs_ipg;
