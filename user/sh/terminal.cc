@@ -143,8 +143,7 @@ bool regain_terminal()
 
 void read_terminal_again()
 {
-    if (!isatty(0))
-        dup2(terminal, 0);
+    dup2(terminal, 0);
 }
 
 void forget_typed()
