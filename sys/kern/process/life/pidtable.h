@@ -23,8 +23,8 @@ struct pserialize;
 extern "C" {
 extern pserialize *proc_psz;
 
-/* A new process in SIDL that has its number. Takes proc_lock, as the next two do. */
-proc *proc_alloc();
+/* These take proc_lock themselves. */
+proc *proc_alloc(); /* in SIDL, with its number */
 void proc_free_mem(proc *);
 int proc_alloc_lwpid(proc *, lwp *); /* gives the thread its number */
 
