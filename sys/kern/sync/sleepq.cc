@@ -137,8 +137,10 @@ static constexpr unsigned INTERRUPTION =
     return true;
 }
 
-/* The whole way, for sleeps with a time limit, a signal that waits already, or a trace.
- * See sleepq_cancel() for the lock. */
+/*
+ * The whole way, for sleeps with a time limit, a signal that waits already, or a trace. See
+ * sleepq_cancel() for the lock.
+ */
 [[gnu::noinline]] static int block_with_care(int ticks, bool catch_signals, const syncobj *so)
     RELEASES(curlwp) UNCHECKED_LOCKS
 {
