@@ -94,7 +94,7 @@ int ttyldisc_attach(ttyldisc *disc)
     return 0;
 }
 
-static ttyldisc *hold(ttyldisc *disc)
+static ttyldisc *hold_discipline(ttyldisc *disc)
 {
     if (disc && !is_builtin(disc)) {
         KASSERT_TEXT(disc->l_refcnt != UINT_MAX, "(disc)->l_refcnt != UINT_MAX");
@@ -106,7 +106,7 @@ static ttyldisc *hold(ttyldisc *disc)
 ttyldisc *ttyldisc_lookup(const char *name)
 {
     mutex_spin_guard guard(tty_lock);
-    return hold(find_named(name));
+    return hold_discipline(find_named(name));
 }
 
 ttyldisc *ttyldisc_lookup_bynum(int number)
@@ -114,7 +114,7 @@ ttyldisc *ttyldisc_lookup_bynum(int number)
     mutex_spin_guard guard(tty_lock);
     for (ttyldisc &disc : ttyldisc_list)
         if (disc.l_no == number)
-            return hold(&disc);
+            return hold_discipline(&disc);
     return nullptr;
 }
 
