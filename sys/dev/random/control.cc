@@ -276,9 +276,7 @@ template <void (*Act)()>
 static int act_when_set(const sysctl_request *r, const sysctlnode *node)
 {
     int value = 0;
-    sysctlnode copy = *node;
-    copy.sysctl_data = &value;
-    if (int error = sysctl_lookup(r, &copy))
+    if (int error = sysctl_lookup_in(r, node, value))
         return error;
     if (r->newp && value != 0)
         Act();
