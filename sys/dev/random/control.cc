@@ -12,8 +12,8 @@
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 
-/* Who waits for entropy; under the pool's lock. */
-static constinit selinfo readers = {};
+/* Who waits for entropy. */
+static constinit selinfo readers GUARDED_BY(entropy_global.lock) = {};
 
 static constexpr int PATIENTLY = ENTROPY_EXTRACT_WAIT | ENTROPY_EXTRACT_INTR;
 
