@@ -324,8 +324,8 @@ int fileassoc_file_delete(vnode *vp)
 }
 
 /* False: there is too little room. How much is needed is in `count` then. */
-static bool collect(const fileassoc_table *table, const fileassoc *kind, void **data,
-                    std::size_t room, std::size_t *count)
+static bool collect_associated(const fileassoc_table *table, const fileassoc *kind, void **data,
+                               std::size_t room, std::size_t *count)
 {
     mutex_guard guard(fileassoc_lock);
     *count = table->used;
@@ -346,7 +346,7 @@ int fileassoc_table_run(mount *mp, const fileassoc *kind, fileassoc_cb_t functio
         return EEXIST;
     void **data = nullptr;
     std::size_t room = 0, count;
-    while (!collect(table, kind, data, room, &count)) {
+    while (!collect_associated(table, kind, data, room, &count)) {
         if (data)
             kmem_free_array(data, room);
         room = count;

@@ -386,7 +386,7 @@ static inline int walk_path(cache_walk &walk, bool follow, krwlock **lock, vnode
     return EOPNOTSUPP;
 }
 
-/* The walk ends with the lock of the last directory, here and in the next one. */
+/* The walk ends with the lock of the last directory. */
 int cache_lookup_path(cache_walk walk, bool follow, vnode **vpp) UNCHECKED_LOCKS
 {
     krwlock *lock = nullptr;
@@ -396,6 +396,7 @@ int cache_lookup_path(cache_walk walk, bool follow, vnode **vpp) UNCHECKED_LOCKS
     return error;
 }
 
+/* Its steps end with the lock of the last directory. */
 bool cache_go_ahead(cache_walk *walk) UNCHECKED_LOCKS
 {
     cache_walk at = *walk;

@@ -413,7 +413,7 @@ static void attach_device(uhub_softc *sc, int port, usbd_port *up)
     up->up_restartcnt = 0;
 }
 
-static void reconnect(uhub_softc *sc, int port, usbd_port *up)
+static void reconnect_device(uhub_softc *sc, int port, usbd_port *up)
 {
     usbd_device *dev = sc->sc_hub;
 
@@ -497,7 +497,7 @@ static void explore_port(uhub_softc *sc, int port)
         if (usbd_get_port_status(dev, port, &up->up_status))
             return;
         if ((reattach || up->up_status.wPortChange != 0) && handle_changes(sc, port, up, reattach))
-            reconnect(sc, port, up);
+            reconnect_device(sc, port, up);
     }
     if (up->up_dev && up->up_dev->ud_hub)
         up->up_dev->ud_hub->uh_explore(up->up_dev);

@@ -130,7 +130,7 @@ static void take_suspects(collection *c)
 
 /* The suspects that wait in a suspect's queue. */
 template <class Action>
-static void search(const collection &c, const suspect &in, Action action)
+static void search_messages(const collection &c, const suspect &in, Action action)
 {
     socket *so = socket_of(in.fp);
     solockacquire(so);
@@ -146,7 +146,7 @@ static void search(const collection &c, const suspect &in, Action action)
 static void find_what_is_within_reach(const collection &c)
 {
     for (const suspect &s : c.all())
-        search(c, s, [](suspect *found) { found->found++; });
+        search_messages(c, s, [](suspect *found) { found->found++; });
 
     suspect *next = nullptr;
     auto reach = [&next](suspect *s) {
@@ -161,7 +161,7 @@ static void find_what_is_within_reach(const collection &c)
             reach(&s);
     while (const suspect *s = next) {
         next = s->next;
-        search(c, *s, reach);
+        search_messages(c, *s, reach);
     }
 }
 
