@@ -54,6 +54,14 @@ static ttyldisc *find_named(const char *name)
     return nullptr;
 }
 
+static ttyldisc *find_numbered(int number)
+{
+    for (ttyldisc &disc : ttyldisc_list)
+        if (disc.l_no == number)
+            return &disc;
+    return nullptr;
+}
+
 static int number_for(const ttyldisc *disc)
 {
     for (const auto &known : reserved)
@@ -61,13 +69,9 @@ static int number_for(const ttyldisc *disc)
             return known.number;
 
     int number = TTYLDISC_LEGACY_NUMBER_MIN;
-    for (const ttyldisc &other : ttyldisc_list) {
-        if (other.l_no != number)
-            continue;
+    for (; find_numbered(number); number++)
         KASSERT_TEXT(number < TTYLDISC_LEGACY_NUMBER_MAX,
                      "disc->l_no < TTYLDISC_LEGACY_NUMBER_MAX");
-        number++;
-    }
     return number;
 }
 
@@ -94,7 +98,7 @@ int ttyldisc_attach(ttyldisc *disc)
     return 0;
 }
 
-static ttyldisc *hold(ttyldisc *disc)
+static ttyldisc *hold_discipline(ttyldisc *disc)
 {
     if (disc && !is_builtin(disc)) {
         KASSERT_TEXT(disc->l_refcnt != UINT_MAX, "(disc)->l_refcnt != UINT_MAX");
@@ -106,16 +110,13 @@ static ttyldisc *hold(ttyldisc *disc)
 ttyldisc *ttyldisc_lookup(const char *name)
 {
     mutex_spin_guard guard(tty_lock);
-    return hold(find_named(name));
+    return hold_discipline(find_named(name));
 }
 
 ttyldisc *ttyldisc_lookup_bynum(int number)
 {
     mutex_spin_guard guard(tty_lock);
-    for (ttyldisc &disc : ttyldisc_list)
-        if (disc.l_no == number)
-            return hold(&disc);
-    return nullptr;
+    return hold_discipline(find_numbered(number));
 }
 
 ttyldisc *ttyldisc_default()
