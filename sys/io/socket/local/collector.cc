@@ -54,20 +54,17 @@ struct collection {
 
 constinit int unp_defer = 0;
 
-/* The rest under `filelist_lock`. */
-static constinit file *unp_thread_discard = nullptr;
+static constinit file *unp_thread_discard GUARDED_BY(filelist_lock) = nullptr;
 static constinit kcondvar unp_thread_cv = {};
-static constinit volatile bool unp_thread_idle = false; /* nothing is in a message */
+static constinit volatile bool
+    unp_thread_idle WRITES_GUARDED_BY(filelist_lock) = false; /* nothing is in a message */
 
 static socket *socket_of(const file *fp)
 {
     return static_cast<socket *>(fp->f_data);
 }
 
-/*
- * With the socket locked, which covers the connections that wait to be accepted, too: whoever gets
- * the socket gets them.
- */
+/* The socket's lock covers the connections that wait to be accepted, too: who gets it gets them. */
 template <class Action>
 static void for_each_end(socket *so, Action action) REQUIRES(lock_of(so))
 {
@@ -235,7 +232,7 @@ static void close_quickly(file *fp)
     closef(fp);
 }
 
-/* With the list locked before and after. */
+/* Nothing is locked while a file is closed. */
 static void close_discarded() REQUIRES(filelist_lock)
 {
     while (file *fp = unp_thread_discard) {
