@@ -359,7 +359,10 @@ int sys_posix_spawn(lwp *l, const sys_posix_spawn_args *uap, register_t *retval)
     data->sed_refcnt = 1;
     mutex_init(&data->sed_mtx_child, MUTEX_DEFAULT, IPL_NONE);
     cv_init(&data->sed_cv_child_ready, "pspawn");
-    *retval = spawn(l, uap, data);
+    const int error = spawn(l, uap, data);
     spawn_exec_data_release(data);
+    if (error == ERESTART)
+        return error; /* the child was stopped before it had its program: another one begins anew */
+    *retval = error;
     return 0;
 }
