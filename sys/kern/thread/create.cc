@@ -22,6 +22,7 @@
 #include "machine/thread.h"
 #include "uvm/glue.h"
 #include "uvm/pmap/pmap.h"
+#include <utility>
 
 constinit pool_cache_of<lwp> *lwp_cache = nullptr;
 constinit int maxlwp = 0;
@@ -141,30 +142,41 @@ static int count_new_lwp(lwp *creator, proc *p, uid_t uid)
     return EAGAIN;
 }
 
-/* A record for the thread: that of one that is gone and that nobody will ask for, or a new one. */
+/* That of a thread that is gone and that nobody will ask for, or null. */
+static lwp *take_spare_record(proc *p) REQUIRES(p->p_lock)
+{
+    lwp *l = std::exchange(p->p_zomblwp, nullptr);
+
+    if (!l)
+        return nullptr;
+    lwp_free(p, l, true);
+    KASSERT(l->l_inheritedprio == -1);
+    KASSERT(!l->l_pi_lenders);
+    KASSERT(l->l_ts != NULL);
+    mutex_enter(p->p_lock);
+    return l;
+}
+
+/* A record for the thread. The one that is gone counts no more when this one is counted. */
 static int get_record(lwp *creator, proc *p, lwp **record, uid_t *counted_for)
 {
+    int error = 0;
+
     mutex_enter(p->p_lock);
+    lwp *l = take_spare_record(p);
     *counted_for = NOT_COUNTED;
     if (lwps_are_counted(p)) {
         *counted_for = kauth_cred_getuid(p->p_cred);
-        if (int error = count_new_lwp(creator, p, *counted_for)) {
-            mutex_exit(p->p_lock);
-            return error;
-        }
+        error = count_new_lwp(creator, p, *counted_for);
     }
-
-    lwp *l = p->p_zomblwp;
-    if (l) {
-        p->p_zomblwp = nullptr;
-        lwp_free(p, l, true);
-        KASSERT(l->l_inheritedprio == -1);
-        KASSERT(!l->l_pi_lenders);
-        KASSERT(l->l_ts != NULL);
-    } else {
-        mutex_exit(p->p_lock);
+    mutex_exit(p->p_lock);
+    if (error) {
+        if (l)
+            pool_cache_put(lwp_cache, l);
+        return error;
+    }
+    if (!l)
         l = pool_cache_get(lwp_cache, PR_WAITOK);
-    }
     static_cast<lwp_common &>(*l) = {};
     static_cast<lwp_fresh &>(*l) = {};
     *record = l;

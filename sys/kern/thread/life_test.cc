@@ -120,6 +120,10 @@ static void create_too_many(void *identity)
     KCHECK_EQ(dosetrlimit(curlwp, curlwp->l_proc, RLIMIT_NTHR, &limit), 0);
     KCHECK_EQ(sys_setuid(curlwp, &user, nullptr), 0);
     KCHECK_EQ(create_idle_thread(), 0);
+    lwp *gone;
+    KREQUIRE(create_thread([](void *) { lwp_exit(curlwp); }, &gone) == 0);
+    lwp_start(gone, 0);
+    KCHECK(reaches(gone, LSZOMB)); /* and leaves its place */
     KCHECK_EQ(create_idle_thread(), 0);
     KCHECK_EQ(create_idle_thread(), user.uid == 0 ? 0 : EAGAIN);
     KCHECK_EQ(chglwpcnt(user.uid, 0), user.uid == 0 ? 3 : 2);
