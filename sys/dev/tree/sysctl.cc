@@ -65,7 +65,7 @@ static int sysctl_kern_drivers(const sysctl_request *r, const sysctlnode *)
     const std::size_t room = *r->oldlenp;
     std::size_t done = 0;
     int error = 0;
-    sysctl_unlock();
+    const tree_unlocked open;
     for (int i = 0; error == 0 && i < devsw_conversions(); i++) {
         const devsw_conv row = devsw_conversion(i);
         if (!row.d_name)
@@ -78,7 +78,6 @@ static int sysctl_kern_drivers(const sysctl_request *r, const sysctlnode *)
         if (error == 0)
             done += sizeof(record);
     }
-    sysctl_relock();
     *r->oldlenp = done;
     return error;
 }

@@ -252,12 +252,10 @@ static int sysctl_kern_proc_args(const sysctl_request *r, const sysctlnode *node
     if (what < KERN_PROC_ARGV || what > KERN_PROC_CWD)
         return EINVAL;
 
-    sysctl_unlock();
-    const int error = what == KERN_PROC_PATHNAME ? show_program(r)
-                      : what == KERN_PROC_CWD    ? show_directory(r)
-                                                 : show_arguments(r);
-    sysctl_relock();
-    return error;
+    const tree_unlocked open;
+    return what == KERN_PROC_PATHNAME ? show_program(r)
+           : what == KERN_PROC_CWD    ? show_directory(r)
+                                      : show_arguments(r);
 }
 
 void sysctl_proc_args_setup(sysctllog **)

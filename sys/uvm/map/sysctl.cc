@@ -196,10 +196,8 @@ static int sysctl_vmproc(const sysctl_request *r, const sysctlnode *node)
         return EINVAL;
 
     /* To look at a map may take long. */
-    sysctl_unlock();
-    int error = report_vmmap(r, r->name[1], r->name[2]);
-    sysctl_relock();
-    return error;
+    const tree_unlocked open;
+    return report_vmmap(r, r->name[1], r->name[2]);
 }
 
 /* Whoever has a page there turns the kernel's null pointers into his own data. */
