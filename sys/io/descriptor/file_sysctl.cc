@@ -75,7 +75,7 @@ private:
         return &places_[i];
     }
 
-    unsigned bits_ = 8, count_ = 0;
+    unsigned bits_ = 6, count_ = 0;
     const file **places_;
 };
 

@@ -89,6 +89,16 @@ static bool processes_can_end()
     return true;
 }
 
+static int list_mappings_of_parent()
+{
+    return ask_sysctl({{CTL_VM, 16, 1, curproc()->p_pptr->p_pid, 8}, 5}, PAGE_SIZE);
+}
+
+static bool own_memory_can_be_given_back()
+{
+    return curproc()->p_vmspace->vm_refcnt == 1;
+}
+
 /* There are more than the buffer has room for. */
 static int list_vnodes()
 {
@@ -166,6 +176,7 @@ static constexpr struct {
     {[] { return ask_sysctl(most_processes_path, sizeof(int), true); },
      [] { return can_be_had(&sysctl_treelock); }},
     {[] { return list_files(EVERY_DESCRIPTOR); }, processes_can_end},
+    {list_mappings_of_parent, own_memory_can_be_given_back},
     {list_mounts, root_can_be_suspended},
     {list_vnodes, root_can_be_suspended},
     {[] { return list_files(EVERY_FILE_ONCE); }, files_can_be_listed},
@@ -184,6 +195,7 @@ KTEST(nobody_waits_for_a_programs_pages_with_what_others_need)
     run_process([] {
         const int most_processes = maxproc;
         bool was_set = false;
+        own(most_processes); /* for this process to have a mapping */
         for (const auto &[call, others_go_on] : cases) {
             check_silent_buffer(call, others_go_on);
             was_set |= std::exchange(maxproc, most_processes) != most_processes;
