@@ -213,6 +213,7 @@ static void inherit_belongings(proc *child, proc *parent, int flags)
         child->p_limit = limits;
     }
     child->p_sigacts = sigactsinit(parent, flags & FORK_SHARESIGS);
+    child->p_sigctx = parent->p_sigctx; /* once more: another thread may have changed an action */
     child->p_stats = pstatscopy(parent->p_stats);
 
     if (parent->p_traceflag & KTR_INHERIT) {
