@@ -341,6 +341,7 @@ static void look_at_action(void *)
     const sigact_sigdesc &action = p->p_sigacts->sa_sigdesc[SIGUSR1];
 
     KCHECK(!sig_is_default(action) && sigismember(&p->p_sigctx.ps_sigcatch, SIGUSR1));
+    KCHECK(p->p_flag & PK_CLDSIGIGN);
     end_process(0);
 }
 
@@ -350,6 +351,7 @@ static void change_action_while_forking()
     constexpr vaddr_t CODE = 0x10000;
     const sys_rasctl_args sequence = {user_ptr<void>(CODE), 4, RAS_INSTALL};
     const struct sigaction caught = {.sa_handler = reinterpret_cast<void (*)(int)>(CODE)};
+    const struct sigaction ignored = {.sa_handler = reinterpret_cast<void (*)(int)>(1)};
     proc *p = curproc();
     lwp *forker;
 
@@ -368,6 +370,7 @@ static void change_action_while_forking()
         lwp_start(forker, 0);
         kpause("test", false, 3, nullptr);
         KCHECK_EQ(sigaction1(curlwp, SIGUSR1, &caught, nullptr, CODE, SIGTRAMP_SIGINFO), 0);
+        KCHECK_EQ(sigaction1(curlwp, SIGCHLD, &ignored, nullptr, 0, 0), 0);
     }
     kpause("test", false, 3, nullptr);
     KCHECK_EQ(wait_for(P_ALL, 0).error, 0);
