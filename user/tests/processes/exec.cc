@@ -250,8 +250,8 @@ static void refuse_what_is_no_program()
 /* Memory that begins empty has a place in the file, too, but there may be nothing. */
 static void run_with_empty_segment()
 {
-    static constexpr elf32_segment empty = {PT_LOAD, 0x7fff1000, 0x20001000, 0, 0, 0x3000,
-                                            PF_R | PF_W, 0x10000};
+    static constexpr elf32_segment empty = {PT_LOAD, 0x7fff1000, 0x20001000,  0,
+                                            0,       0x3000,     PF_R | PF_W, 0x10000};
     const unsigned size = read_file(self);
     const auto *header = reinterpret_cast<const elf32_header *>(buffer);
     auto *segments = reinterpret_cast<elf32_segment *>(buffer + header->e_phoff);
