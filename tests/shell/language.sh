@@ -55,6 +55,9 @@ cd link; [ "$(pwd)" = "$PWD" ]; echo $?; cd ..; ls; cd link/../g; cd "$OLDPWD"; 
 mkdir d; cd d; mv ../d ../e; cd "$(pwd -P)"; cd ..; ls; rmdir e
 X=old; Y=1; X=new sh -c 'echo $X,$Y'; echo $X; Z=1 true; echo "[$Z]"
 sleep 9 & kill -TERM $!; wait $!; echo $?; sleep 9 & kill -KILL $!; wait $!; echo $?
+# Whoever leaves many jobs behind ends at once, too.
+kill $(sh -c 'sleep 999 >f 2>&1 & echo $!; for i in 1 2 3 4 5; do for j in 1 2 3 4 5; do : & done; done
+    for i in $(sleep 1); do :; done'); echo $?; rm f
 
 y="it's  *"; export x=$y; set >vars; x=; . ./vars; echo "$x"; rm vars
 echo $(echo a # b) it's

@@ -257,14 +257,14 @@ int wait_for(job *j)
 int refused_behind()
 {
     /* A refusal comes at once: nobody waits for what goes on. */
-    for (int tries = 20; jobs && refusal == 0; tries--) {
+    for (int tries = 20; jobs && refusal == 0;) {
         int status;
         const pid_t child = waitpid(-1, &status, WNOHANG);
         if (child > 0) {
             note_change(child, status);
             continue;
         }
-        if (child == -1 || tries == 0)
+        if (child == -1 || tries-- == 0)
             break;
         const timespec moment = {.tv_sec = 0, .tv_nsec = 10'000'000};
         nanosleep(&moment, nullptr);

@@ -106,7 +106,7 @@ static bool announce_bus(device *self, int flags)
 static int pcirescan(device *self, const char *interface, const int *locators)
 {
     KASSERT(interface && strcmp(interface, "pci") == 0);
-    KASSERT_TEXT(locators, "locators");
+    KASSERT(locators);
     pci_enumerate_bus(static_cast<pci_bus_softc *>(device_private(self)), locators, nullptr,
                       nullptr);
     return 0;

@@ -191,7 +191,7 @@ static void eventfd_filt_detach(knote *kn)
     eventfd *efd = counter_of(kn->kn_fp);
     const mutex_guard guard(efd->efd_lock);
 
-    KASSERT_TEXT(kn->kn_hook == efd, "kn->kn_hook == efd");
+    KASSERT(kn->kn_hook == efd);
     selremove_knote(watched_side(efd, kn), kn);
 }
 

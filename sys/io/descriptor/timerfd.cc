@@ -206,7 +206,7 @@ static void timerfd_filt_read_detach(knote *kn)
     timerfd *tfd = timer_of(kn->kn_fp);
     const mutex_spin_guard guard(itimer_mutex);
 
-    KASSERT_TEXT(kn->kn_hook == tfd, "kn->kn_hook == tfd");
+    KASSERT(kn->kn_hook == tfd);
     selremove_knote(&tfd->tfd_read_sel, kn);
 }
 

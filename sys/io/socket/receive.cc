@@ -358,7 +358,7 @@ static mbuf *peek_head(incoming &in) REQUIRES(lock_of(in.so))
     mbuf **end = in.request.control;
 
     if (in.so->so_proto->pr_flags & PR_WITHADDR) {
-        KASSERT_TEXT(m->m_type == MT_SONAME, "m->m_type == MT_SONAME");
+        KASSERT(m->m_type == MT_SONAME);
         if (in.request.address)
             *in.request.address = m_copym(m, 0, m->m_len, M_NOSLEEP);
         m = m->m_next;

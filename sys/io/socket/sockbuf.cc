@@ -81,7 +81,7 @@ void sbcompress(sockbuf *sb, mbuf *m, mbuf *n)
 
 void sbappend(sockbuf *sb, mbuf *m)
 {
-    KASSERT_TEXT(solocked(sb->sb_so), "solocked(sb->sb_so)");
+    KASSERT(solocked(sb->sb_so));
     if (!m)
         return;
 
@@ -94,8 +94,8 @@ void sbappend(sockbuf *sb, mbuf *m)
 
 void sbappendstream(sockbuf *sb, mbuf *m)
 {
-    KASSERT_TEXT(solocked(sb->sb_so), "solocked(sb->sb_so)");
-    KASSERT_TEXT(sb->sb_mb == sb->sb_lastrecord, "sb->sb_mb == sb->sb_lastrecord");
+    KASSERT(solocked(sb->sb_so));
+    KASSERT(sb->sb_mb == sb->sb_lastrecord);
     sbcompress(sb, m, sb->sb_mbtail);
     sb->sb_lastrecord = sb->sb_mb;
 }
@@ -115,7 +115,7 @@ static void append_rest(sockbuf *sb, mbuf *m0) REQUIRES(lock_of(sb))
 
 void sbappendrecord(sockbuf *sb, mbuf *m0)
 {
-    KASSERT_TEXT(solocked(sb->sb_so), "solocked(sb->sb_so)");
+    KASSERT(solocked(sb->sb_so));
     if (!m0)
         return;
     sbcharge(sb, m0);
@@ -133,7 +133,7 @@ static bool is_urgent(const mbuf *record)
 
 void sbinsertoob(sockbuf *sb, mbuf *m0)
 {
-    KASSERT_TEXT(solocked(sb->sb_so), "solocked(sb->sb_so)");
+    KASSERT(solocked(sb->sb_so));
     if (!m0)
         return;
 
@@ -177,7 +177,7 @@ static mbuf *address_mbuf(const sockaddr *address)
 
 int sbappendaddr(sockbuf *sb, const sockaddr *address, mbuf *m0, mbuf *control)
 {
-    KASSERT_TEXT(solocked(sb->sb_so), "solocked(sb->sb_so)");
+    KASSERT(solocked(sb->sb_so));
     if (m0 && !(m0->m_flags & M_PKTHDR))
         panic("sbappendaddr");
 
@@ -196,7 +196,7 @@ int sbappendaddr(sockbuf *sb, const sockaddr *address, mbuf *m0, mbuf *control)
 
 int sbappendcontrol(sockbuf *sb, mbuf *m0, mbuf *control)
 {
-    KASSERT_TEXT(solocked(sb->sb_so), "solocked(sb->sb_so)");
+    KASSERT(solocked(sb->sb_so));
     if (!control)
         panic("sbappendcontrol");
 
@@ -228,7 +228,7 @@ int sbappendaddrchain(sockbuf *sb, const sockaddr *address, mbuf *packets, int)
 {
     mbuf *first = nullptr, **end = &first;
 
-    KASSERT_TEXT(solocked(sb->sb_so), "solocked(sb->sb_so)");
+    KASSERT(solocked(sb->sb_so));
     for (mbuf *packet = packets; packet; packet = packet->m_nextpkt) {
         *end = with_address(address, packet);
         if (!*end) {
@@ -261,7 +261,7 @@ static mbuf *drop_one(sockbuf *sb, mbuf *m) REQUIRES(lock_of(sb))
 
 void sbdrop(sockbuf *sb, int length)
 {
-    KASSERT_TEXT(solocked(sb->sb_so), "solocked(sb->sb_so)");
+    KASSERT(solocked(sb->sb_so));
     mbuf *m = sb->sb_mb;
     mbuf *next_record = m ? m->m_nextpkt : nullptr;
 
@@ -289,7 +289,7 @@ void sbdrop(sockbuf *sb, int length)
 
 void sbdroprecord(sockbuf *sb)
 {
-    KASSERT_TEXT(solocked(sb->sb_so), "solocked(sb->sb_so)");
+    KASSERT(solocked(sb->sb_so));
     mbuf *m = sb->sb_mb;
 
     if (!m)
@@ -306,7 +306,7 @@ void sbflush(sockbuf *sb)
     /* An empty record has no bytes, but memory. */
     while (sb->sb_storage > 0)
         sbdrop(sb, sb->sb_cc);
-    KASSERT_TEXT(sb->sb_cc == 0, "sb->sb_cc == 0");
+    KASSERT(sb->sb_cc == 0);
     KASSERT_TEXT(!sb->sb_mb, "sb->sb_mb == NULL");
     KASSERT_TEXT(!sb->sb_mbtail, "sb->sb_mbtail == NULL");
     KASSERT_TEXT(!sb->sb_lastrecord, "sb->sb_lastrecord == NULL");

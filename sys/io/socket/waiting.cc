@@ -25,7 +25,7 @@ static int sleep_unlocked(socket *so, kcondvar *cv, int ticks, bool catch_signal
 
 int sbwait(sockbuf *sb)
 {
-    KASSERT_TEXT(solocked(sb->sb_so), "solocked(sb->sb_so)");
+    KASSERT(solocked(sb->sb_so));
     sb->sb_flags |= SB_WAITING;
     return sleep_unlocked(sb->sb_so, &sb->sb_cv, sb->sb_waitticks, !(sb->sb_flags & SB_UNINTR));
 }

@@ -316,13 +316,17 @@ static void wait_for_page(void *)
     kthread_exit(0);
 }
 
-/* While somebody does I/O on a page others wait for it, and it may go under their eyes. */
+/*
+ * While somebody does I/O on a page others wait for it, and it may go under their eyes. Or it was
+ * about to be locked when they came, and is not any more.
+ */
 KTEST(faults_on_a_busy_page)
 {
     const int before = count_anon_pages();
+    const int wired = uvmexp.wired;
 
-    for (int round = 0; round < 2; round++) {
-        const bool unmapped = round == 1;
+    for (int round = 0; round < 3; round++) {
+        const bool unmapped = round == 1, unlocked = round == 2;
         vmspace *vm = awaited_space = new_space();
         map_pages(vm, BASE, 2);
         KCHECK(user_store(vm, BASE, 1));
@@ -336,6 +340,9 @@ KTEST(faults_on_a_busy_page)
             pg->flags |= PG_BUSY;
             pmap_page_protect(pg, VM_PROT_NONE);
         }
+        vm_map_entry *entry;
+        KREQUIRE(uvm_map_lookup_entry(&vm->vm_map_, BASE, &entry));
+        entry->wired_count = unlocked;
 
         test_threads threads;
         fault_result = -1;
@@ -346,11 +353,14 @@ KTEST(faults_on_a_busy_page)
             rw_enter(lock, RW_WRITER);
             uvm_anon_release(anon); /* unlocks */
         } else {
+            if (unlocked)
+                KCHECK_EQ(uvm_map_pageable(&vm->vm_map_, BASE, BASE + ptoa(2), true, 0), 0);
             rw_write_guard guard(*lock);
             uvm_page_unbusy(&pg, 1);
         }
         threads.join();
         KCHECK_EQ(fault_result, unmapped ? EFAULT : 0);
+        KCHECK_EQ(uvmexp.wired, wired);
         uvmspace_free(vm);
     }
     KCHECK_EQ(count_anon_pages(), before);

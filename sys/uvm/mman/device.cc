@@ -57,7 +57,7 @@ static bool may_map(dev_t dev, vm_prot_t prot, voff_t offset, vsize_t size)
 
     KASSERTMSG_TEXT((offset & voff_t{PAGE_MASK}) == 0, "(off % PAGE_SIZE) == 0", "off=%jd",
                     std::intmax_t(offset));
-    KASSERTMSG_TEXT(size >= PAGE_SIZE, "size >= PAGE_SIZE", "size=%u", unsigned(size));
+    KASSERTMSG(size >= PAGE_SIZE, "size=%u", unsigned(size));
     for (vsize_t at = 0; at < size; at += PAGE_SIZE) {
         const auto there = voff_t(std::uint64_t(offset) + at);
         if (cdev_mmap(dev, there, prot) == -1 || killed_at_preempt_point())

@@ -96,7 +96,7 @@ static void physio_done(work *item, void *)
     const int done = bp->b_bcount - bp->b_resid;
     const bool ours = bp != ps->ps_orig_bp;
 
-    KASSERT_TEXT((bp->b_flags & B_PHYS) != 0, "(bp->b_flags & B_PHYS) != 0");
+    KASSERT((bp->b_flags & B_PHYS) != 0);
     unwire(ps, bp);
     {
         mutex_guard guard(ps->ps_lock);

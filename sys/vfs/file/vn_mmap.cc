@@ -109,7 +109,7 @@ int vn_mmap(file *fp, off_t *offset, std::size_t size, int prot, int *flags, int
 {
     vnode *vp = static_cast<vnode *>(fp->f_data);
     lwp *l = curlwp;
-    KASSERT_TEXT(size > 0, "size > 0");
+    KASSERT(size > 0);
     if (vp->v_type != VREG && vp->v_type != VCHR && vp->v_type != VBLK)
         return ENODEV;
     const bool device = vp->v_type == VCHR;

@@ -153,7 +153,7 @@ static dirhash_entry *find_dirhash_entry(dirhash *dirh, std::uint32_t hash, std:
         const dirhash_entry *dirh_e = &entry;
         if (dirh_e->hashvalue != hash || dirh_e->offset != offset || dirh_e->d_namlen != length)
             continue;
-        KASSERT_TEXT(dirh_e->entry_size == entry_size, "dirh_e->entry_size == entry_size");
+        KASSERT(dirh_e->entry_size == entry_size);
         return &entry;
     }
     return nullptr;
@@ -162,8 +162,8 @@ static dirhash_entry *find_dirhash_entry(dirhash *dirh, std::uint32_t hash, std:
 void dirhash_enter(dirhash *dirh, const char *name, std::size_t length, std::int64_t offset,
                    std::uint32_t entry_size, bool is_new)
 {
-    KASSERT_TEXT(dirh, "dirh");
-    KASSERT_TEXT(dirh->refcnt > 0, "dirh->refcnt > 0");
+    KASSERT(dirh);
+    KASSERT(dirh->refcnt > 0);
     if (!is_new && dirh->flags & DIRH_COMPLETE)
         return;
     const std::uint32_t hash = hash_name(name, length);
@@ -182,11 +182,11 @@ void dirhash_enter(dirhash *dirh, const char *name, std::size_t length, std::int
 
 void dirhash_enter_freed(dirhash *dirh, std::int64_t offset, std::uint32_t entry_size)
 {
-    KASSERT_TEXT(dirh, "dirh");
-    KASSERT_TEXT(dirh->refcnt > 0, "dirh->refcnt > 0");
+    KASSERT(dirh);
+    KASSERT(dirh->refcnt > 0);
     for (const dirhash_entry &gap : dirh->free_entries) {
         const dirhash_entry *dirh_e = &gap;
-        KASSERT_TEXT(dirh_e->offset != offset, "dirh_e->offset != offset");
+        KASSERT(dirh_e->offset != offset);
     }
     add_entry(dirh, dirh->free_entries, {0, offset, 0, entry_size, {}});
 }
@@ -194,13 +194,13 @@ void dirhash_enter_freed(dirhash *dirh, std::int64_t offset, std::uint32_t entry
 void dirhash_remove(dirhash *dirh, const char *name, std::size_t length, std::int64_t offset,
                     std::uint32_t entry_size)
 {
-    KASSERT_TEXT(dirh, "dirh");
-    KASSERT_TEXT(dirh->refcnt > 0, "dirh->refcnt > 0");
+    KASSERT(dirh);
+    KASSERT(dirh->refcnt > 0);
     dirhash_entry *entry =
         find_dirhash_entry(dirh, hash_name(name, length), length, offset, entry_size);
     if (!entry)
         panic("dirhash_remove couldn't find entry in hash table\n");
-    KASSERT_TEXT(dirh->num_files > 0, "dirh->num_files > 0");
+    KASSERT(dirh->num_files > 0);
     drop_entry(dirh, entry);
     dirh->num_files--;
     if (entry_size > 0)
@@ -209,8 +209,8 @@ void dirhash_remove(dirhash *dirh, const char *name, std::size_t length, std::in
 
 bool dirhash_lookup(dirhash *dirh, const char *name, std::size_t length, dirhash_entry **result)
 {
-    KASSERT_TEXT(dirh, "dirh");
-    KASSERT_TEXT(dirh->refcnt > 0, "dirh->refcnt > 0");
+    KASSERT(dirh);
+    KASSERT(dirh->refcnt > 0);
     const std::uint32_t hash = *result ? (*result)->hashvalue : hash_name(name, length);
     dirhash_entry *entry =
         *result ? dirhash::entry_list::next(*result) : line_of(dirh, hash).first();
@@ -222,8 +222,8 @@ bool dirhash_lookup(dirhash *dirh, const char *name, std::size_t length, dirhash
 
 bool dirhash_lookup_freed(dirhash *dirh, std::uint32_t min_size, dirhash_entry **result)
 {
-    KASSERT_TEXT(dirh, "dirh");
-    KASSERT_TEXT(dirh->refcnt > 0, "dirh->refcnt > 0");
+    KASSERT(dirh);
+    KASSERT(dirh->refcnt > 0);
     dirhash_entry *entry =
         *result ? dirhash::entry_list::next(*result) : dirh->free_entries.first();
     while (entry && entry->entry_size < min_size)
@@ -234,6 +234,6 @@ bool dirhash_lookup_freed(dirhash *dirh, std::uint32_t min_size, dirhash_entry *
 
 bool dirhash_dir_isempty(const dirhash *dirh)
 {
-    KASSERT_TEXT(dirh->flags & DIRH_COMPLETE, "dirh->flags & DIRH_COMPLETE");
+    KASSERT(dirh->flags & DIRH_COMPLETE);
     return dirh->num_files <= 1;
 }

@@ -117,7 +117,7 @@ static void move_to(namecache *ncp, lru_id list) REQUIRES(cache_lru_lock)
         namecache *ncp = cache_lru.list[LRU_ACTIVE].first();
         if (!ncp)
             return;
-        KASSERT_TEXT(ncp->nc_lrulist == LRU_ACTIVE, "ncp->nc_lrulist == LRU_ACTIVE");
+        KASSERT(ncp->nc_lrulist == LRU_ACTIVE);
         move_to(ncp, LRU_INACTIVE);
     }
 }
@@ -138,7 +138,7 @@ static inline void deactivate() REQUIRES(cache_lru_lock)
     namecache *ncp = entries_of(dvp).find(wanted);
     if (!ncp)
         return nullptr;
-    KASSERT_TEXT(ncp->nc_dvp == dvp, "ncp->nc_dvp == dvp");
+    KASSERT(ncp->nc_dvp == dvp);
     if (ncp->nc_lrulist != LRU_ACTIVE)
         namecache_activate(ncp);
     return ncp;

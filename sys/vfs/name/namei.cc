@@ -420,7 +420,7 @@ int lookup_for_nfsd_index(nameidata *ndp, vnode *directory)
     namei_state state;
     namei_init(state, ndp);
     componentname *cnp = state.cnp;
-    KASSERT_TEXT((cnp->cn_flags & LOCKPARENT) == 0, "(cnp->cn_flags & LOCKPARENT) == 0");
+    KASSERT((cnp->cn_flags & LOCKPARENT) == 0);
     cnp->cn_nameptr = ndp->ni_pnbuf;
     cnp->cn_namelen = strlen(cnp->cn_nameptr);
     if (cnp->cn_namelen > KERNEL_NAME_MAX)
