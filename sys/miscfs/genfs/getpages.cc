@@ -3,6 +3,7 @@
 #include "kern/base/assert.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
+#include "lib/libkern/rounding.h"
 #include "lib/libkern/string.h"
 #include "miscfs/genfs/node.h"
 #include "miscfs/genfs/pages.h"
@@ -14,11 +15,6 @@
 #include "vfs/mount/fstrans.h"
 
 static constexpr unsigned SMALL = MAXPHYS / PAGE_SIZE;
-
-static off_t round_up(off_t offset, off_t unit)
-{
-    return (offset + unit - 1) & ~(unit - 1);
-}
 
 void genfs_rel_pages(vm_page **pages, unsigned npages)
 {
@@ -68,13 +64,13 @@ private:
     int look_up();
     int plan();
     int begin();
-    int find(unsigned first, off_t offset, unsigned count);
+    int find(unsigned first, off_t offset, unsigned count) REQUIRES(uobj_->vmobjlock);
     bool all_there() const;
     void prepare_overwrite();
     int read();
     int start_reading(buf *, std::size_t bytes, bool *sawhole, bool *started);
     void clear_tail(char *address, std::size_t from) const;
-    void finish();
+    void finish() REQUIRES(uobj_->vmobjlock);
 
     vop_getpages_args *ap_;
     vnode *vp_;
@@ -225,7 +221,7 @@ int page_reader::begin()
     return journal_.begin(mp);
 }
 
-/* With the object locked. EBUSY: somebody has one, and we may not wait. ENOMEM. */
+/* EBUSY: somebody has one, and we may not wait. ENOMEM. */
 int page_reader::find(unsigned first, off_t offset, unsigned count)
 {
     unsigned found = count;
@@ -365,7 +361,7 @@ int page_reader::read()
     return error;
 }
 
-/* Hand over what was wanted, and let go of the rest. With the object locked. */
+/* Hand over what was wanted, and let go of the rest. */
 void page_reader::finish()
 {
     for (unsigned i = 0; i < npages_; i++) {

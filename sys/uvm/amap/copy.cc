@@ -1,5 +1,6 @@
 /* Giving an entry its own amap: at its first write, or at once when its pages are wired. */
 #include "kern/base/assert.h"
+#include "lib/libkern/rounding.h"
 #include "lib/libkern/string.h"
 #include "uvm/amap/impl.h"
 #include "uvm/object/aobj.h"
@@ -19,7 +20,7 @@ static void clip_to_chunk(vm_map *map, vm_map_entry *entry, vaddr_t start, vaddr
     REQUIRES(map->lock)
 {
     start &= ~(CHUNK - 1);
-    end = (end + CHUNK - 1) & ~(CHUNK - 1);
+    end = round_up(end, CHUNK);
     if (start > entry->start && start < entry->end)
         uvm_map_clip_start(map, entry, start);
     if (end >= start && end > entry->start && end < entry->end)
@@ -130,7 +131,7 @@ enum class cow_result { done, busy, no_memory };
 
 /*
  * Put a copy of its own into the slot, in place of an anon that others have too. The amap stays
- * locked only if that is done, here and in the next one.
+ * locked only if that is done.
  */
 static cow_result own_copy(vm_amap *amap, int slot) UNCHECKED_LOCKS
 {
@@ -174,6 +175,7 @@ static cow_result own_copy(vm_amap *amap, int slot) UNCHECKED_LOCKS
     return cow_result::done;
 }
 
+/* The amap stays locked only if all is done: see own_copy(). */
 static cow_result own_all(vm_amap *amap) UNCHECKED_LOCKS
 {
     for (int i = 0; i < amap->am_nused; i++) {
@@ -191,7 +193,7 @@ static cow_result own_all(vm_amap *amap) UNCHECKED_LOCKS
     return cow_result::done;
 }
 
-/* See own_copy(). */
+/* See own_copy() for the lock. */
 void amap_cow_now(vm_map *, vm_map_entry *entry) UNCHECKED_LOCKS
 {
     vm_amap *amap = entry->aref.ar_amap;
