@@ -25,7 +25,7 @@ struct lockf {
     off_t lf_start;
     off_t lf_end; /* the last byte; -1: to the end, wherever that will be */
     void *lf_id;
-    vnode *lf_vnode; /* null when the file was taken away from it */
+    vnode *lf_vnode;
     lockf **lf_head;
     lockf *lf_next; /* of a request: the lock that it waits for */
     tailq_link<lockf> lf_owned;
@@ -183,6 +183,12 @@ static bool is_deadlock(const lockf *blocker)
 
 static void unlock_range(lockf **head, const lockf &range, lockf **spare);
 
+/* It has no locks any more, and none may come. */
+static bool is_taken_away(const vnode *vp)
+{
+    return VNODE_TO_VIMPL(vp)->vi_state >= VS_RECLAIMING;
+}
+
 /* Until nobody is in the way. */
 static int wait_for_others(lockf *request) REQUIRES(lockf_lock)
 {
@@ -204,7 +210,7 @@ static int wait_for_others(lockf *request) REQUIRES(lockf_lock)
             still->lf_blkhd.remove(request);
         if (error)
             return error;
-        if (!request->lf_vnode)
+        if (is_taken_away(request->lf_vnode))
             return EBADF;
     }
     return 0;
@@ -355,7 +361,7 @@ int lf_advlock(vop_advlock_args *ap, lockf **head, off_t size)
     bool taken = false;
     {
         mutex_guard guard(lockf_lock);
-        if (VNODE_TO_VIMPL(ap->a_vp)->vi_state >= VS_RECLAIMING)
+        if (is_taken_away(ap->a_vp))
             error = EBADF;
         else if (ap->a_op == F_SETLK)
             error = set_lock(request, &spare, &taken);
@@ -381,10 +387,8 @@ int vn_advlock(vop_advlock_args *ap)
 static void refuse_waiters(lockf *lock, const vnode *vp)
 {
     for (lockf &waiter : lock->lf_blkhd)
-        if (waiter.lf_vnode == vp) {
-            waiter.lf_vnode = nullptr;
+        if (waiter.lf_vnode == vp)
             cv_broadcast(&waiter.lf_cv);
-        }
 }
 
 void lf_purge(lockf **head, const vnode *vp)

@@ -3,6 +3,8 @@
 #include "dev/switch/number.h"
 #include "kern/auth/cred.h"
 #include "kern/test/ktest.h"
+#include "kern/test/threads.h"
+#include "kern/thread/lwp.h"
 #include "vfs/vnode/vnode_call.h"
 #include "vfs/vnode/vnode_impl.h"
 
@@ -31,6 +33,48 @@ KTEST(whoever_may_not_wait_for_a_vnode_shares_its_lock_or_goes_without)
     VOP_UNLOCK(vp);
     KREQUIRE(vn_lock(vp, LK_EXCLUSIVE | LK_NOWAIT) == 0);
     VOP_UNLOCK(vp);
+}
+
+namespace
+{
+
+/* Somebody who wants a whole file for himself, and waits for it. */
+struct lock_request {
+    vnode *vp;
+    int error;
+};
+
+} // namespace
+
+static int change_lock(vnode *vp, void *owner, int operation)
+{
+    flock range = {.l_type = F_WRLCK, .l_whence = SEEK_SET};
+    return VOP_ADVLOCK(vp, owner, operation, &range, F_FLOCK | F_WAIT);
+}
+
+static void wait_for_lock(void *argument)
+{
+    auto *request = static_cast<lock_request *>(argument);
+    request->error = change_lock(request->vp, request, F_SETLK);
+    vrele(request->vp);
+    kthread_exit(0);
+}
+
+/* Whoever waited is woken twice before he runs. */
+KTEST(a_lock_becomes_free_just_before_its_file_is_revoked)
+{
+    lock_request request = {.error = -1};
+    KREQUIRE(cdevvp(null_device, &request.vp) == 0);
+    vref(request.vp);
+    KREQUIRE(change_lock(request.vp, request.vp, F_SETLK) == 0);
+    {
+        test_threads threads;
+        lwp *waiter = threads.start(wait_for_lock, &request, PRI_USER);
+        KREQUIRE(wait_until([waiter] { return waiter->l_wchan != nullptr; }));
+        KCHECK_EQ(change_lock(request.vp, request.vp, F_UNLCK), 0);
+        vgone(request.vp);
+    }
+    KCHECK_EQ(request.error, EBADF);
 }
 
 KTEST_PANICS(a_vnode_that_is_used_wrongly_is_described,
