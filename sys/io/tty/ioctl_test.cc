@@ -8,21 +8,23 @@
 
 KTEST(disciplines_have_names_and_numbers)
 {
-    static constinit ttyldisc ppp = {}, first = {}, second = {};
+    static constinit ttyldisc ppp = {}, first = {}, second = {}, third = {};
     pseudo_terminal pty;
     char name[TTLINEDNAMELEN] = "ppp";
     int number;
 
-    ppp = first = second = *ttyldisc_default();
+    ppp = first = second = third = *ttyldisc_default();
     ppp.l_name = "ppp";
     first.l_name = "first";
     second.l_name = "second";
+    third.l_name = "third";
     KCHECK_EQ(pty.control(pty.slave, TIOCSLINED, name), ENXIO);
     KCHECK_EQ(ttyldisc_attach(&ppp), 0);
     KCHECK_EQ(ttyldisc_attach(&ppp), EEXIST);
     KCHECK_EQ(ttyldisc_attach(&first), 0);
     KCHECK_EQ(ttyldisc_attach(&second), 0);
-    KCHECK(ppp.l_no == 5 && first.l_no == 10 && second.l_no == 11);
+    KCHECK_EQ(ttyldisc_attach(&third), 0);
+    KCHECK(ppp.l_no == 5 && first.l_no == 10 && second.l_no == 11 && third.l_no == 12);
 
     strlcpy(name, "ppp", sizeof(name));
     KCHECK_EQ(pty.control(pty.slave, TIOCSLINED, name), 0);
@@ -36,7 +38,7 @@ KTEST(disciplines_have_names_and_numbers)
     KCHECK_EQ(pty.control(pty.slave, TIOCGLINED, name), 0);
     KCHECK(strcmp(name, "ntty") == 0);
     KCHECK(ttyldisc_detach(&ppp) == 0 && ttyldisc_detach(&first) == 0 &&
-           ttyldisc_detach(&second) == 0);
+           ttyldisc_detach(&second) == 0 && ttyldisc_detach(&third) == 0);
     KCHECK_EQ(ttyldisc_detach(ttyldisc_default()), EBUSY);
     number = 0;
     KCHECK_EQ(pty.control(pty.slave, TIOCSETD, &number), 0);

@@ -54,6 +54,14 @@ static ttyldisc *find_named(const char *name)
     return nullptr;
 }
 
+static ttyldisc *find_numbered(int number)
+{
+    for (ttyldisc &disc : ttyldisc_list)
+        if (disc.l_no == number)
+            return &disc;
+    return nullptr;
+}
+
 static int number_for(const ttyldisc *disc)
 {
     for (const auto &known : reserved)
@@ -61,13 +69,9 @@ static int number_for(const ttyldisc *disc)
             return known.number;
 
     int number = TTYLDISC_LEGACY_NUMBER_MIN;
-    for (const ttyldisc &other : ttyldisc_list) {
-        if (other.l_no != number)
-            continue;
+    for (; find_numbered(number); number++)
         KASSERT_TEXT(number < TTYLDISC_LEGACY_NUMBER_MAX,
                      "disc->l_no < TTYLDISC_LEGACY_NUMBER_MAX");
-        number++;
-    }
     return number;
 }
 
@@ -112,10 +116,7 @@ ttyldisc *ttyldisc_lookup(const char *name)
 ttyldisc *ttyldisc_lookup_bynum(int number)
 {
     mutex_spin_guard guard(tty_lock);
-    for (ttyldisc &disc : ttyldisc_list)
-        if (disc.l_no == number)
-            return hold(&disc);
-    return nullptr;
+    return hold(find_numbered(number));
 }
 
 ttyldisc *ttyldisc_default()

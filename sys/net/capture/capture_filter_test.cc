@@ -41,7 +41,7 @@ KTEST(programs_that_could_go_wrong_are_refused)
 {
     constexpr bpf_insn load_3 = {BPF_LD | BPF_MEM, 0, 0, 3}, store_3 = {BPF_ST, 0, 0, 3};
     static constexpr struct {
-        bpf_insn program[4];
+        bpf_insn program[6];
         int count;
         bool valid;
     } cases[] = {
@@ -52,6 +52,9 @@ KTEST(programs_that_could_go_wrong_are_refused)
         {{load_3, take_a}, 2, false},
         {{store_3, load_3, take_a}, 3, true},
         {{{BPF_JMP | BPF_JEQ, 1, 0, 0}, store_3, load_3, take_a}, 4, false}, /* on one path only */
+        {{{BPF_JMP | BPF_JEQ, 0, 2, 0}, store_3, {BPF_JMP, 0, 0, 1}, take_all, load_3, take_a},
+         6,
+         true}, /* another path ends before */
         {{{BPF_ST, 0, 0, 15}, take_all}, 2, true},
         {{{BPF_ST, 0, 0, 16}, take_all}, 2, false},
         {{{BPF_ALU | BPF_DIV, 0, 0, 0}, take_a}, 2, false},

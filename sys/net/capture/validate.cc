@@ -45,7 +45,8 @@ public:
             return is_jump(insn, next);
         case BPF_MISC:
             return is_possible_call(insn);
-        default:
+        default: /* BPF_RET */
+            unwritten_ = 0;
             return true;
         }
     }

@@ -26,6 +26,7 @@
 struct carp_mc_entry {
     list_link<carp_mc_entry> mc_entries;
     ether_multi *mc_enm; /* the virtual host's own */
+    bool mc_at_parent;   /* which receives it for the virtual host */
     sockaddr_storage mc_addr;
 };
 

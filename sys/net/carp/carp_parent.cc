@@ -39,14 +39,23 @@ void carp_set_enaddr(carp_softc *sc)
     if_set_sadl(sc, address, sizeof(address), false);
 }
 
+static int change_group(carp_softc *sc, carp_mc_entry *mc, bool receive) REQUIRES(softnet_lock)
+{
+    if (mc->mc_at_parent == receive)
+        return 0;
+    const int error = if_mcast_op(sc->sc_carpdev, receive ? IFIOC_ADDMULTI : IFIOC_DELMULTI,
+                                  reinterpret_cast<const sockaddr *>(&mc->mc_addr));
+    mc->mc_at_parent = receive && error == 0;
+    return error;
+}
+
 /* The parent receives what the virtual host receives. */
-static int change_groups(carp_softc *sc, unsigned long command) REQUIRES(softnet_lock)
+static int change_groups(carp_softc *sc, bool receive) REQUIRES(softnet_lock)
 {
     int error = 0;
 
-    for (const carp_mc_entry &mc : sc->sc_mc_list) {
-        int one =
-            if_mcast_op(sc->sc_carpdev, command, reinterpret_cast<const sockaddr *>(&mc.mc_addr));
+    for (carp_mc_entry &mc : sc->sc_mc_list) {
+        const int one = change_group(sc, &mc, receive);
         error = error ? error : one;
     }
     return error;
@@ -95,7 +104,7 @@ int carp_set_ifp(carp_softc *sc, ifnet *parent)
     sc->sc_carpdev = parent;
     sc->if_capabilities = parent->if_capabilities & offload_capabilities;
     sc->sc_linkstate_hook = if_linkstate_change_establish(parent, parent_changed, parent);
-    if (int error = change_groups(sc, IFIOC_ADDMULTI)) {
+    if (int error = change_groups(sc, true)) {
         carpdetach(sc);
         return error;
     }
@@ -130,7 +139,7 @@ void carpdetach(carp_softc *sc)
         return;
 
     if_acquire(parent, &ref);
-    change_groups(sc, IFIOC_DELMULTI);
+    change_groups(sc, false);
     sc->sc_carpdev = nullptr;
     parent->if_carp--;
     if_linkstate_change_disestablish(parent, sc->sc_linkstate_hook, softnet_lock);
@@ -166,14 +175,15 @@ int carp_addmulti(carp_softc *sc, const sockaddr *group)
         return error;
 
     auto *mc = kmem_new<carp_mc_entry>(KM_NOSLEEP);
-    error = mc ? if_mcast_op(sc->sc_carpdev, IFIOC_ADDMULTI, group) : ENOMEM;
+    if (mc)
+        memcpy(&mc->mc_addr, group, group->sa_len);
+    error = mc ? change_group(sc, mc, true) : ENOMEM;
     if (error) {
         if (mc)
             kmem_delete(mc);
         ether_delmulti(group, sc);
         return error;
     }
-    memcpy(&mc->mc_addr, group, group->sa_len);
     ether_multiaddr(group, low, high);
     const mutex_guard guard(sc->ec_lock);
     mc->mc_enm = ether_lookup_multi(low, high, sc);
@@ -206,8 +216,7 @@ int carp_delmulti(carp_softc *sc, const sockaddr *group)
     int error = ether_delmulti(group, sc);
     if (error != ENETRESET)
         return error;
-    if (sc->sc_carpdev)
-        if_mcast_op(sc->sc_carpdev, IFIOC_DELMULTI, group);
+    change_group(sc, mc, false);
     sc->sc_mc_list.remove(mc);
     kmem_delete(mc);
     return 0;
