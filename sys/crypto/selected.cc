@@ -14,8 +14,5 @@ void crypto_create_selected(const char *cipher, sysctl_handler *handler)
 
 int crypto_report_selected(const sysctl_request *r, const sysctlnode *node, const char *name)
 {
-    sysctlnode answer = *node;
-    answer.sysctl_data = const_cast<char *>(name);
-    answer.sysctl_size = strlen(name) + 1;
-    return sysctl_lookup(r, &answer);
+    return sysctl_report_text(r, node, name);
 }

@@ -84,7 +84,7 @@ static void transpose()
     db_lc++;
 }
 
-static int step(int place, int by)
+static int step_in_history(int place, int by)
 {
     return (place + by + DDB_HISTORY_SIZE) % DDB_HISTORY_SIZE;
 }
@@ -93,14 +93,16 @@ static void older_line()
 {
     /* Over the NUL in front of the line, then back to the next one. */
     int place = db_history_curr;
-    if (step(place, -1) != db_history_last && db_history[step(place, -1)] == '\0')
-        place = step(place, -1);
-    while (step(place, -1) != db_history_last && db_history[step(place, -1)] != '\0')
-        place = step(place, -1);
+    if (step_in_history(place, -1) != db_history_last &&
+        db_history[step_in_history(place, -1)] == '\0')
+        place = step_in_history(place, -1);
+    while (step_in_history(place, -1) != db_history_last &&
+           db_history[step_in_history(place, -1)] != '\0')
+        place = step_in_history(place, -1);
     /* What is left of a line whose start was overwritten is none. */
-    if (step(place, -1) == db_history_last)
+    if (step_in_history(place, -1) == db_history_last)
         while (place != db_history_last && db_history[place] != '\0')
-            place = step(place, 1);
+            place = step_in_history(place, 1);
     db_history_curr = place;
 }
 
@@ -108,9 +110,9 @@ static void newer_line()
 {
     int place = db_history_curr;
     while (place != db_history_last && db_history[place] != '\0')
-        place = step(place, 1);
+        place = step_in_history(place, 1);
     if (place != db_history_last)
-        place = step(place, 1);
+        place = step_in_history(place, 1);
     db_history_curr = place;
 }
 
@@ -118,7 +120,7 @@ static void recall_command()
 {
     delete_line();
     for (int place = db_history_curr; place != db_history_last && db_history[place] != '\0';
-         place = step(place, 1))
+         place = step_in_history(place, 1))
         insert_character(db_history[place]);
 }
 
@@ -126,7 +128,7 @@ static bool is_line_at(int place)
 {
     const char *c = db_lbuf_start;
     while (c < db_le && db_history[place] == *c) {
-        place = step(place, 1);
+        place = step_in_history(place, 1);
         c++;
     }
     return c == db_le && db_history[place] == '\0';
@@ -140,10 +142,10 @@ static void remember_line()
         db_history_prev = db_history_last;
         for (const char *c = db_lbuf_start; c < db_le; c++) {
             db_history[db_history_last] = *c;
-            db_history_last = step(db_history_last, 1);
+            db_history_last = step_in_history(db_history_last, 1);
         }
         db_history[db_history_last] = '\0';
-        db_history_last = step(db_history_last, 1);
+        db_history_last = step_in_history(db_history_last, 1);
     }
     db_history_curr = db_history_last;
 }

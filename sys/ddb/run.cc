@@ -177,7 +177,7 @@ static bool run_ends(std::uint32_t pc)
     }
 }
 
-static bool stop()
+static bool stop_in_debugger()
 {
     db_run_mode = RUN_NONE;
     return true;
@@ -190,11 +190,11 @@ static bool ends_at(std::uint32_t pc, bool is_step, bool *is_breakpoint)
 
     *is_breakpoint = bkpt;
     if (!bkpt)
-        return is_step && run_ends(pc) && stop();
+        return is_step && run_ends(pc) && stop_in_debugger();
     if (--bkpt->count > 0)
         return false;
     bkpt->count = bkpt->init_count;
-    return stop();
+    return stop_in_debugger();
 }
 
 bool db_stop_at_pc(int trap_type, bool *is_breakpoint)
@@ -206,7 +206,7 @@ bool db_stop_at_pc(int trap_type, bool *is_breakpoint)
     db_clear_watchpoints();
 
     if (trap_type != T_BREAK)
-        return stop();
+        return stop_in_debugger();
     if (ends_at(pc, is_step, is_breakpoint))
         return true;
     if (is_step || *is_breakpoint)
@@ -214,7 +214,7 @@ bool db_stop_at_pc(int trap_type, bool *is_breakpoint)
     /* Somebody's own way in, as cpu_Debugger() has it, also on the way: go on behind it. */
     if ((instruction_at(pc) & 0xfc00003f) == 0x0d)
         ddb_regs[TF_PC] += 4;
-    return stop();
+    return stop_in_debugger();
 }
 
 static void count_instruction(std::uint32_t word)
@@ -268,7 +268,7 @@ bool db_restart_at_pc(bool from_watchpoint, bool *is_breakpoint)
                 break;
             if (db_run_mode != RUN_COUNT && db_run_mode != RUN_INVISIBLE) {
                 db_printf("from here on, a program runs\n");
-                return !stop();
+                return !stop_in_debugger();
             }
             db_run_mode = RUN_CONTINUE;
             break;
@@ -285,7 +285,7 @@ bool db_restart_at_pc(bool from_watchpoint, bool *is_breakpoint)
 
 /* The commands. */
 
-static void run(run_mode mode, const char *modifier)
+static void run_system(run_mode mode, const char *modifier)
 {
     db_run_mode = mode;
     db_sstep_print = modifier[0] == 'p';
@@ -298,12 +298,12 @@ static void run(run_mode mode, const char *modifier)
 void db_single_step_cmd(std::uint32_t, bool, std::uint32_t count, const char *modifier)
 {
     db_loop_count = count == UINT32_MAX ? 1 : int(count);
-    run(RUN_ONCE, modifier);
+    run_system(RUN_ONCE, modifier);
 }
 
 void db_trace_until_call_cmd(std::uint32_t, bool, std::uint32_t, const char *modifier)
 {
-    run(RUN_CALLT, modifier);
+    run_system(RUN_CALLT, modifier);
 }
 
 void db_trace_until_matching_cmd(std::uint32_t, bool, std::uint32_t, const char *modifier)
@@ -315,10 +315,10 @@ void db_trace_until_matching_cmd(std::uint32_t, bool, std::uint32_t, const char 
     if (!known)
         db_error("this never returns, or nobody knows where to\n");
     db_runner = curlwp;
-    run(RUN_RETURN, modifier);
+    run_system(RUN_RETURN, modifier);
 }
 
 void db_continue_cmd(std::uint32_t, bool, std::uint32_t, const char *modifier)
 {
-    run(modifier[0] == 'c' ? RUN_COUNT : RUN_CONTINUE, "");
+    run_system(modifier[0] == 'c' ? RUN_COUNT : RUN_CONTINUE, "");
 }

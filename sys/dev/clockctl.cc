@@ -43,9 +43,10 @@ struct clockctl_ntp_adjtime {
     std::int32_t retval; /* TIME_OK, … */
 };
 
-/* Guarded by the configuration lock. A driver hears of every open, but of the last close only. */
-static constinit bool clockctl_is_open = false;
-static constinit kauth_listener *clockctl_listener = nullptr; /* null: the module is not loaded */
+/* A driver hears of every open, but of the last close only. */
+static constinit bool clockctl_is_open GUARDED_BY(kernconfig) = false;
+/* Null: the module is not loaded. */
+static constinit kauth_listener *clockctl_listener GUARDED_BY(kernconfig) = nullptr;
 
 /* The functions below say which device they act for. */
 static int clockctl_listener_cb(kauth_cred *, std::uint64_t action, void *, void *request, void *,
@@ -131,7 +132,7 @@ constinit const cdevsw clockctl_cdevsw = {
     .d_flag = D_OTHER,
 };
 
-static int clockctl_modcmd(modcmd_t command, void *)
+static int clockctl_modcmd(modcmd_t command, void *) REQUIRES(kernconfig)
 {
     switch (command) {
     case MODULE_CMD_INIT:

@@ -116,7 +116,7 @@ static int check_socket(const nfs_args &args, const mbuf *address)
     return error;
 }
 
-static int set_up(nfsmnt *nmp, const nfs_args &args, const nfs_remote &from)
+static int set_up_connection(nfsmnt *nmp, const nfs_args &args, const nfs_remote &from)
 {
     mount *mp = nmp->nm_vfsmount;
     const int least = nmp->version3() ? 1 : NFS_V2_HANDLE;
@@ -153,7 +153,7 @@ int mountnfs(mount *mp, const nfs_args &args, const nfs_remote &from)
     if (!error)
         error = vfs_syncer_start(mp);
     if (!error)
-        error = set_up(nmp, args, from);
+        error = set_up_connection(nmp, args, from);
     if (error) {
         free_nfsmnt(nmp);
         return error;

@@ -16,13 +16,11 @@ constinit unsigned user_stack_guard_size = 1024 * 1024;
 constinit unsigned user_thread_stack_guard_size = 64 * 1024;
 
 /* An older program knows fewer fields: it gets the first ones. */
-static int report_uvm(const sysctl_request *r, const sysctlnode *rnode, void *record,
+static int report_uvm(const sysctl_request *r, const sysctlnode *node, void *record,
                       std::size_t size)
 {
-    sysctlnode node = *rnode;
-    node.sysctl_data = record;
-    node.sysctl_size = r->oldp && *r->oldlenp < size ? *r->oldlenp : size;
-    return sysctl_lookup(r, &node);
+    return sysctl_lookup_memory(r, node, record,
+                                r->oldp && *r->oldlenp < size ? *r->oldlenp : size);
 }
 
 static int sysctl_vm_uvmexp(const sysctl_request *r, const sysctlnode *node)

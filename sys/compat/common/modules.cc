@@ -40,7 +40,7 @@ static int add_calls(const compat_release &release, std::size_t from) REQUIRES(k
     return 0;
 }
 
-static int begin(const compat_release &release) REQUIRES(kernconfig)
+static int begin_release(const compat_release &release) REQUIRES(kernconfig)
 {
     if (int error = add_calls(release, 0))
         return error;
@@ -67,7 +67,7 @@ static int change_release(const compat_release &release, modcmd_t command) REQUI
 {
     switch (command) {
     case MODULE_CMD_INIT:
-        return begin(release);
+        return begin_release(release);
     case MODULE_CMD_FINI:
         return end(release);
     default:

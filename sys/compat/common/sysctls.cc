@@ -22,9 +22,7 @@ static int sysctl_kern_oboottime(const sysctl_request *request, const sysctlnode
     getmicroboottime(&then);
 
     timeval50 boottime50 = to_old<timeval50>(then);
-    sysctlnode answer = *node;
-    answer.sysctl_data = &boottime50;
-    return sysctl_lookup(request, &answer);
+    return sysctl_lookup_in(request, node, boottime50);
 }
 
 void compat_sysctl_time(sysctllog **)
@@ -69,9 +67,7 @@ static int sysctl_vfs_generic_conf(const sysctl_request *request, const sysctlno
     sysctl_request rest = *request;
     rest.name++;
     rest.namelen--;
-    sysctlnode answer = *node;
-    answer.sysctl_data = &type;
-    return sysctl_lookup(&rest, &answer);
+    return sysctl_lookup_in(&rest, node, type);
 }
 
 void compat_sysctl_vfs(sysctllog **)

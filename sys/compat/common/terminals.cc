@@ -97,8 +97,7 @@ static std::uint32_t old_line_mode(const termios &t, std::uint32_t kept)
     return flags;
 }
 
-/* With the terminal locked. */
-static std::uint32_t old_flags(const tty *tp)
+static std::uint32_t old_flags(const tty *tp) REQUIRES(tty_lock)
 {
     const termios &t = tp->t_termios;
     std::uint32_t flags = old_line_mode(t, tp->t_flags) | (t.c_lflag & (SAME_LOCAL | OECHO));
@@ -185,7 +184,7 @@ static std::uint8_t code_of(int speed)
     return compatspcodes[code] == speed ? code : FASTEST;
 }
 
-static void get_parameters(const tty *tp, sgttyb43 *to)
+static void get_parameters(const tty *tp, sgttyb43 *to) REQUIRES(tty_lock)
 {
     const termios &t = tp->t_termios;
 

@@ -81,16 +81,14 @@ int cn_get_magic(char *text, std::size_t size)
     return 0;
 }
 
-static int sysctl_hw_cnmagic(const sysctl_request *request, const sysctlnode *asked)
+static int sysctl_hw_cnmagic(const sysctl_request *request, const sysctlnode *node)
 {
     char magic[CN_MAGIC_SIZE] = "";
-    sysctlnode node = *asked;
 
     if (request->oldp)
         if (int error = cn_get_magic(magic, sizeof(magic)))
             return error;
-    node.sysctl_data = magic;
-    int error = sysctl_lookup(request, &node);
+    int error = sysctl_lookup_in(request, node, magic);
     if (error != 0 || !request->newp)
         return error;
     return cn_set_magic(magic);

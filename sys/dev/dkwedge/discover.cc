@@ -88,7 +88,7 @@ void dkwedge_discover(disk *parent)
 }
 
 /* The vnode that the wedges use, or one for this time. Both count as one more who has it open. */
-static int borrow(disk *parent, dev_t dev, vnode **vpp, bool *borrowed)
+static int borrow_vnode(disk *parent, dev_t dev, vnode **vpp, bool *borrowed)
 {
     mutex_guard guard(parent->dk_rawlock);
     *borrowed = parent->dk_rawopens > 0;
@@ -116,7 +116,7 @@ int dkwedge_read(disk *parent, vnode *, daddr_t block, void *data, std::size_t l
     bool borrowed;
     if (int error = dkwedge_compute_pdev(parent->dk_name, &dev, true))
         return error;
-    if (int error = borrow(parent, dev, &vp, &borrowed))
+    if (int error = borrow_vnode(parent, dev, &vp, &borrowed))
         return error;
 
     buf *bp = getiobuf(vp, true);

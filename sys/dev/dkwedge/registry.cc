@@ -113,7 +113,7 @@ static bool is_same(const dkwedge_softc *sc, const dkwedge_info *info)
 }
 
 /* A wedge that there is already may be made larger. Null: this is no such case. */
-static dkwedge_softc *grow(disk *parent, const dkwedge_info *info, int *error)
+static dkwedge_softc *grow_wedge(disk *parent, const dkwedge_info *info, int *error)
 {
     mutex_guard guard(parent->dk_openlock);
     dkwedge_softc *sc = parent->dk_wedges.first();
@@ -132,7 +132,7 @@ static dkwedge_softc *grow(disk *parent, const dkwedge_info *info, int *error)
     return sc;
 }
 
-static dkwedge_softc *create(disk *parent, dev_t pdev, const dkwedge_info *info)
+static dkwedge_softc *create_wedge(disk *parent, dev_t pdev, const dkwedge_info *info)
 {
     auto *sc = kmem_new<dkwedge_softc>();
     sc->sc_state = DKW_STATE_LARVAL;
@@ -272,13 +272,13 @@ int dkwedge_add(dkwedge_info *info)
     /* Sectors smaller than a block cannot be addressed one by one. */
     if (parent->dk_blkshift < 0 || !range_is_valid(parent, info))
         return EINVAL;
-    if (dkwedge_softc *sc = grow(parent, info, &error)) {
+    if (dkwedge_softc *sc = grow_wedge(parent, info, &error)) {
         if (error == 0)
             announce_wedge(sc, info);
         return error;
     }
 
-    dkwedge_softc *sc = create(parent, pdev, info);
+    dkwedge_softc *sc = create_wedge(parent, pdev, info);
     error = join_parent(sc, info);
     if (error == 0) {
         error = enter_registry(sc);

@@ -25,7 +25,8 @@ static std::uint64_t join_halves(std::uint32_t high, std::uint32_t low)
     return std::uint64_t{high} << 32 | (low & ~3u);
 }
 
-static pci_ea_decoded decode(const pci_chipset_tag *pc, pci_tag tag, int at, std::uint32_t dw0)
+static pci_ea_decoded decode_window(const pci_chipset_tag *pc, pci_tag tag, int at,
+                                    std::uint32_t dw0)
 {
     pci_ea_decoded entry = {
         .entry_reg = at,
@@ -67,7 +68,7 @@ static bool find_entry(const pci_chipset_tag *pc, pci_tag tag, int capability, i
         const std::uint32_t dw0 = pci_conf_read(pc, tag, at);
         const int size = int(dw0 & 7);
         if (int(dw0 >> 4 & 0xf) == wanted && size != 0) {
-            *entry = decode(pc, tag, at, dw0);
+            *entry = decode_window(pc, tag, at, dw0);
             return true;
         }
         at += 4 * (1 + size);
@@ -78,7 +79,7 @@ static bool find_entry(const pci_chipset_tag *pc, pci_tag tag, int capability, i
 enum class verdict { usable, useless, unknown };
 
 /* What a property says about the wish for memory or I/O. */
-static verdict judge(const pci_ea_decoded &entry, unsigned property, bool io)
+static verdict judge_window(const pci_ea_decoded &entry, unsigned property, bool io)
 {
     if (property >= EA_UNAVAILABLE)
         return verdict::useless;
@@ -106,7 +107,7 @@ int pci_ea_find(const pci_chipset_tag *pc, pci_tag tag, int capability, int reg,
 
     const unsigned properties[] = {entry.primary_props, entry.secondary_props};
     for (int i = 0; i < 2; i++) {
-        switch (judge(entry, properties[i], type & PCI_BAR_IO)) {
+        switch (judge_window(entry, properties[i], type & PCI_BAR_IO)) {
         case verdict::useless:
             return 1;
         case verdict::unknown:

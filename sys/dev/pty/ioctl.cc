@@ -49,7 +49,7 @@ static void set_external_processing(pt_softc *pti, bool on)
 }
 
 /* Packets and user commands both use the first byte of a read. */
-static int set_mode(pt_softc *pti, int flag, int excluded, bool on)
+static int set_master_mode(pt_softc *pti, int flag, int excluded, bool on)
 {
     mutex_spin_guard guard(tty_lock);
 
@@ -86,11 +86,11 @@ static int control_master(dev_t dev, pt_softc *pti, std::uint32_t command, int *
     case TIOCGRANTPT:
         return pty_grant(l, dev);
     case TIOCPKT:
-        return set_mode(pti, PF_PKT, PF_UCNTL, *number != 0);
+        return set_master_mode(pti, PF_PKT, PF_UCNTL, *number != 0);
     case TIOCUCNTL:
-        return set_mode(pti, PF_UCNTL, PF_PKT, *number != 0);
+        return set_master_mode(pti, PF_UCNTL, PF_PKT, *number != 0);
     case TIOCREMOTE: {
-        set_mode(pti, PF_REMOTE, 0, *number != 0);
+        set_master_mode(pti, PF_REMOTE, 0, *number != 0);
         mutex_spin_guard guard(tty_lock);
         ttyflush(tp, FREAD | FWRITE);
         return 0;

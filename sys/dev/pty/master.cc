@@ -161,7 +161,7 @@ struct input {
 
 enum class step { done, block, failed };
 
-static int fetch(const tty *tp, input &in, std::size_t limit, uio *uio) REQUIRES(tty_lock)
+static int fetch_input(const tty *tp, input &in, std::size_t limit, uio *uio) REQUIRES(tty_lock)
 {
     const int size = min(uio->uio_resid, min(limit, PIECE));
     int error = copy_unlocked(in.chars, size, uio);
@@ -180,7 +180,8 @@ static step write_remote(tty *tp, input &in, uio *uio, int *error) REQUIRES(tty_
     if (tp->t_canq.c_count > 0)
         return step::block;
     while ((uio->uio_resid > 0 || in.left > 0) && tp->t_canq.c_count < tp->t_qsize) {
-        if (in.left == 0 && (*error = fetch(tp, in, tp->t_qsize - tp->t_canq.c_count, uio)) != 0)
+        if (in.left == 0 &&
+            (*error = fetch_input(tp, in, tp->t_qsize - tp->t_canq.c_count, uio)) != 0)
             return step::failed;
         const int stored = in.left - b_to_q(in.at, in.left, &tp->t_canq);
         in.at += stored;
@@ -211,7 +212,7 @@ static int room_for_input(const tty *tp) REQUIRES(tty_lock)
 static step write_typed(tty *tp, input &in, uio *uio, int *error) REQUIRES(tty_lock)
 {
     while (uio->uio_resid > 0 || in.left > 0) {
-        if (in.left == 0 && (*error = fetch(tp, in, PIECE, uio)) != 0)
+        if (in.left == 0 && (*error = fetch_input(tp, in, PIECE, uio)) != 0)
             return step::failed;
         while (in.left > 0) {
             const int room = room_for_input(tp);

@@ -134,14 +134,11 @@ tty *ptytty(dev_t dev)
     return pti ? pti->pt_tty : nullptr;
 }
 
-static int sysctl_kern_maxptys(const sysctl_request *request, const sysctlnode *asked)
+static int sysctl_kern_maxptys(const sysctl_request *request, const sysctlnode *node)
 {
-    sysctlnode node = *asked;
-    int limit = pty_maxptys(0, 0);
+    int limit = pty_maxptys(0, 0), error;
 
-    node.sysctl_data = &limit;
-    int error = sysctl_lookup(request, &node);
-    if (error != 0 || !request->newp)
+    if (!sysctl_new_int(request, node, &limit, &error))
         return error;
     return limit > 0 && pty_maxptys(limit, 1) == limit ? 0 : EINVAL;
 }

@@ -12,8 +12,8 @@
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 
-/* Who waits for entropy; under the pool's lock. */
-static constinit selinfo readers = {};
+/* Who waits for entropy. */
+static constinit selinfo readers GUARDED_BY(entropy_global.lock) = {};
 
 static constexpr int PATIENTLY = ENTROPY_EXTRACT_WAIT | ENTROPY_EXTRACT_INTR;
 
@@ -276,9 +276,7 @@ template <void (*Act)()>
 static int act_when_set(const sysctl_request *r, const sysctlnode *node)
 {
     int value = 0;
-    sysctlnode copy = *node;
-    copy.sysctl_data = &value;
-    if (int error = sysctl_lookup(r, &copy))
+    if (int error = sysctl_lookup_in(r, node, value))
         return error;
     if (r->newp && value != 0)
         Act();

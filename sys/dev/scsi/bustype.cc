@@ -89,8 +89,8 @@ static void announce_mode(const scsipi_channel *chan, const scsipi_periph *perip
 
 /* Calls the function for each device of the target whose mode has changed. */
 template <class Announce>
-static void set_mode(scsipi_channel *chan, const scsipi_xfer_mode &wanted, Announce announce)
-    REQUIRES(scsi_lock)
+static void set_transfer_mode(scsipi_channel *chan, const scsipi_xfer_mode &wanted,
+                              Announce announce) REQUIRES(scsi_lock)
 {
     for (int lun = 0; lun < chan->chan_nluns; lun++) {
         scsipi_periph *periph = scsipi_lookup_periph_locked(chan, wanted.xm_target, lun);
@@ -115,8 +115,8 @@ static void set_mode(scsipi_channel *chan, const scsipi_xfer_mode &wanted, Annou
 
 static void scsi_async_event_xfer_mode(scsipi_channel *chan, void *argument) REQUIRES(scsi_lock)
 {
-    set_mode(chan, *static_cast<const scsipi_xfer_mode *>(argument),
-             [chan](const scsipi_periph *periph) { announce_mode(chan, periph); });
+    set_transfer_mode(chan, *static_cast<const scsipi_xfer_mode *>(argument),
+                      [chan](const scsipi_periph *periph) { announce_mode(chan, periph); });
 }
 
 static void scsi_fc_sas_async_event_xfer_mode(scsipi_channel *chan, void *argument)
@@ -124,7 +124,7 @@ static void scsi_fc_sas_async_event_xfer_mode(scsipi_channel *chan, void *argume
 {
     scsipi_xfer_mode wanted = *static_cast<const scsipi_xfer_mode *>(argument);
     wanted.xm_period = wanted.xm_offset = 0;
-    set_mode(chan, wanted, [](const scsipi_periph *periph) {
+    set_transfer_mode(chan, wanted, [](const scsipi_periph *periph) {
         if (periph->periph_mode & PERIPH_CAP_TQING)
             aprint_verbose_dev(periph->periph_dev, "tagged queueing\n");
     });

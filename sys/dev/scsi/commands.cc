@@ -22,8 +22,8 @@ static int retries_of(unsigned control)
 }
 
 template <std::size_t Length>
-static int run(scsipi_periph *periph, std::uint8_t (&command)[Length], void *data, int size,
-               int retries, int timeout, unsigned control)
+static int run_command(scsipi_periph *periph, std::uint8_t (&command)[Length], void *data, int size,
+                       int retries, int timeout, unsigned control)
 {
     return scsipi_command(periph, command, Length, static_cast<std::uint8_t *>(data), size, retries,
                           timeout, nullptr, control);
@@ -34,20 +34,20 @@ int scsipi_test_unit_ready(scsipi_periph *periph, unsigned control)
     if (periph->periph_quirks & PQUIRK_NOTUR)
         return 0;
     std::uint8_t command[6] = {TEST_UNIT_READY};
-    return run(periph, command, nullptr, 0, retries_of(control), 10000, control);
+    return run_command(periph, command, nullptr, 0, retries_of(control), 10000, control);
 }
 
 int scsipi_inquire(scsipi_periph *periph, scsipi_inquiry_data *data, unsigned control)
 {
     std::uint8_t command[6] = {INQUIRY, 0, 0, 0, SHORT_INQUIRY};
-    int error = run(periph, command, data, SHORT_INQUIRY, retries_of(control), 10000,
-                    control | XS_CTL_DATA_IN);
+    int error = run_command(periph, command, data, SHORT_INQUIRY, retries_of(control), 10000,
+                            control | XS_CTL_DATA_IN);
     if (error != 0 || data->additional_length <= SHORT_INQUIRY - 4 ||
         memcmp(data->vendor, "ES-6600 ", sizeof(data->vendor)) == 0)
         return error;
     command[4] = sizeof(*data);
-    return run(periph, command, data, sizeof(*data), retries_of(control), 10000,
-               control | XS_CTL_DATA_IN);
+    return run_command(periph, command, data, sizeof(*data), retries_of(control), 10000,
+                       control | XS_CTL_DATA_IN);
 }
 
 int scsipi_prevent(scsipi_periph *periph, int what, unsigned control)
@@ -55,13 +55,13 @@ int scsipi_prevent(scsipi_periph *periph, int what, unsigned control)
     if (periph->periph_quirks & PQUIRK_NODOORLOCK)
         return 0;
     std::uint8_t command[6] = {PREVENT_ALLOW_REMOVAL, 0, 0, 0, std::uint8_t(what)};
-    return run(periph, command, nullptr, 0, 4, 5000, control);
+    return run_command(periph, command, nullptr, 0, 4, 5000, control);
 }
 
 int scsipi_start(scsipi_periph *periph, int what, unsigned control)
 {
     std::uint8_t command[6] = {START_STOP_UNIT, 0, 0, 0, std::uint8_t(what)};
-    return run(periph, command, nullptr, 0, 4, what & SSS_START ? 60000 : 10000, control);
+    return run_command(periph, command, nullptr, 0, 4, what & SSS_START ? 60000 : 10000, control);
 }
 
 int scsipi_mode_sense(scsipi_periph *periph, int byte2, int page, void *data, int length,
@@ -69,7 +69,7 @@ int scsipi_mode_sense(scsipi_periph *periph, int byte2, int page, void *data, in
 {
     std::uint8_t command[6] = {MODE_SENSE_6, std::uint8_t(byte2), std::uint8_t(page), 0,
                                std::uint8_t(length)};
-    return run(periph, command, data, length, retries, timeout, control | XS_CTL_DATA_IN);
+    return run_command(periph, command, data, length, retries, timeout, control | XS_CTL_DATA_IN);
 }
 
 int scsipi_mode_sense_big(scsipi_periph *periph, int byte2, int page, void *data, int length,
@@ -78,14 +78,14 @@ int scsipi_mode_sense_big(scsipi_periph *periph, int byte2, int page, void *data
     std::uint8_t command[10] = {MODE_SENSE_10, std::uint8_t(byte2), std::uint8_t(page)};
     command[7] = std::uint8_t(length >> 8);
     command[8] = std::uint8_t(length);
-    return run(periph, command, data, length, retries, timeout, control | XS_CTL_DATA_IN);
+    return run_command(periph, command, data, length, retries, timeout, control | XS_CTL_DATA_IN);
 }
 
 int scsipi_mode_select(scsipi_periph *periph, int byte2, void *data, int length, unsigned control,
                        int retries, int timeout)
 {
     std::uint8_t command[6] = {MODE_SELECT_6, std::uint8_t(byte2), 0, 0, std::uint8_t(length)};
-    return run(periph, command, data, length, retries, timeout, control | XS_CTL_DATA_OUT);
+    return run_command(periph, command, data, length, retries, timeout, control | XS_CTL_DATA_OUT);
 }
 
 int scsipi_mode_select_big(scsipi_periph *periph, int byte2, void *data, int length,
@@ -94,7 +94,7 @@ int scsipi_mode_select_big(scsipi_periph *periph, int byte2, void *data, int len
     std::uint8_t command[10] = {MODE_SELECT_10, std::uint8_t(byte2)};
     command[7] = std::uint8_t(length >> 8);
     command[8] = std::uint8_t(length);
-    return run(periph, command, data, length, retries, timeout, control | XS_CTL_DATA_OUT);
+    return run_command(periph, command, data, length, retries, timeout, control | XS_CTL_DATA_OUT);
 }
 
 /* The three upper bits of a command's code tell how long it is. */

@@ -186,7 +186,7 @@ static int queue_full(scsipi_xfer *xs)
     return ERESTART;
 }
 
-static int retry(scsipi_xfer *xs, int otherwise)
+static int retry_or(scsipi_xfer *xs, int otherwise)
 {
     if (xs->xs_retries <= 0)
         return otherwise;
@@ -195,14 +195,14 @@ static int retry(scsipi_xfer *xs, int otherwise)
 }
 
 /* The next try comes a second later. */
-static int busy(scsipi_xfer *xs)
+static int retry_when_idle(scsipi_xfer *xs)
 {
     scsipi_periph *periph = xs->xs_periph;
     scsipi_channel *chan = periph->periph_channel;
 
     if (xs->error == XS_BUSY && xs->status == SCSI_QUEUE_FULL)
         return queue_full(xs);
-    if (retry(xs, EBUSY) == EBUSY)
+    if (retry_or(xs, EBUSY) == EBUSY)
         return EBUSY;
     if ((xs->xs_control & XS_CTL_POLL) || !(chan->chan_flags & SCSIPI_CHAN_TACTIVE)) {
         kpause("xsbusy", false, hz, nullptr);
@@ -231,15 +231,15 @@ static int error_of(scsipi_xfer *xs)
         complain_of_periph(periph, "adapter resource shortage\n");
         [[fallthrough]];
     case XS_BUSY:
-        return busy(xs);
+        return retry_when_idle(xs);
     case XS_SELTIMEOUT:
     case XS_TIMEOUT:
         /* While devices are looked for, most are not there. */
         if (!scsipi_lookup_periph(chan, periph->periph_target, periph->periph_lun))
             return EIO;
-        return retry(xs, EIO);
+        return retry_or(xs, EIO);
     case XS_RESET:
-        return xs->xs_control & XS_CTL_REQSENSE ? EINTR : retry(xs, EIO);
+        return xs->xs_control & XS_CTL_REQSENSE ? EINTR : retry_or(xs, EIO);
     case XS_REQUEUE:
         return ERESTART;
     default:

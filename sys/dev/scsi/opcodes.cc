@@ -38,7 +38,7 @@ static bool ask_for_opcodes(scsipi_periph *periph, std::uint8_t *answer)
 }
 
 /* Whether the device tells any time at all. */
-static bool parse(const std::uint8_t *answer, scsipi_opcodes *opcodes)
+static bool parse_opcodes(const std::uint8_t *answer, scsipi_opcodes *opcodes)
 {
     const auto told = std::uint32_t(*reinterpret_cast<const be32 *>(answer));
     std::size_t left = min(told, std::uint32_t{ANSWER_SIZE - 4});
@@ -83,7 +83,7 @@ void scsipi_get_opcodeinfo(scsipi_periph *periph)
     auto *answer = kmem_zalloc_array<std::uint8_t>(ANSWER_SIZE);
     if (ask_for_opcodes(periph, answer)) {
         auto *opcodes = kmem_new<scsipi_opcodes>();
-        if (parse(answer, opcodes))
+        if (parse_opcodes(answer, opcodes))
             periph->periph_opcs = opcodes;
         else
             kmem_delete(opcodes);

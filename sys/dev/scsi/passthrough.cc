@@ -48,7 +48,7 @@ static unsigned control_of(const scsi_request &request)
     return control;
 }
 
-static int run(scsi_ioctl *si)
+static int run_for_program(scsi_ioctl *si)
 {
     scsi_request &request = si->si_screq;
     buf *bp = &si->si_bp;
@@ -73,7 +73,7 @@ static int run(scsi_ioctl *si)
 
 static void scsistrategy(buf *bp)
 {
-    bp->b_error = run(request_of(bp));
+    bp->b_error = run_for_program(request_of(bp));
     if (bp->b_error != 0)
         bp->b_resid = bp->b_bcount;
     biodone(bp);
@@ -169,7 +169,7 @@ static int send_command(scsipi_periph *periph, dev_t dev, scsi_request *request,
     return error;
 }
 
-static int identify(const scsipi_periph *periph, scsi_address *address)
+static int identify_unit(const scsipi_periph *periph, scsi_address *address)
 {
     const unsigned kind = SCSIPI_BUSTYPE_TYPE(periph->periph_channel->chan_bustype->bustype_type);
     if (kind != SCSIPI_BUSTYPE_SCSI && kind != SCSIPI_BUSTYPE_ATAPI)
@@ -239,7 +239,7 @@ int scsipi_do_ioctl(scsipi_periph *periph, dev_t dev, unsigned long command, voi
         periph->periph_dbflags = *static_cast<const unsigned *>(data) & 0xf;
         return 0;
     case SCIOC_IDENTIFY:
-        return identify(periph, static_cast<scsi_address *>(data));
+        return identify_unit(periph, static_cast<scsi_address *>(data));
     case SCIOC_RECONFIG:
     case SCIOC_DECONFIG:
         return EINVAL;

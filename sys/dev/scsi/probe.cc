@@ -238,7 +238,7 @@ int scsibusprint(void *arguments, const char *parent)
 }
 
 /* Gives the device to a driver, which keeps the record. False: none wants it. */
-static bool attach(scsibus_softc *sc, scsipi_periph *periph, scsipibus_attach_args *sa)
+static bool attach_unit(scsibus_softc *sc, scsipi_periph *periph, scsipibus_attach_args *sa)
 {
     const int locators[] = {periph->periph_target, periph->periph_lun};
     const cfargs args = {.submatch = config_stdsubmatch, .iattr = "scsibus", .locators = locators};
@@ -290,7 +290,7 @@ static bool scsi_probe_device(scsibus_softc *sc, int target, int lun) HAS_IT_ALO
     if (periph->periph_version == 0 && !(periph->periph_quirks & PQUIRK_FORCELUNS))
         periph->periph_quirks |= PQUIRK_NOLUNS;
     const bool more = !(periph->periph_quirks & PQUIRK_NOLUNS);
-    if (!attach(sc, periph, &sa))
+    if (!attach_unit(sc, periph, &sa))
         scsipi_free_periph(periph);
     return more;
 }

@@ -55,7 +55,7 @@ static void lose_medium(scsipi_periph *periph)
         periph->periph_flags &= ~PERIPH_MEDIA_LOADED;
 }
 
-static int retry(scsipi_xfer *xs)
+static int retry_after_sense(scsipi_xfer *xs)
 {
     if (xs->xs_retries <= 0)
         return EIO;
@@ -65,7 +65,7 @@ static int retry(scsipi_xfer *xs)
 
 static int retry_after_news(scsipi_xfer *xs)
 {
-    return xs->xs_requeuecnt < MOST_NEWS ? ERESTART : retry(xs);
+    return xs->xs_requeuecnt < MOST_NEWS ? ERESTART : retry_after_sense(xs);
 }
 
 static verdict not_ready(const scsipi_xfer *xs)
@@ -105,13 +105,13 @@ static verdict unit_attention(scsipi_xfer *xs)
     return {error, error == ERESTART};
 }
 
-static verdict judge(scsipi_xfer *xs)
+static verdict judge_sense(scsipi_xfer *xs)
 {
     const bool nothing_moved = xs->datalen != 0 && xs->resid == xs->datalen;
     switch (sense_key(xs->sense)) {
     case SKEY_NO_SENSE:
         /* It failed, and does not say why: there are no data. */
-        return {nothing_moved ? retry(xs) : 0};
+        return {nothing_moved ? retry_after_sense(xs) : 0};
     case SKEY_RECOVERED_ERROR:
         if (nothing_moved)
             xs->resid = 0;
@@ -128,7 +128,7 @@ static verdict judge(scsipi_xfer *xs)
     case SKEY_EQUAL:
         return {0};
     case SKEY_ABORTED_COMMAND:
-        return {retry(xs)};
+        return {retry_after_sense(xs)};
     case SKEY_VOLUME_OVERFLOW:
         return {ENOSPC};
     default:
@@ -230,7 +230,7 @@ int scsipi_interpret_sense(scsipi_xfer *xs)
         scsipi_printaddr(xs->xs_periph);
         printf(" DEFERRED ERROR, key = 0x%x\n", sense_key(xs->sense));
     }
-    const verdict v = judge(xs);
+    const verdict v = judge_sense(xs);
     if (!v.quiet && complaints.allows())
         report_sense(xs);
     return v.error;

@@ -29,7 +29,7 @@ void scsipi_init()
 }
 
 /* Takes the right to have one more transfer, if there is one free. */
-static bool reserve(scsipi_periph *periph, unsigned control) REQUIRES(scsi_lock)
+static bool reserve_opening(scsipi_periph *periph, unsigned control) REQUIRES(scsi_lock)
 {
     if (!(control & XS_CTL_URGENT)) {
         if (periph->periph_active >= periph->periph_openings ||
@@ -77,7 +77,7 @@ static scsipi_xfer *get_locked(scsipi_periph *periph, unsigned control) REQUIRES
     scsipi_channel *chan = periph->periph_channel;
     for (;;) {
         take_turns(periph, control);
-        if (reserve(periph, control))
+        if (reserve_opening(periph, control))
             break;
         if (control & XS_CTL_NOSLEEP)
             return nullptr;

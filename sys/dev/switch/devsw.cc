@@ -45,10 +45,10 @@ static constinit switch_table<bdevsw> bdevs = {
     bdevsw0.data(), SYS_BDEVSWS, SYS_BDEVSWS, nullptr, "block", &devsw_conv::d_bmajor,
 };
 
-static constinit devsw_conv *conversions = devsw_conv0;
-static constinit int max_devsw_convs = 0;
+static constinit devsw_conv *conversions GUARDED_BY(device_lock) = devsw_conv0;
+static constinit int max_devsw_convs GUARDED_BY(device_lock) = 0;
 
-void devsw_init()
+void devsw_init() HAS_IT_ALONE
 {
     static_assert(SYS_BDEVSWS < MAXDEVSW - 1 && SYS_CDEVSWS < MAXDEVSW - 1);
     max_devsw_convs = sys_devsw_convs;
@@ -109,9 +109,9 @@ devsw_conv devsw_conversion(int index)
     return conversions[index];
 }
 
-/* The first row for which the function is true. With device_lock. */
+/* The first row for which the function is true. */
 template <class Function>
-static devsw_conv *find_conversion(Function fits)
+static devsw_conv *find_conversion(Function fits) REQUIRES(device_lock)
 {
     for (int i = 0; i < max_devsw_convs; i++)
         if (conversions[i].d_name && fits(conversions[i]))
@@ -208,7 +208,7 @@ dev_t devsw_chr2blk(dev_t dev)
 
 /* A slot that is free and that no name has a right to. */
 template <class Switch>
-static int choose_major(const switch_table<Switch> &table)
+static int choose_major(const switch_table<Switch> &table) REQUIRES(device_lock)
 {
     for (int major = table.built_in; major < table.size; major++)
         if (!table.slots[major] &&
@@ -219,7 +219,7 @@ static int choose_major(const switch_table<Switch> &table)
 
 /* Once: from the table that the kernel was built with to the largest there can be. */
 template <class Switch>
-static int grow(switch_table<Switch> &table)
+static int grow(switch_table<Switch> &table) REQUIRES(device_lock)
 {
     KASSERT(table.size == table.built_in);
     auto **grown = kmem_zalloc_array<const Switch *>(MAXDEVSW, KM_NOSLEEP);
@@ -234,7 +234,7 @@ static int grow(switch_table<Switch> &table)
 }
 
 template <class Switch>
-static int attach(switch_table<Switch> &table, const Switch *sw, int *major)
+static int attach(switch_table<Switch> &table, const Switch *sw, int *major) REQUIRES(device_lock)
 {
     if (*major == -1)
         *major = choose_major(table);
@@ -273,7 +273,7 @@ static int check_conversion(const devsw_conv &row, const bdevsw *bsw, int *bmajo
 }
 
 /* A row without a name, if need be in a longer table. Null: no memory. */
-static devsw_conv *new_conversion()
+static devsw_conv *new_conversion() REQUIRES(device_lock)
 {
     for (int i = 0; i < max_devsw_convs; i++)
         if (!conversions[i].d_name)
@@ -290,7 +290,7 @@ static devsw_conv *new_conversion()
     return row;
 }
 
-static int remember_name(const char *name, int bmajor, int cmajor)
+static int remember_name(const char *name, int bmajor, int cmajor) REQUIRES(device_lock)
 {
     devsw_conv *row = new_conversion();
     std::size_t size;
@@ -311,7 +311,7 @@ static void check_units(const cfdriver *driver, const char *kind)
 
 /* The slot's major, empty now; -1: there was no switch. */
 template <class Switch>
-static int clear_slot(switch_table<Switch> &table, const Switch *sw)
+static int clear_slot(switch_table<Switch> &table, const Switch *sw) REQUIRES(device_lock)
 {
     if (!sw)
         return -1;

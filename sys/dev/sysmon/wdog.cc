@@ -15,14 +15,14 @@
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 
-static constinit list<sysmon_wdog, &sysmon_wdog::smw_list> sysmon_wdog_list;
-static constinit int sysmon_wdog_count = 0;
 static constinit kmutex sysmon_wdog_list_mtx = {}; /* the list, and who refers to a watchdog */
+static constinit list<sysmon_wdog, &sysmon_wdog::smw_list>
+    sysmon_wdog_list GUARDED_BY(sysmon_wdog_list_mtx);
+static constinit int sysmon_wdog_count GUARDED_BY(sysmon_wdog_list_mtx) = 0;
 static constinit kcondvar sysmon_wdog_cv = {};
 
-/* Guarded by sysmon_wdog_mtx, which is held while drivers are called. */
-static constinit sysmon_wdog *sysmon_armed_wdog = nullptr;
-static constinit kmutex sysmon_wdog_mtx = {};
+static constinit kmutex sysmon_wdog_mtx = {}; /* held while drivers are called */
+static constinit sysmon_wdog *sysmon_armed_wdog GUARDED_BY(sysmon_wdog_mtx) = nullptr;
 
 static constinit callout sysmon_wdog_callout = {};
 static constinit hook_entry *shutdown_hook = nullptr;
@@ -42,7 +42,7 @@ static void sysmon_wdog_release(sysmon_wdog *smw)
     cv_signal(&sysmon_wdog_cv);
 }
 
-static sysmon_wdog *find_locked(const char *name)
+static sysmon_wdog *find_locked(const char *name) REQUIRES(sysmon_wdog_list_mtx)
 {
     for (sysmon_wdog &smw : sysmon_wdog_list)
         if (strcmp(smw.smw_name, name) == 0)
@@ -90,7 +90,7 @@ static void tickle_in_time(const sysmon_wdog *smw)
     callout_schedule(&sysmon_wdog_callout, int(smw->smw_period * unsigned(hz) / 2));
 }
 
-static int arm_watchdog(sysmon_wdog *smw)
+static int arm_watchdog(sysmon_wdog *smw) REQUIRES(sysmon_wdog_mtx)
 {
     if (sysmon_armed_wdog)
         return EBUSY;
@@ -103,7 +103,7 @@ static int arm_watchdog(sysmon_wdog *smw)
     return 0;
 }
 
-static int disarm_watchdog(sysmon_wdog *smw, int old_mode)
+static int disarm_watchdog(sysmon_wdog *smw, int old_mode) REQUIRES(sysmon_wdog_mtx)
 {
     if (sysmon_armed_wdog != smw)
         return EINVAL;
@@ -137,7 +137,7 @@ static int sysmon_wdog_setmode(sysmon_wdog *smw, int mode, unsigned period)
  * The armed watchdog, if it is the kernel that tickles it; null otherwise. On the way down nobody
  * else can.
  */
-static sysmon_wdog *kernel_tickle()
+static sysmon_wdog *kernel_tickle() REQUIRES(sysmon_wdog_mtx)
 {
     sysmon_wdog *smw = sysmon_armed_wdog;
     if (!smw || ((smw->smw_mode & WDOG_MODE_MASK) != WDOG_MODE_KTICKLE && !shutting_down))
@@ -155,8 +155,8 @@ static void sysmon_wdog_ktickle(void *)
         tickle_in_time(smw);
 }
 
-/* The system waits without interrupts, and the callout cannot run. */
-static void sysmon_wdog_critpoll(void *)
+/* The system waits without interrupts: neither the callout nor who has the lock can run. */
+static void sysmon_wdog_critpoll(void *) SYSTEM_STANDS_STILL
 {
     kernel_tickle();
 }
@@ -245,7 +245,7 @@ static int list_watchdogs(wdog_conf *wc)
     struct watchdog_name {
         char text[WDOG_NAMESIZE];
     };
-    const int present = sysmon_wdog_count;
+    const int present = read_unlocked(sysmon_wdog_count); /* others may come and go */
     if (wc->wc_names == 0) {
         wc->wc_count = present;
         return 0;

@@ -12,32 +12,20 @@ int sysctl_consdev(const sysctl_request *r, const sysctlnode *node)
 {
     dev_t number = cn_tab ? cn_tab->cn_dev : NODEV;
     auto low = std::uint32_t(number);
-    sysctlnode answer = *node;
-    answer.sysctl_size = *r->oldlenp;
     if (*r->oldlenp == sizeof(number))
-        answer.sysctl_data = &number;
-    else if (*r->oldlenp == sizeof(low))
-        answer.sysctl_data = &low;
-    else
-        return EINVAL;
-    return sysctl_lookup(r, &answer);
+        return sysctl_lookup_in(r, node, number);
+    return *r->oldlenp == sizeof(low) ? sysctl_lookup_in(r, node, low) : EINVAL;
 }
 
 int sysctl_root_device(const sysctl_request *r, const sysctlnode *node)
 {
-    const char *name = root_device ? device_xname(root_device) : "";
-    sysctlnode answer = *node;
-    answer.sysctl_data = const_cast<char *>(name);
-    answer.sysctl_size = strlen(name) + 1;
-    return sysctl_lookup(r, &answer);
+    return sysctl_report_text(r, node, root_device ? device_xname(root_device) : "");
 }
 
 static int sysctl_kern_root_partition(const sysctl_request *r, const sysctlnode *node)
 {
     int partition = DISKPART(rootdev);
-    sysctlnode answer = *node;
-    answer.sysctl_data = &partition;
-    return sysctl_lookup(r, &answer);
+    return sysctl_lookup_in(r, node, partition);
 }
 
 namespace

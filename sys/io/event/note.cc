@@ -186,7 +186,7 @@ void note_end(knote *kn, filedesc *fdp, bool leave_object)
 }
 
 /* False: another thread ends the note. Nothing of it may be touched once `fd_lock` is released. */
-static bool claim(knote *kn)
+static bool claim_note(knote *kn)
 {
     const mutex_spin_guard guard(kn->kn_kq->kq_lock);
 
@@ -209,7 +209,7 @@ static void settle_unlocked(knote *kn, filedesc *fdp) REQUIRES(fdp->fd_lock)
 
 bool note_delete(knote *kn, filedesc *fdp)
 {
-    if (!claim(kn)) {
+    if (!claim_note(kn)) {
         mutex_exit(&fdp->fd_lock);
         return false;
     }

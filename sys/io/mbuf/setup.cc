@@ -167,10 +167,7 @@ static int sysctl_kern_mbuf_stats(const sysctl_request *r, const sysctlnode *nod
     stats->st_drains = mbuf_drains;
     percpu_foreach(mbstat_percpu, add_types, stats);
 
-    sysctlnode copy = *node;
-    copy.sysctl_data = stats;
-    copy.sysctl_size = sizeof(*stats);
-    const int error = sysctl_lookup(r, &copy);
+    const int error = sysctl_lookup_in(r, node, *stats);
     kmem_delete(stats);
     return error;
 }

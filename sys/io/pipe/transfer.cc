@@ -38,7 +38,7 @@ static inline void pipeunlock(pipe *end) REQUIRES(lock_of(end))
     cv_signal(&end->pipe_lkcv);
 }
 
-static inline void leave(pipe *end) REQUIRES(lock_of(end))
+static inline void leave_pipe(pipe *end) REQUIRES(lock_of(end))
 {
     if (--end->pipe_busy == 0)
         cv_broadcast(&end->pipe_draincv);
@@ -121,7 +121,7 @@ int pipe_await_bytes(file *fp, pipe *end)
 {
     end->pipe_busy++;
     const int error = await_bytes(fp, end);
-    leave(end);
+    leave_pipe(end);
     if (error)
         pipe_tell_writers(end, false);
     return error;
@@ -157,7 +157,7 @@ int pipe_read(file *fp, off_t *, uio *uio, kauth_cred *, int)
     end->pipe_busy++;
     const unsigned before = end->pipe_buffer.cnt;
     const int error = read_bytes(fp, end, uio);
-    leave(end);
+    leave_pipe(end);
     pipe_tell_writers(end, end->pipe_buffer.cnt != before);
     return error;
 }
@@ -226,7 +226,7 @@ int pipe_write(file *fp, off_t *, uio *uio, kauth_cred *, int)
         return EPIPE;
     to->pipe_busy++;
     if (int error = pipelock(to, true)) {
-        leave(to);
+        leave_pipe(to);
         return error;
     }
 
@@ -234,7 +234,7 @@ int pipe_write(file *fp, off_t *, uio *uio, kauth_cred *, int)
     if (uio->uio_resid > PIPE_SIZE && buffer.size <= PIPE_SIZE && buffer.cnt == 0)
         pipe_grow(to); /* or not */
     const int error = write_bytes(fp, to, uio);
-    leave(to);
+    leave_pipe(to);
     if (error == 0)
         to->pipe_mtime.set_now();
     pipe_tell_readers(to);

@@ -46,7 +46,7 @@ static void give_back(vsize_t length)
     cv_broadcast(&socurkva_cv);
 }
 
-static bool reserve(vsize_t length)
+static bool reserve_addresses(vsize_t length)
 {
     mutex_guard guard(so_pendfree_lock);
     while (socurkva + int(length) > somaxkva) {
@@ -60,7 +60,7 @@ static bool reserve(vsize_t length)
 /* Address space in which the pages of a buffer get the cache colour that they have there. */
 static vaddr_t sokvaalloc(vaddr_t sva, vsize_t length)
 {
-    if (!reserve(length))
+    if (!reserve_addresses(length))
         return 0;
     const vaddr_t va = uvm_km_alloc(kernel_map, length, atop(sva) & uvmexp.colormask,
                                     UVM_KMF_COLORMATCH | UVM_KMF_VAONLY | UVM_KMF_WAITVA);

@@ -52,7 +52,7 @@ static long room_for(const outgoing &out) REQUIRES(lock_of(out.so))
     return !sb->sb_peer || sbroom(sb) > 0 ? sbfreespace(sb) : 0;
 }
 
-static bool fits(const outgoing &out, std::size_t room) REQUIRES(lock_of(out.so))
+static bool fits_into_buffer(const outgoing &out, std::size_t room) REQUIRES(lock_of(out.so))
 {
     if (room >= out.resid + out.clen)
         return true;
@@ -94,7 +94,7 @@ static int await_room(outgoing &out, std::size_t *room) REQUIRES(lock_of(out.so)
         if (!error && out.clen + (out.atomic ? out.resid : 0) > sb->sb_highwater)
             error = EMSGSIZE;
         *room = room_for(out);
-        if (!error && fits(out, *room))
+        if (!error && fits_into_buffer(out, *room))
             return 0;
         if (!error && (out.so->so_state & SS_NONBLOCK || out.request.flags & MSG_FDNONBLOCK))
             error = EWOULDBLOCK;

@@ -5,7 +5,7 @@
 #include "lib/libkern/minmax.h"
 #include <initializer_list>
 
-static void show(tty *tp, const char *text) REQUIRES(tty_lock)
+static void echo_text(tty *tp, const char *text) REQUIRES(tty_lock)
 {
     while (*text != '\0')
         ttyoutput(*text++, tp);
@@ -22,7 +22,7 @@ void ttyecho(int c, tty *tp)
 
     const int byte = c & 0xff;
     if (byte == 0x7f) {
-        show(tp, "^?");
+        echo_text(tp, "^?");
     } else if ((lflag & ECHOCTL) && byte < ' ' && c != '\t' && c != '\n') {
         ttyoutput('^', tp);
         ttyoutput(byte + '@', tp);
@@ -34,7 +34,7 @@ void ttyecho(int c, tty *tp)
 static void ttyrubo(tty *tp, int columns) REQUIRES(tty_lock)
 {
     while (columns-- > 0)
-        show(tp, "\b \b");
+        echo_text(tp, "\b \b");
 }
 
 /*

@@ -132,7 +132,6 @@ static long resident_size(const proc *p)
     return long(pmap_resident_count(p->p_vmspace->vm_map_.pmap)) * (PAGE_SIZE / 1024);
 }
 
-/* With the process's lock held. */
 static void add_process(bounded_text &text, proc *p) REQUIRES(p->p_lock)
 {
     unsigned used = p->p_pctcpu;

@@ -278,7 +278,7 @@ static after process_typed(int c, tty *tp) REQUIRES(tty_lock)
     return after::rest;
 }
 
-static after receive(int c, tty *tp) REQUIRES(tty_lock)
+static after receive_character(int c, tty *tp) REQUIRES(tty_lock)
 {
     if (c & TTY_ERRORMASK) {
         if (!take_error(&c, tp))
@@ -313,7 +313,7 @@ int ttyinput_wlock(int c, tty *tp)
         tk_rawcc++;
     }
 
-    switch (receive(c, tp)) {
+    switch (receive_character(c, tp)) {
     case after::nothing:
         return 0;
     case after::rest:

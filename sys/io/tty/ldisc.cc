@@ -98,7 +98,7 @@ int ttyldisc_attach(ttyldisc *disc)
     return 0;
 }
 
-static ttyldisc *hold(ttyldisc *disc)
+static ttyldisc *hold_discipline(ttyldisc *disc)
 {
     if (disc && !is_builtin(disc)) {
         KASSERT_TEXT(disc->l_refcnt != UINT_MAX, "(disc)->l_refcnt != UINT_MAX");
@@ -110,13 +110,13 @@ static ttyldisc *hold(ttyldisc *disc)
 ttyldisc *ttyldisc_lookup(const char *name)
 {
     mutex_spin_guard guard(tty_lock);
-    return hold(find_named(name));
+    return hold_discipline(find_named(name));
 }
 
 ttyldisc *ttyldisc_lookup_bynum(int number)
 {
     mutex_spin_guard guard(tty_lock);
-    return hold(find_numbered(number));
+    return hold_discipline(find_numbered(number));
 }
 
 ttyldisc *ttyldisc_default()

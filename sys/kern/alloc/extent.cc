@@ -46,7 +46,7 @@ static extent_fixed *fixed_part(extent *ex)
     return reinterpret_cast<extent_fixed *>(ex);
 }
 
-static extent *create_fixed(void *storage, std::size_t storagesize)
+static extent *create_fixed(void *storage, std::size_t storagesize) HAS_IT_ALONE
 {
     if (storagesize < sizeof(extent_fixed))
         panic("extent_create: fixed extent, bad storagesize 0x%lx", (unsigned long)storagesize);
@@ -99,7 +99,7 @@ extent *extent_create(const char *name, unsigned long start, unsigned long end, 
     return ex;
 }
 
-/* With the lock, which a wait gives up for a time. Null: go to the pool, if that is allowed. */
+/* A wait gives up the lock for a time. Null: go to the pool, if that is allowed. */
 static extent_region *take_fixed_descriptor(extent *ex, int flags) REQUIRES(ex->ex_lock)
 {
     for (;;) {
@@ -127,8 +127,8 @@ static extent_region *alloc_descriptor(extent *ex, int flags)
     return region;
 }
 
-/* With the lock. Null is a descriptor that found its use. */
-static void free_descriptor(extent *ex, extent_region *region)
+/* Null is a descriptor that found its use. */
+static void free_descriptor(extent *ex, extent_region *region) REQUIRES(ex->ex_lock)
 {
     if (!region)
         return;
@@ -144,7 +144,7 @@ static void free_descriptor(extent *ex, extent_region *region)
     }
 }
 
-void extent_destroy(extent *ex)
+void extent_destroy(extent *ex) HAS_IT_ALONE
 {
     if (!ex)
         panic("extent_destroy: NULL extent");
@@ -163,13 +163,14 @@ void extent_destroy(extent *ex)
 }
 
 static extent_region *first_after(const extent *ex, const extent_region *region)
+    REQUIRES(ex->ex_lock)
 {
     return region ? region_list::next(region) : ex->ex_regions.first();
 }
 
-/* Add [start, end] behind a region, or at the head; merges where it can. With the lock. */
+/* Add [start, end] behind a region, or at the head; merges where it can. */
 static void insert_region(extent *ex, extent_region *after, unsigned long start, unsigned long end,
-                          extent_region *fresh)
+                          extent_region *fresh) REQUIRES(ex->ex_lock)
 {
     extent_region *next = first_after(ex, after);
 
@@ -253,17 +254,18 @@ int extent_alloc_region(extent *ex, unsigned long start, unsigned long size, int
         panic("extent_alloc_region: region lies outside extent");
     }
 
-    return extent_allocate(ex, size, flags, __func__, nullptr, [=](place *where) {
-        *where = {nullptr, start};
-        for (extent_region &region : ex->ex_regions) {
-            if (region.er_start > end)
-                return true;
-            if (region.er_end >= start)
-                return false;
-            where->after = &region;
-        }
-        return true;
-    });
+    return extent_allocate(ex, size, flags, __func__, nullptr,
+                           [=](place *where) REQUIRES(ex->ex_lock) {
+                               *where = {nullptr, start};
+                               for (extent_region &region : ex->ex_regions) {
+                                   if (region.er_start > end)
+                                       return true;
+                                   if (region.er_end >= start)
+                                       return false;
+                                   where->after = &region;
+                               }
+                               return true;
+                           });
 }
 
 /* Sums of addresses may be larger than any address. */
@@ -303,6 +305,7 @@ static bool extent_fit(const subregion &want, wide from, wide limit, wide *start
 
 /* Looks at each gap; the tightest is the one with the least left behind the range. */
 static bool find_subregion(extent *ex, const subregion &want, bool first_fit, place *best)
+    REQUIRES(ex->ex_lock)
 {
     wide best_rest = ~wide{0};
     wide from = want.start;
@@ -371,12 +374,14 @@ int extent_alloc_subregion(extent *ex, const extent_request &request, int flags,
         .boundary = request.boundary,
         .origin = flags & EX_BOUNDZERO ? 0 : ex->ex_start,
     };
-    return extent_allocate(
-        ex, request.size, flags, "extent_alloc_subregion", result,
-        [&](place *where) { return find_subregion(ex, want, flags & EX_FAST, where); });
+    return extent_allocate(ex, request.size, flags, "extent_alloc_subregion", result,
+                           [&](place *where) REQUIRES(ex->ex_lock) {
+                               return find_subregion(ex, want, flags & EX_FAST, where);
+                           });
 }
 
 static extent_region *find_holder(extent *ex, unsigned long start, unsigned long end)
+    REQUIRES(ex->ex_lock)
 {
     for (extent_region &region : ex->ex_regions) {
         if (region.er_start > end)
@@ -389,7 +394,7 @@ static extent_region *find_holder(extent *ex, unsigned long start, unsigned long
 
 /* Cut [start, end] out of a region that holds it; `rest` is for what a split leaves behind it. */
 static void extent_cut(extent *ex, extent_region *region, unsigned long start, unsigned long end,
-                       extent_region *rest)
+                       extent_region *rest) REQUIRES(ex->ex_lock)
 {
     if (region->er_start == start && region->er_end == end) {
         region_list::remove(region);

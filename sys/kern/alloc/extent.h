@@ -4,7 +4,7 @@
  *
  * The map lists the taken regions, by address and never overlapping; all else is free.
  * Neighbours are merged, so a region may hold several allocations, and any part of one can
- * be freed. `ex_lock` guards the map; an early extent has no lock and nobody waits for it.
+ * be freed. An early extent has no lock and nobody waits for it.
  */
 #pragma once
 
@@ -42,17 +42,17 @@ struct extent {
     const char *ex_name;
     kmutex ex_lock;
     kcondvar ex_cv; /* space or a descriptor was freed */
-    list<extent_region, &extent_region::er_link> ex_regions;
+    list<extent_region, &extent_region::er_link> ex_regions GUARDED_BY(ex_lock);
     unsigned long ex_start;
     unsigned long ex_end; /* the last address */
     int ex_flags;
-    bool ex_flwanted; /* somebody waits for a descriptor */
+    bool ex_flwanted GUARDED_BY(ex_lock); /* somebody waits for a descriptor */
 };
 
 /* At the start of memory that the creator provides; the descriptors follow. */
 struct extent_fixed {
     extent fex_extent;
-    list<extent_region, &extent_region::er_link> fex_freelist;
+    list<extent_region, &extent_region::er_link> fex_freelist GUARDED_BY(fex_extent.ex_lock);
     void *fex_storage;
     std::size_t fex_storagesize;
 };

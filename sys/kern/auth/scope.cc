@@ -37,8 +37,8 @@ struct kauth_scope {
     volatile std::uint64_t deniable; /* what any of the listeners may deny */
 };
 
-static constinit krwlock kauth_lock = {}; /* the lists below and those of the listeners */
-static constinit tailq<kauth_scope, &kauth_scope::link> scope_list = {};
+static constinit krwlock kauth_lock = {}; /* also for the lists of the listeners */
+static constinit tailq<kauth_scope, &kauth_scope::link> scope_list GUARDED_BY(kauth_lock) = {};
 
 constinit volatile unsigned kauth_nsecmodels = 0;
 
@@ -51,7 +51,7 @@ constinit kauth_scope *kauth_builtin_scope_device = nullptr;
 constinit kauth_scope *kauth_builtin_scope_cred = nullptr;
 constinit kauth_scope *kauth_builtin_scope_vnode = nullptr;
 
-void kauth_init()
+void kauth_init() HAS_IT_ALONE
 {
     static constexpr struct {
         const char *identifier;
@@ -130,6 +130,7 @@ void kauth_deregister_scope(kauth_scope *scope)
 
 /* The word that points to the listener; with null, the one at the end of the list. */
 static kauth_listener *volatile *find_link(kauth_scope *scope, const kauth_listener *listener)
+    REQUIRES(kauth_lock)
 {
     kauth_listener *volatile *link = &scope->first;
     while (*link != listener) {
@@ -170,8 +171,8 @@ kauth_listener *kauth_listen_for(const char *identifier, kauth_scope_callback *c
     return listener;
 }
 
-/* With the lock, after a listener has gone or promised something. */
-static void find_deniable(kauth_scope *scope)
+/* After a listener has gone or promised something. */
+static void find_deniable(kauth_scope *scope) REQUIRES(kauth_lock)
 {
     std::uint64_t deniable = 0;
     for (const kauth_listener *l = scope->first; l; l = l->next)
@@ -186,7 +187,7 @@ void kauth_denies_only(kauth_listener *listener, std::uint64_t actions)
     find_deniable(listener->scope);
 }
 
-static void wait_for_walks(kauth_scope *scope)
+static void wait_for_walks(kauth_scope *scope) REQUIRES(kauth_lock)
 {
     for (int turn = 0; turn < 2; turn++) {
         const unsigned old = scope->side;

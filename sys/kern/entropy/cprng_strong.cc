@@ -155,10 +155,8 @@ std::size_t cprng_strong(cprng_strong_t *cprng, void *buffer, std::size_t length
 static int sysctl_kern_urandom(const sysctl_request *r, const sysctlnode *node)
 {
     int value;
-    sysctlnode copy = *node;
-    copy.sysctl_data = &value;
     cprng_strong(user_cprng, &value, sizeof(value), 0);
-    const int error = sysctl_lookup(r, &copy);
+    const int error = sysctl_lookup_in(r, node, value);
     explicit_memset(&value, 0, sizeof(value));
     return error;
 }
@@ -166,12 +164,9 @@ static int sysctl_kern_urandom(const sysctl_request *r, const sysctlnode *node)
 static int sysctl_kern_arandom(const sysctl_request *r, const sysctlnode *node)
 {
     std::uint8_t bytes[256];
-    sysctlnode copy = *node;
     const std::size_t length = r->oldp ? min(*r->oldlenp, sizeof(bytes)) : sizeof(bytes);
-    copy.sysctl_data = bytes;
-    copy.sysctl_size = length;
     cprng_strong(user_cprng, bytes, length, 0);
-    const int error = sysctl_lookup(r, &copy);
+    const int error = sysctl_lookup_memory(r, node, bytes, length);
     explicit_memset(bytes, 0, sizeof(bytes));
     return error;
 }

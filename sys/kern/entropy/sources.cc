@@ -49,7 +49,8 @@ static bool tells_something(time_estimator &before, std::uint32_t now)
     return delta != 0 && delta2 != 0 && delta3 != 0;
 }
 
-static bool enter(const void *data, std::size_t length, std::uint32_t bits, bool count, bool intr)
+static bool enter_samples(const void *data, std::size_t length, std::uint32_t bits, bool count,
+                          bool intr)
 {
     if (intr)
         return entropy_enter_intr(data, length, bits, count);
@@ -93,11 +94,11 @@ static void add_sample(rndsource *source, const void *data, std::uint32_t length
         return;
     if (flags & RND_FLAG_ESTIMATE_OFF)
         bits = 0;
-    if (flags & RND_FLAG_TAKE_VALUE && enter(data, length, bits, false, intr))
+    if (flags & RND_FLAG_TAKE_VALUE && enter_samples(data, length, bits, false, intr))
         credit_source(source, bits, false);
     if (flags & RND_FLAG_TAKE_TIME) {
         const std::uint32_t now = cpu_counter32();
-        if (enter(&now, sizeof(now), 0, counts_as_sample(source, now), intr))
+        if (enter_samples(&now, sizeof(now), 0, counts_as_sample(source, now), intr))
             credit_source(source, 0, true);
     }
 }

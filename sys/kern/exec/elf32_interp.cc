@@ -51,7 +51,7 @@ struct linked_range {
 
 } // namespace
 
-static int measure(elf32_segments &segments, linked_range *range)
+static int measure_segments(elf32_segments &segments, linked_range *range)
 {
     for (const elf32_segment &ph : segments) {
         if (ph.p_type != PT_LOAD)
@@ -108,7 +108,7 @@ static int describe_interpreter(lwp *l, exec_image *epp, vnode *vp, elf_exec_arg
         return ENOEXEC;
     if (int error = segments.read(l, epp, vp, &eh))
         return error;
-    if (int error = measure(segments, &range))
+    if (int error = measure_segments(segments, &range))
         return error;
     if (int error = choose_position(l, epp, range, &where))
         return error;

@@ -286,7 +286,7 @@ void execve_free_data(execve_data *data)
 }
 
 /* Leaves with both locks, like execve_loadvm(). */
-static int prepare(lwp *l, const exec_request &request, execve_data *data)
+static int prepare_program(lwp *l, const exec_request &request, execve_data *data)
     TRY_ACQUIRES(false, proc_of(l)->p_reflock) TRY_ACQUIRES_SHARED(false, exec_lock)
 {
     proc *p = proc_of(l);
@@ -306,7 +306,7 @@ static int prepare(lwp *l, const exec_request &request, execve_data *data)
 int execve1(lwp *l, const exec_request &request)
 {
     auto data = kmem_new<execve_data>();
-    if (int error = prepare(l, request, data)) {
+    if (int error = prepare_program(l, request, data)) {
         execve_free_data(data);
         kmem_delete(data);
         return error;

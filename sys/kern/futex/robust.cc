@@ -62,7 +62,7 @@ static int access_patiently(robust_walk *w, Access access)
     return error;
 }
 
-static int fetch(robust_walk *w, vaddr_t address, std::uint32_t *value)
+static int fetch_word(robust_walk *w, vaddr_t address, std::uint32_t *value)
 {
     return access_patiently(w, [=] { return ufetch_32(futex_word(address), value); });
 }
@@ -101,7 +101,7 @@ static int release_futex(robust_walk *w, vaddr_t entry)
     const vaddr_t address = entry + w->futex_offset;
     std::uint32_t value;
 
-    if (int error = fetch(w, address, &value))
+    if (int error = fetch_word(w, address, &value))
         return error;
     /* Released already, but perhaps nobody was woken. */
     if (entry == w->pending && (value & ~FUTEX_WAITERS) == 0) {
@@ -154,7 +154,7 @@ static bool walk_on(robust_walk *w)
     for (; w->entry != w->head && w->left > 0; w->left--) {
         /* First: the next owner may take the entry into a list of his own at once. */
         std::uint32_t next;
-        const int error = fetch(w, w->entry, &next);
+        const int error = fetch_word(w, w->entry, &next);
         if (error == EDEADLK || (w->entry != w->pending && release_futex(w, w->entry) == EDEADLK))
             return false;
         w->entry = error ? w->head : without_mark(next);

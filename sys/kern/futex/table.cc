@@ -20,7 +20,7 @@ struct futex_order {
 
 static constinit struct {
     kmutex lock;
-    sorted_tree<futex, &futex::fx_node, futex_order> places;
+    sorted_tree<futex, &futex::fx_node, futex_order> places GUARDED_BY(lock);
 } futex_tab = {};
 
 void futex_sys_init()
@@ -61,8 +61,8 @@ uvm_voaddr futex_key::keep()
     return std::exchange(place_, {});
 }
 
-/* With the table locked, which keeps the last reference from going meanwhile. */
-static futex *hold_if_found(const uvm_voaddr &place)
+/* The table's lock keeps the last reference from going meanwhile. */
+static futex *hold_if_found(const uvm_voaddr &place) REQUIRES(futex_tab.lock)
 {
     futex *f = futex_tab.places.find(place);
 

@@ -35,7 +35,6 @@ static int find_deadline(const futex_limit &limit, timespec *deadline, bool *end
     return 0;
 }
 
-/* With the waiter locked. */
 static int sleep_once(futex_wait *fw, clockid_t clock, const timespec *deadline)
     REQUIRES(fw->fw_lock)
 {

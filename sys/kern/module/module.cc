@@ -215,7 +215,7 @@ static int load_required(module *mod) REQUIRES(kernconfig)
     return 0;
 }
 
-static void enqueue(module *mod) REQUIRES(kernconfig)
+static void enqueue_module(module *mod) REQUIRES(kernconfig)
 {
     module_list.push_front(mod);
     for (unsigned i = 0; i < mod->mod_nrequired; i++)
@@ -256,7 +256,7 @@ int module_do_builtin(const module *parent, const char *name, module **result,
         return error;
     }
     module_builtins.remove(mod);
-    enqueue(mod);
+    enqueue_module(mod);
     if (result)
         *result = mod;
     return 0;

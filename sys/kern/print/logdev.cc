@@ -61,11 +61,8 @@ static int sysctl_msgbuf(const sysctl_request *r, const sysctlnode *node)
 {
     if (!msgbuf_usable())
         return ENXIO;
-    if (node->sysctl_num == KERN_MSGBUFSIZE) {
-        sysctlnode size = *node;
-        size.sysctl_data = &msgbufp->mb_size;
-        return sysctl_lookup(r, &size);
-    }
+    if (node->sysctl_num == KERN_MSGBUFSIZE)
+        return sysctl_lookup_in(r, node, msgbufp->mb_size);
     if (r->newp)
         return EPERM;
 

@@ -58,7 +58,7 @@ int tsleep(const void *wait_channel, int priority, const char *wmesg, int ticks)
     return sleepq_block(ticks, catch_signals, &sleep_syncobj);
 }
 
-/* The caller says whether the mutex is locked again; in the next one, there may be none. */
+/* The caller says whether the mutex is locked again. */
 int mtsleep(const void *wait_channel, int priority, const char *wmesg, int ticks,
             kmutex *mtx) UNCHECKED_LOCKS
 {
@@ -74,6 +74,7 @@ int mtsleep(const void *wait_channel, int priority, const char *wmesg, int ticks
     return error;
 }
 
+/* There may be no mutex. */
 int kpause(const char *wmesg, bool interruptible, int ticks, kmutex *mtx) UNCHECKED_LOCKS
 {
     lwp *l = curlwp;

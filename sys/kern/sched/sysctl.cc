@@ -35,10 +35,8 @@ static int sysctl_sched_rtts(const sysctl_request *r, const sysctlnode *node)
 {
     constexpr int FITS = 131072; /* times 1000, with room */
     int milliseconds = sched_rrticks < FITS ? sched_rrticks * 1000 / hz : sched_rrticks / hz * 1000;
-    sysctlnode copy = *node;
 
-    copy.sysctl_data = &milliseconds;
-    return sysctl_lookup(r, &copy);
+    return sysctl_lookup_in(r, node, milliseconds);
 }
 
 void sysctl_sched_4orq_setup(sysctllog **)

@@ -48,6 +48,7 @@ bool only_has_to_stop()
     return !is_last(next_fate(l)) && find_signal(l) == 0;
 }
 
+/* There may be no mutex. */
 int stop_or_take_signal(kmutex *mtx) UNCHECKED_LOCKS
 {
     lwp *l = curlwp;

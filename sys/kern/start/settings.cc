@@ -45,14 +45,12 @@ static int sysctl_kern_maxproc(const sysctl_request *r, const sysctlnode *node)
     return 0;
 }
 
-static int sysctl_kern_boottime(const sysctl_request *r, const sysctlnode *asked)
+static int sysctl_kern_boottime(const sysctl_request *r, const sysctlnode *node)
 {
     timespec time = {};
-    sysctlnode node = *asked;
 
     getnanoboottime(&time);
-    node.sysctl_data = &time;
-    return sysctl_lookup(r, &node);
+    return sysctl_lookup_in(r, node, time);
 }
 
 /* The clock moves with the offset: what the chip says stays true. */
@@ -120,12 +118,10 @@ static int chosen_cpu(const sysctl_request *r, int *cpu)
 }
 
 /* An answer that was computed: the rest of the name has served. */
-static int answer(sysctl_request r, sysctlnode node, void *data, std::size_t size)
+static int answer(sysctl_request r, const sysctlnode *node, void *data, std::size_t size)
 {
     r.namelen = 0;
-    node.sysctl_data = data;
-    node.sysctl_size = size;
-    return sysctl_lookup(&r, &node);
+    return sysctl_lookup_memory(&r, node, data, size);
 }
 
 /* What the CPUs did at the ticks of the clock. Who has room for one CPU's times gets their sum. */
@@ -146,7 +142,7 @@ static int sysctl_kern_cptime(const sysctl_request *r, const sysctlnode *node)
         for (unsigned state = 0; state < CP_STATES; state++)
             answers[count == 1 ? 0 : i][state] += of_cpu[state];
     }
-    const int error = answer(*r, *node, answers, count * sizeof(times));
+    const int error = answer(*r, node, answers, count * sizeof(times));
     kmem_free_array(answers, count);
     return error;
 }
@@ -161,7 +157,7 @@ static int sysctl_kern_cpid(const sysctl_request *r, const sysctlnode *node)
     auto *answers = kmem_zalloc_array<std::uint64_t>(count);
     for (unsigned i = 0; i < count; i++)
         answers[i] = cpu_lookup(chosen >= 0 ? chosen : i)->ci_data.cpu_index;
-    const int error = answer(*r, *node, answers, count * sizeof(*answers));
+    const int error = answer(*r, node, answers, count * sizeof(*answers));
     kmem_free_array(answers, count);
     return error;
 }
@@ -287,8 +283,8 @@ static int sysctl_hw_usermem(const sysctl_request *r, const sysctlnode *node)
     std::uint64_t whole = bytes;
     std::uint32_t word = min(bytes, std::uint64_t{UINT32_MAX});
 
-    return node->sysctl_num == HW_USERMEM ? answer(*r, *node, &word, sizeof(word))
-                                          : answer(*r, *node, &whole, sizeof(whole));
+    return node->sysctl_num == HW_USERMEM ? answer(*r, node, &word, sizeof(word))
+                                          : answer(*r, node, &whole, sizeof(whole));
 }
 
 void sysctl_hw_misc_setup(sysctllog **)

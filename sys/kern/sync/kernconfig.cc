@@ -31,6 +31,7 @@ void kernconfig_lock() UNCHECKED_LOCKS
     kernconfig_recurse = 1;
 }
 
+/* See kernconfig_lock(). */
 void kernconfig_unlock() UNCHECKED_LOCKS
 {
     KASSERT(kernconfig_is_held());

@@ -121,8 +121,7 @@ static constexpr unsigned INTERRUPTION =
 
 /*
  * An interruption that is there already ends the sleep before it begins. Then the thread is
- * unlocked, as it is by the switch otherwise: the tool can follow neither, here and in the next
- * ones.
+ * unlocked, as it is by mi_switch() otherwise: the tool can follow neither.
  */
 [[gnu::noinline]] static bool sleepq_cancel(lwp *l, int *error) UNCHECKED_LOCKS
 {
@@ -138,7 +137,10 @@ static constexpr unsigned INTERRUPTION =
     return true;
 }
 
-/* The whole way, for sleeps with a time limit, a signal that waits already, or a trace. */
+/*
+ * The whole way, for sleeps with a time limit, a signal that waits already, or a trace. See
+ * sleepq_cancel() for the lock.
+ */
 [[gnu::noinline]] static int block_with_care(int ticks, bool catch_signals, const syncobj *so)
     RELEASES(curlwp) UNCHECKED_LOCKS
 {
@@ -170,6 +172,7 @@ static constexpr unsigned INTERRUPTION =
     return error;
 }
 
+/* mi_switch() unlocks the thread, or else sleepq_cancel(). */
 int sleepq_block(int ticks, bool catch_signals, const syncobj *so) UNCHECKED_LOCKS
 {
     lwp *l = curlwp;

@@ -34,7 +34,7 @@ void turnstile_ctor(turnstile *ts)
 
 /*
  * The lock of a chain is chosen by an address, and is that of every thread on its turnstiles: the
- * tool can tell neither, in all of this file.
+ * tool can tell neither.
  */
 turnstile *turnstile_lookup(const volatile void *lock) UNCHECKED_LOCKS
 {
@@ -48,6 +48,7 @@ turnstile *turnstile_lookup(const volatile void *lock) UNCHECKED_LOCKS
     return nullptr;
 }
 
+/* See turnstile_lookup(). */
 void turnstile_exit(const volatile void *lock) UNCHECKED_LOCKS
 {
     mutex_spin_exit(&turnstile_locks[chain_of(lock)].lock);
@@ -85,7 +86,8 @@ static void turnstile_record_loan(turnstile *ts, lwp *owner, int priority) REQUI
  *
  * Only one thread's lock is held from step to step. The next is only tried: on failure
  * everything is let go and the walk starts again. Meanwhile the current thread may be
- * woken; then it has no wait channel any more and the walk is over.
+ * woken; then it has no wait channel any more and the walk is over. The tool does not know
+ * which thread is locked.
  */
 static void turnstile_lendpri(lwp *cur) UNCHECKED_LOCKS
 {
@@ -123,7 +125,10 @@ static void turnstile_lendpri(lwp *cur) UNCHECKED_LOCKS
     }
 }
 
-/* The current thread gives back what this turnstile lent it and keeps the best of the rest. */
+/*
+ * The current thread gives back what this turnstile lent it and keeps the best of the rest. It may
+ * be locked already.
+ */
 static void turnstile_unlendpri(turnstile *ts) UNCHECKED_LOCKS
 {
     lwp *l = curlwp;
@@ -155,6 +160,7 @@ static void turnstile_unlendpri(turnstile *ts) UNCHECKED_LOCKS
         lwp_unlock(l);
 }
 
+/* See turnstile_lookup() for the lock. */
 void turnstile_block(turnstile *ts, int queue, const volatile void *lock,
                      const syncobj *so) UNCHECKED_LOCKS
 {
@@ -206,7 +212,7 @@ void turnstile_block(turnstile *ts, int queue, const volatile void *lock,
     kpreempt_enable();
 }
 
-/* Off the turnstile and with one of its own again. */
+/* Off the turnstile and with one of its own again. See turnstile_lookup() for the thread's lock. */
 static void release_sleeper(turnstile *ts, int queue, lwp *l) UNCHECKED_LOCKS
 {
     KASSERT(l->l_ts == ts);
@@ -240,6 +246,7 @@ static void turnstile_pass_loan(turnstile *ts, lwp *owner) REQUIRES(owner)
         turnstile_record_loan(ts, owner, priority);
 }
 
+/* See turnstile_lookup() for the lock. */
 void turnstile_wakeup(turnstile *ts, int queue, unsigned count, lwp *only) UNCHECKED_LOCKS
 {
     kmutex *chain_lock = &turnstile_locks[chain_of(ts->ts_obj)].lock;

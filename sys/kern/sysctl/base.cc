@@ -53,10 +53,7 @@ static int sysctl_setlen(const sysctl_request *r, const sysctlnode *node)
 
 static int sysctl_hw_machine_arch(const sysctl_request *r, const sysctlnode *node)
 {
-    sysctlnode answer = *node;
-    answer.sysctl_data = const_cast<char *>(machine_arch);
-    answer.sysctl_size = sizeof(machine_arch);
-    return sysctl_lookup(r, &answer);
+    return sysctl_report_text(r, node, machine_arch);
 }
 
 static void *constant(const char *text)

@@ -19,10 +19,11 @@
 #include "kern/sync/rwlock.h"
 #include <initializer_list>
 #include <span>
+#include <type_traits>
 
 /*
- * What is asked of a node. A handler that computes its value makes a copy of the node,
- * points it at the value and hands both on to sysctl_lookup().
+ * What is asked of a node. A handler that computes its value, or checks it before it is stored, has
+ * it in a variable of its own, and hands that on to sysctl_lookup_in().
  */
 struct sysctl_request {
     const int *name; /* the numbers behind the node's own */
@@ -103,6 +104,10 @@ sysctl_handler sysctl_needfunc;
 sysctl_handler sysctl_notavail; /* exists, but is not available in this kernel */
 sysctl_handler sysctl_null;
 
+/* As sysctl_lookup(), with a value that is not where the node says. */
+int sysctl_lookup_memory(const sysctl_request *, const sysctlnode *, void *value, std::size_t size);
+int sysctl_report_text(const sysctl_request *, const sysctlnode *, const char *text);
+
 /* To and from the requester's memory. */
 int sysctl_copyin(lwp *, user_ptr<const void> from, void *to, std::size_t length);
 int sysctl_copyout(lwp *, const void *from, user_ptr<void> to, std::size_t length);
@@ -157,16 +162,21 @@ inline std::uint32_t SYSCTL_TYPE(std::uint32_t flags)
     return flags & SYSCTL_TYPEMASK;
 }
 
+/* Read the variable and write to it, instead of the node's own value. */
+template <class T>
+inline int sysctl_lookup_in(const sysctl_request *request, const sysctlnode *node, T &variable)
+{
+    static_assert(!std::is_pointer_v<T>);
+    return sysctl_lookup_memory(request, node, &variable, sizeof(variable));
+}
+
 /*
  * For the handler of an int that is checked before it is stored: true when `*value`, the old one at
  * first, is a new one. Otherwise the handler is done, and `*error` is its result.
  */
-inline bool sysctl_new_int(const sysctl_request *request, const sysctlnode *asked, int *value,
+inline bool sysctl_new_int(const sysctl_request *request, const sysctlnode *node, int *value,
                            int *error)
 {
-    sysctlnode node = *asked;
-
-    node.sysctl_data = value;
-    *error = sysctl_lookup(request, &node);
+    *error = sysctl_lookup_in(request, node, *value);
     return *error == 0 && request->newp;
 }

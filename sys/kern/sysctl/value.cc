@@ -5,6 +5,7 @@
 #include "kern/base/assert.h"
 #include "kern/entropy/rndsource.h"
 #include "kern/sysctl/tree.h"
+#include "lib/libkern/string.h"
 #include "machine/copy.h"
 
 /*
@@ -151,4 +152,19 @@ int sysctl_lookup(const sysctl_request *r, const sysctlnode *node)
     }
     *r->oldlenp = size;
     return write ? write_value(r, node, value) : 0;
+}
+
+int sysctl_lookup_memory(const sysctl_request *r, const sysctlnode *node, void *value,
+                         std::size_t size)
+{
+    sysctlnode copy = *node;
+
+    copy.sysctl_data = value;
+    copy.sysctl_size = size;
+    return sysctl_lookup(r, &copy);
+}
+
+int sysctl_report_text(const sysctl_request *r, const sysctlnode *node, const char *text)
+{
+    return sysctl_lookup_memory(r, node, const_cast<char *>(text), strlen(text) + 1);
 }

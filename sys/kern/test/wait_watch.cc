@@ -90,6 +90,7 @@ struct processor_wait {
 };
 static processor_wait processor_waits[1024];
 
+/* Without proc_lock, which the interrupted thread may have. */
 static void look_at_run_queue(unsigned now) UNCHECKED_LOCKS
 {
     static constinit unsigned last_look = 0;

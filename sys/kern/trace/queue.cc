@@ -154,7 +154,7 @@ static void wait_for_writer(ktrace_file *ktd) REQUIRES(ktrace_lock)
 }
 
 /* False: it is lost. */
-static bool append(ktrace_file *ktd, ktrace_entry *kte) REQUIRES(ktrace_lock)
+static bool append_entry(ktrace_file *ktd, ktrace_entry *kte) REQUIRES(ktrace_lock)
 {
     if (ktd->ktd_flags & KTDF_DONE)
         return false;
@@ -185,7 +185,7 @@ static void ktraddentry(ktrace_entry *kte, bool may_wait)
     {
         mutex_guard guard(ktrace_lock);
         ktrace_file *ktd = curproc()->p_tracep;
-        if (ktd && append(ktd, kte)) {
+        if (ktd && append_entry(ktd, kte)) {
             kte = nullptr;
             ktdref(ktd);
             const bool crowded = ktd->ktd_qcount > ktd_maxentry / 2 || queued_data > MOST_DATA / 2;

@@ -14,9 +14,9 @@ struct specificdata_container {
 
 struct specificdata_domain {
     kmutex sd_lock;
-    unsigned sd_nkey;
-    list<specificdata_container, &specificdata_container::sc_list> sd_list;
-    specificdata_dtor_t *sd_keys; /* null: the key is free */
+    unsigned sd_nkey GUARDED_BY(sd_lock);
+    list<specificdata_container, &specificdata_container::sc_list> sd_list GUARDED_BY(sd_lock);
+    specificdata_dtor_t *sd_keys GUARDED_BY(sd_lock); /* null: the key is free */
 };
 
 static void specificdata_noop_dtor(void *) {}
@@ -26,8 +26,8 @@ static void free_container(specificdata_container *sc)
     kmem_free(sc, specificdata_container::size(sc->sc_nkey));
 }
 
-/* With the domain locked. */
 static void destroy_data(specificdata_domain *sd, specificdata_container *sc, unsigned key)
+    REQUIRES(sd->sd_lock)
 {
     void *data = sc->sc_data[key];
     if (!data)
@@ -121,8 +121,9 @@ void *specificdata_getspecific(specificdata_domain *sd, specificdata_reference *
     return specificdata_getspecific_unlocked(sd, ref, key);
 }
 
-/* False when there is no slot for the key yet. The reference is locked. */
+/* False when there is no slot for the key yet. */
 static bool specificdata_store(specificdata_reference *ref, specificdata_key_t key, void *data)
+    REQUIRES(ref->specdataref_lock)
 {
     specificdata_container *sc = ref->specdataref_container;
     if (!sc || key >= sc->sc_nkey)

@@ -15,7 +15,7 @@ static bool is_space(char c)
 }
 
 template <class Number>
-static Number parse(const char *text, char **end, int base)
+static Number parse_number(const char *text, char **end, int base)
 {
     using limits = std::numeric_limits<Number>;
     const char *at = text;
@@ -53,15 +53,15 @@ static Number parse(const char *text, char **end, int base)
 
 unsigned long strtoul(const char *text, char **end, int base)
 {
-    return parse<unsigned long>(text, end, base);
+    return parse_number<unsigned long>(text, end, base);
 }
 
 long long strtoll(const char *text, char **end, int base)
 {
-    return parse<long long>(text, end, base);
+    return parse_number<long long>(text, end, base);
 }
 
 unsigned long long strtoull(const char *text, char **end, int base)
 {
-    return parse<unsigned long long>(text, end, base);
+    return parse_number<unsigned long long>(text, end, base);
 }

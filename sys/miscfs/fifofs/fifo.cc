@@ -55,7 +55,7 @@ static fifoinfo *info_of(const vnode *vp)
     return static_cast<fifoinfo *>(vp->v_fifoinfo);
 }
 
-static int create(vnode *vp)
+static int create_fifo(vnode *vp)
 {
     auto *fi = kmem_new<fifoinfo>();
     if (int error = pipe_create(&fi->fi_reading, &fi->fi_writing)) {
@@ -69,7 +69,7 @@ static int create(vnode *vp)
     return 0;
 }
 
-static void hold(fifoinfo *fi)
+static void hold_fifo(fifoinfo *fi)
 {
     mutex_guard guard(fi->lock());
     fi->fi_users++;
@@ -119,7 +119,7 @@ void fifo_revoke(vnode *vp)
 template <class Condition>
 static int wait_for_peer(vnode *vp, fifoinfo *fi, kcondvar *cv, Condition is_there)
 {
-    hold(fi);
+    hold_fifo(fi);
     VOP_UNLOCK(vp);
     int error = 0;
     bool revoked;
@@ -148,7 +148,7 @@ static int fifo_open(vop_open_args *ap)
     vnode *vp = ap->a_vp;
     const int mode = ap->a_mode;
     if (!vp->v_fifoinfo)
-        if (int error = create(vp))
+        if (int error = create_fifo(vp))
             return error;
     fifoinfo *fi = info_of(vp);
     {
@@ -222,7 +222,7 @@ static int fifo_read(vop_read_args *ap)
         panic("fifo_read mode");
     if (uio->uio_resid == 0)
         return 0;
-    hold(fi);
+    hold_fifo(fi);
     VOP_UNLOCK(vp);
     file fp = as_file(fi->fi_reading, ap->a_ioflag);
     const std::size_t wanted = uio->uio_resid;
@@ -239,7 +239,7 @@ static int fifo_write(vop_write_args *ap)
     fifoinfo *fi = info_of(vp);
     if (ap->a_uio->uio_rw != UIO_WRITE)
         panic("fifo_write mode");
-    hold(fi);
+    hold_fifo(fi);
     VOP_UNLOCK(vp);
     file fp = as_file(fi->fi_writing, ap->a_ioflag);
     const int error = pipe_write(&fp, nullptr, ap->a_uio, ap->a_cred, 0);
@@ -297,7 +297,7 @@ static void filt_fifodetach(knote *kn)
     release_fifo(fi);
 }
 
-static int tell(knote *kn, std::int64_t data, bool ended, bool ready)
+static int fill_note(knote *kn, std::int64_t data, bool ended, bool ready)
 {
     kn->kn_kevent.data = data;
     if (ended)
@@ -311,14 +311,14 @@ static int fifo_readable(knote *kn) REQUIRES(pipe_locks)
 {
     const fifoinfo *fi = watched(kn);
     const unsigned count = fi->fi_reading->pipe_buffer.cnt;
-    return tell(kn, count, fi->at_end() || fi->fi_revoked, count > 0);
+    return fill_note(kn, count, fi->at_end() || fi->fi_revoked, count > 0);
 }
 
 static int fifo_writable(knote *kn) REQUIRES(pipe_locks)
 {
     const fifoinfo *fi = watched(kn);
     const unsigned space = fi->fi_reading->pipe_buffer.space();
-    return tell(kn, space, fi->fi_readers == 0, space >= PIPE_BUF);
+    return fill_note(kn, space, fi->fi_readers == 0, space >= PIPE_BUF);
 }
 
 template <int (*Look)(knote *)>

@@ -68,13 +68,13 @@ private:
     int look_up();
     int plan();
     int begin();
-    int find(unsigned first, off_t offset, unsigned count);
+    int find(unsigned first, off_t offset, unsigned count) REQUIRES(uobj_->vmobjlock);
     bool all_there() const;
     void prepare_overwrite();
     int read();
     int start_reading(buf *, std::size_t bytes, bool *sawhole, bool *started);
     void clear_tail(char *address, std::size_t from) const;
-    void finish();
+    void finish() REQUIRES(uobj_->vmobjlock);
 
     vop_getpages_args *ap_;
     vnode *vp_;
@@ -225,7 +225,7 @@ int page_reader::begin()
     return journal_.begin(mp);
 }
 
-/* With the object locked. EBUSY: somebody has one, and we may not wait. ENOMEM. */
+/* EBUSY: somebody has one, and we may not wait. ENOMEM. */
 int page_reader::find(unsigned first, off_t offset, unsigned count)
 {
     unsigned found = count;
@@ -365,7 +365,7 @@ int page_reader::read()
     return error;
 }
 
-/* Hand over what was wanted, and let go of the rest. With the object locked. */
+/* Hand over what was wanted, and let go of the rest. */
 void page_reader::finish()
 {
     for (unsigned i = 0; i < npages_; i++) {

@@ -16,11 +16,11 @@
 #include <utility>
 
 static constexpr unsigned SPECHSZ = 64;
-static constinit vnode *specfs_hash[SPECHSZ] = {};
 constinit kmutex specfs_lock = {};
+static constinit vnode *specfs_hash[SPECHSZ] GUARDED_BY(specfs_lock) = {};
 constinit kcondvar specfs_iocv = {};
 
-static vnode *&device_bucket(dev_t dev)
+static vnode *&device_bucket(dev_t dev) REQUIRES(specfs_lock)
 {
     const std::uint32_t low = dev;
     return specfs_hash[(low + low / 32) & (SPECHSZ - 1)];
@@ -42,8 +42,7 @@ void spec_init()
     kauth_listen_scope("org.quarix.kauth.device", rawio_listener_cb, nullptr);
 }
 
-/* With the lock. */
-static vnode *find_device_vnode(vtype type, dev_t dev, vnode *from)
+static vnode *find_device_vnode(vtype type, dev_t dev, vnode *from) REQUIRES(specfs_lock)
 {
     for (vnode *vp = from; vp; vp = vp->v_specnode->sn_hashnext) {
         KASSERT(vp->v_specnode);
@@ -244,8 +243,7 @@ void spec_io_drain(specdev *sd)
         cv_wait(&specfs_iocv, &specfs_lock);
 }
 
-/* With the lock. */
-static void unlink(vnode *vp)
+static void unlink(vnode *vp) REQUIRES(specfs_lock)
 {
     vnode **link = &device_bucket(vp->v_specnode->sn_rdevno);
     while (*link != vp)

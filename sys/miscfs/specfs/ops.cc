@@ -85,7 +85,7 @@ static int wait_for_last_close(vnode *vp)
 }
 
 /* Count the opener, before the driver is asked. EAGAIN: the device is closing. */
-static int claim(vnode *vp)
+static int count_opener(vnode *vp)
 {
     specnode *sn = vp->v_specnode;
     specdev *sd = sn->sn_dev;
@@ -164,7 +164,7 @@ int spec_open(vop_open_args *ap)
                                              : KAUTH_REQ_DEVICE_RAWIO_SPEC_READ;
     if (int error = kauth_authorize_device_spec(ap->a_cred, access, vp))
         return error;
-    while (int error = claim(vp))
+    while (int error = count_opener(vp))
         if (error != EAGAIN || (error = wait_for_last_close(vp)))
             return error;
     const dev_t dev = spec_node_dev(vp);

@@ -103,7 +103,7 @@ static std::uint32_t calculate(unsigned operation, std::uint32_t a, std::uint32_
     return 0;
 }
 
-static bool compare(unsigned comparison, std::uint32_t a, std::uint32_t b, int *failed)
+static bool compare_values(unsigned comparison, std::uint32_t a, std::uint32_t b, int *failed)
 {
     switch (comparison) {
     case BPF_JEQ:
@@ -119,8 +119,8 @@ static bool compare(unsigned comparison, std::uint32_t a, std::uint32_t b, int *
     return false;
 }
 
-static std::uint32_t call(const bpf_context *bc, std::uint32_t which, bpf_run_args *args,
-                          std::uint32_t a, int *failed)
+static std::uint32_t call_cop(const bpf_context *bc, std::uint32_t which, bpf_run_args *args,
+                              std::uint32_t a, int *failed)
 {
     if (!bc || which >= bc->nfuncs) {
         *failed = 1;
@@ -208,10 +208,10 @@ std::uint32_t bpf_filter_ext(const bpf_context *bc, const bpf_insn *pc, bpf_run_
             a = x;
             break;
         case BPF_MISC | BPF_COP:
-            a = call(bc, k, args, a, &failed);
+            a = call_cop(bc, k, args, a, &failed);
             break;
         case BPF_MISC | BPF_COPX:
-            a = call(bc, x, args, a, &failed);
+            a = call_cop(bc, x, args, a, &failed);
             break;
 
         default:
@@ -220,7 +220,7 @@ std::uint32_t bpf_filter_ext(const bpf_context *bc, const bpf_insn *pc, bpf_run_
                 a = calculate(pc->code & 0xf0, a, operand, &failed);
                 break;
             case BPF_JMP:
-                pc += compare(pc->code & 0xf0, a, operand, &failed) ? pc->jt : pc->jf;
+                pc += compare_values(pc->code & 0xf0, a, operand, &failed) ? pc->jt : pc->jf;
                 break;
             default:
                 return 0;

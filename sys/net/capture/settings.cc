@@ -35,14 +35,12 @@ static void bpf_stats(void *copy, void *argument, cpu_info *)
     sum->bs_capt += part->bs_capt;
 }
 
-static int bpf_sysctl_gstats_handler(const sysctl_request *request, const sysctlnode *asked)
+static int bpf_sysctl_gstats_handler(const sysctl_request *request, const sysctlnode *node)
 {
-    sysctlnode node = *asked;
     bpf_stat sum = {};
 
     percpu_foreach_xcall(bpf_gstats_percpu, XC_HIGHPRI, bpf_stats, &sum);
-    node.sysctl_data = &sum;
-    return sysctl_lookup(request, &node);
+    return sysctl_lookup_in(request, node, sum);
 }
 
 static bpf_d_ext peer_record(bpf_desc *d)

@@ -89,9 +89,7 @@ static int sysctl_percpuq_drops_handler(const sysctl_request *r, const sysctlnod
             *static_cast<std::uint64_t *>(total) += static_cast<packet_queue *>(queue)->sq_drops;
         },
         &sum);
-    sysctlnode answer = *node;
-    answer.sysctl_data = &sum;
-    return sysctl_lookup(r, &answer);
+    return sysctl_lookup_in(r, node, sum);
 }
 
 struct if_percpuq *if_percpuq_create(ifnet *ifp)

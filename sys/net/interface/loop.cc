@@ -25,7 +25,7 @@ static int refused(const rtentry *rt)
     return rt->rt_flags & RTF_HOST ? EHOSTUNREACH : ENETUNREACH;
 }
 
-static int receive(ifnet *ifp, mbuf *m)
+static int receive_own(ifnet *ifp, mbuf *m)
 {
     const int length = m->m_pkthdr.len;
     const spl_guard level(IPL_VM);
@@ -63,7 +63,7 @@ int looutput(ifnet *ifp, mbuf *m, const sockaddr *to, const rtentry *rt)
     }
     if (const int sums = m->m_pkthdr.csum_flags & in_sums_when_looped())
         in_undefer_cksum(m, 0, sums);
-    return receive(ifp, m);
+    return receive_own(ifp, m);
 }
 
 /* A route that leaves for another interface does not take the large MTU along. */

@@ -23,10 +23,7 @@ int netstat_sysctl(percpu *counters, unsigned count, const sysctl_request *r,
     std::span<std::uint64_t> sums(kmem_alloc_array<std::uint64_t>(count), count);
     netstat_sum(counters, sums);
 
-    sysctlnode answer = *node;
-    answer.sysctl_data = sums.data();
-    answer.sysctl_size = sums.size_bytes();
-    int error = sysctl_lookup(r, &answer);
+    int error = sysctl_lookup_memory(r, node, sums.data(), sums.size_bytes());
     kmem_free_array(sums.data(), count);
     return error;
 }

@@ -241,9 +241,7 @@ static pktqueue *queue_of_node(const sysctlnode *node)
 
 static int show_counter(const sysctl_request *r, const sysctlnode *node, std::uint64_t value)
 {
-    sysctlnode answer = *node;
-    answer.sysctl_data = &value;
-    return sysctl_lookup(r, &answer);
+    return sysctl_lookup_in(r, node, value);
 }
 
 static int sysctl_pktq_nitems(const sysctl_request *r, const sysctlnode *node)

@@ -70,10 +70,7 @@ int sysctl_pktq_rps_hash_handler(const sysctl_request *r, const sysctlnode *node
 
     char name[32];
     strlcpy(name, current, sizeof(name));
-    sysctlnode answer = *node;
-    answer.sysctl_data = name;
-    answer.sysctl_size = sizeof(name);
-    int error = sysctl_lookup(r, &answer);
+    int error = sysctl_lookup_in(r, node, name);
     if (error || !r->newp || strcmp(name, current) == 0)
         return error;
     for (const rps_hash &hash : pktq_rps_hash_tab) {

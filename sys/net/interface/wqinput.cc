@@ -99,9 +99,7 @@ static int wqinput_sysctl_drops_handler(const sysctl_request *r, const sysctlnod
     std::uint64_t sum = 0;
     percpu_foreach_xcall(wqi->wqi_worklists, XC_HIGHPRI | xc_encode_ipl(IPL_SOFTNET), wqinput_drops,
                          &sum);
-    sysctlnode answer = *node;
-    answer.sysctl_data = &sum;
-    return sysctl_lookup(r, &answer);
+    return sysctl_lookup_in(r, node, sum);
 }
 
 static int create_nodes(wqinput *wqi, const char *name)

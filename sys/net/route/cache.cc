@@ -8,7 +8,7 @@
 
 constinit std::uint64_t rtcache_generation = 0;
 
-static void check(const rtcache *ro)
+static void check_cache(const rtcache *ro)
 {
     KASSERT_TEXT(ro->ro_sa || !ro->_ro_rt, "ro->ro_sa != NULL || ro->_ro_rt == NULL");
 }
@@ -18,7 +18,7 @@ rtentry *rtcache_validate(const rtcache *ro)
     spl_guard softnet(IPL_SOFTNET);
     rtentry *rt = ro->_ro_rt;
 
-    check(ro);
+    check_cache(ro);
     /* An entry of an older generation may be gone: it is not looked at. */
     if (!rt || ro->ro_generation != rtcache_generation || !(rt->rt_flags & RTF_UP))
         return nullptr;
@@ -28,7 +28,7 @@ rtentry *rtcache_validate(const rtcache *ro)
 
 rtentry *rtcache_update(rtcache *ro, int report)
 {
-    check(ro);
+    check_cache(ro);
     ro->_ro_rt = nullptr;
     if (!ro->ro_sa)
         return nullptr;
@@ -50,7 +50,7 @@ void rtcache_unref(rtentry *rt, rtcache *)
 
 void rtcache_free(rtcache *ro)
 {
-    check(ro);
+    check_cache(ro);
     ro->_ro_rt = nullptr;
     sockaddr_free(ro->ro_sa);
     ro->ro_sa = nullptr;
@@ -59,7 +59,7 @@ void rtcache_free(rtcache *ro)
 int rtcache_setdst(rtcache *ro, const sockaddr *destination)
 {
     KASSERT_TEXT(destination, "sa != NULL");
-    check(ro);
+    check_cache(ro);
     ro->_ro_rt = nullptr;
     if (ro->ro_sa && ro->ro_sa->sa_family == destination->sa_family &&
         ro->ro_sa->sa_len >= destination->sa_len) {

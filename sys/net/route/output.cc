@@ -102,7 +102,7 @@ static int check_request(const mbuf *m, route_request *request)
 }
 
 /* The answer tells what the route is. */
-static int answer(route_request *request, const rt_addrinfo &info)
+static int answer_request(route_request *request, const rt_addrinfo &info)
 {
     request->rtm.rtm_flags |= RTF_DONE;
     request->rtm.rtm_errno = 0;
@@ -117,7 +117,7 @@ static int answer_with_route(route_request *request, rtentry *rt)
     rt_addrinfo info;
 
     rt_describe(rt, with_interface, &request->rtm, &info);
-    return answer(request, info);
+    return answer_request(request, info);
 }
 
 /* A neighbour is shown as a route to its link-level address. */
@@ -137,7 +137,7 @@ static int answer_with_neighbour(route_request *request, rtentry *rt)
     info.rti_info[RTAX_GATEWAY] = &gateway.sa;
     info.rti_info[RTAX_NETMASK] = nullptr;
     rtm.rtm_flags = (rtm.rtm_flags & ~RTF_CONNECTED) | RTF_LLINFO | flags;
-    return answer(request, info);
+    return answer_request(request, info);
 }
 
 static const sockaddr_dl *gateway_link(const route_request *request)

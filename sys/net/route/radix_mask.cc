@@ -30,7 +30,7 @@ void rn_init()
 }
 
 /* How many bits come before the first zero, and whether no one follows it. */
-static void measure(radix_node *leaf)
+static void measure_leaf(radix_node *leaf)
 {
     radix_key mask = leaf->rn_key;
     int end = mask[0];
@@ -64,7 +64,7 @@ radix_node *rn_addmask(radix_key mask, bool search, int skip)
         return nullptr;
     memcpy(entered->key, key, sizeof(key));
     entered->nodes[0].rn_key = entered->key;
-    measure(entered->nodes);
+    measure_leaf(entered->nodes);
     return rn_insert(&mask_rnhead, entered->nodes);
 }
 

@@ -75,7 +75,7 @@ static bool quotes_enough(const message &msg)
     return quoted >= int(sizeof(ip_header)) && msg.length >= int(sizeof(icmp_header)) + quoted + 8;
 }
 
-static outcome drop(message *msg, icmp_stat reason)
+static outcome drop_icmp(message *msg, icmp_stat reason)
 {
     icmp_statinc(reason);
     m_freem(msg->m);
@@ -90,7 +90,7 @@ static outcome notify(message *msg)
     if (event < 0)
         return refuse_icmp(ICMP_STAT_BADCODE);
     if (!quotes_enough(*msg))
-        return drop(msg, ICMP_STAT_BADLEN);
+        return drop_icmp(msg, ICMP_STAT_BADLEN);
     const int needed =
         msg->offset + int(sizeof(icmp_header)) + int(msg->icmp()->quoted()->header_length()) + 8;
     if (msg->m->m_len < needed && !(msg->m = m_pullup(msg->m, needed)))
@@ -106,7 +106,7 @@ static outcome notify(message *msg)
     return outcome::to_sockets;
 }
 
-static outcome redirect(message *msg) REQUIRES(softnet_lock)
+static outcome obey_redirect(message *msg) REQUIRES(softnet_lock)
 {
     if (msg->icmp()->icmp_code > 3)
         return refuse_icmp(ICMP_STAT_BADCODE);
@@ -126,7 +126,7 @@ static bool may_answer(const message &msg)
     return icmpbmcastecho || !(msg.m->m_flags & (M_BCAST | M_MCAST));
 }
 
-static outcome answer(message *msg, std::uint8_t type)
+static outcome answer_icmp(message *msg, std::uint8_t type)
 {
     msg->icmp()->icmp_type = type;
     return outcome::answered;
@@ -142,7 +142,7 @@ static outcome tell_time(message *msg)
         return refuse_icmp(ICMP_STAT_BMCASTTSTAMP);
     auto *times = reinterpret_cast<be32 *>(msg->icmp() + 1); /* sent, received, answered */
     times[1] = times[2] = iptime();
-    return answer(msg, ICMP_TSTAMPREPLY);
+    return answer_icmp(msg, ICMP_TSTAMPREPLY);
 }
 
 /* The mask of the network that the message came through. */
@@ -166,7 +166,7 @@ static outcome tell_mask(message *msg)
     memcpy(msg->icmp() + 1, &ia->ia_subnet_mask, sizeof(in_addr));
     if (ip->ip_src == zeroin_addr && ifp->if_flags & (IFF_BROADCAST | IFF_PTP))
         ip->ip_src = ia->ia_dest.sin_addr;
-    return answer(msg, ICMP_MASKREPLY);
+    return answer_icmp(msg, ICMP_MASKREPLY);
 }
 
 static outcome icmp_process(message *msg) REQUIRES(softnet_lock)
@@ -178,9 +178,10 @@ static outcome icmp_process(message *msg) REQUIRES(softnet_lock)
     case ICMP_PARAMPROB:
         return notify(msg);
     case ICMP_REDIRECT:
-        return redirect(msg);
+        return obey_redirect(msg);
     case ICMP_ECHO:
-        return may_answer(*msg) ? answer(msg, ICMP_ECHOREPLY) : refuse_icmp(ICMP_STAT_BMCASTECHO);
+        return may_answer(*msg) ? answer_icmp(msg, ICMP_ECHOREPLY)
+                                : refuse_icmp(ICMP_STAT_BMCASTECHO);
     case ICMP_TSTAMP:
         return tell_time(msg);
     case ICMP_MASKREQ:
@@ -196,14 +197,14 @@ static void _icmp_input(mbuf *m, int offset, int protocol) REQUIRES(softnet_lock
     const int start = offset + min(msg.length, int(ICMP_ADVLENMIN));
 
     if (msg.length < int(sizeof(icmp_header))) {
-        drop(&msg, ICMP_STAT_TOOSHORT);
+        drop_icmp(&msg, ICMP_STAT_TOOSHORT);
         return;
     }
     /* The answer will be written over the question. */
     if ((m->m_len < start || M_DATA_READONLY(m)) && !(msg.m = m_pullup(m, start)))
         return icmp_statinc(ICMP_STAT_TOOSHORT);
     if (cpu_in_cksum(msg.m, msg.length, offset, 0) != 0) {
-        drop(&msg, ICMP_STAT_CHECKSUM);
+        drop_icmp(&msg, ICMP_STAT_CHECKSUM);
         return;
     }
 

@@ -102,7 +102,8 @@ static int ip_pktinfo_prepare(inpcb *inp, const in_pktinfo &info, ip_pktopts *op
     return 0;
 }
 
-static int obey(const cmsghdr *message, inpcb *inp, ip_pktopts *opts, int *flags, kauth_cred *cred)
+static int obey_control(const cmsghdr *message, inpcb *inp, ip_pktopts *opts, int *flags,
+                        kauth_cred *cred)
 {
     const void *data = reinterpret_cast<const char *>(message) + CMSG_LEN(0);
     in_pktinfo info = {};
@@ -144,7 +145,7 @@ int ip_setpktopts(const mbuf *control, ip_pktopts *opts, int *flags, inpcb *inp,
         if (left < sizeof(cmsghdr) || message->cmsg_len < sizeof(cmsghdr) ||
             message->cmsg_len > left)
             return EINVAL;
-        if (int error = obey(message, inp, opts, flags, cred))
+        if (int error = obey_control(message, inp, opts, flags, cred))
             return error;
         const std::uint32_t size = min(CMSG_ALIGN(message->cmsg_len), left);
         at += size;

@@ -176,7 +176,7 @@ static int set_number(inpcb *inp, const sockopt *option) REQUIRES(softnet_lock)
     }
 }
 
-static int set(inpcb *inp, const sockopt *option) REQUIRES(softnet_lock)
+static int set_ip_option(inpcb *inp, const sockopt *option) REQUIRES(softnet_lock)
 {
     switch (option->opt_name) {
     case IP_OPTIONS:
@@ -244,5 +244,5 @@ int ip_ctloutput(int operation, socket *so, sockopt *option)
         return 0; /* only raw sockets have a header to show */
     if (option->opt_level != IPPROTO_IP)
         return ENOPROTOOPT;
-    return operation == PRCO_SETOPT ? set(inp, option) : get_ip_option(inp, option);
+    return operation == PRCO_SETOPT ? set_ip_option(inp, option) : get_ip_option(inp, option);
 }

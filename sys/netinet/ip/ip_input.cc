@@ -93,7 +93,7 @@ static void cut_to(mbuf *m, int length)
 }
 
 /* The datagram, which from now on is what its header says; or null, with the reason counted. */
-static mbuf *check(mbuf *m, const ifnet *ifp)
+static mbuf *check_packet(mbuf *m, const ifnet *ifp)
 {
     /* Headers are read by words. Only links whose own header has an odd length come in here. */
     if (reinterpret_cast<std::uintptr_t>(m->m_data) % 4 != 0 &&
@@ -169,7 +169,7 @@ void ip_input(mbuf *m, ifnet *ifp)
     if (in_ifaddrhead.empty())
         return ip_drop(m, IP_STAT_IFDROP);
     ip_statinc(IP_STAT_TOTAL);
-    if (!(m = check(m, ifp)))
+    if (!(m = check_packet(m, ifp)))
         return;
 
     const in_addr received_for = mtod<ip_header>(m)->ip_dst;

@@ -129,7 +129,7 @@ static int join_group(ip_moptions *imo, const ip_mreq &request) REQUIRES(softnet
     return error;
 }
 
-static int leave(ip_moptions *imo, const ip_mreq &request) REQUIRES(softnet_lock)
+static int leave_group(ip_moptions *imo, const ip_mreq &request) REQUIRES(softnet_lock)
 {
     const bound_guard bound;
     psref ref;
@@ -158,10 +158,11 @@ static int set_membership(ip_moptions *imo, const sockopt *option) REQUIRES(soft
         return error;
     if (!in_multicast(request.imr_multiaddr))
         return EINVAL;
-    return option->opt_name == IP_ADD_MEMBERSHIP ? join_group(imo, request) : leave(imo, request);
+    return option->opt_name == IP_ADD_MEMBERSHIP ? join_group(imo, request)
+                                                 : leave_group(imo, request);
 }
 
-static int set(ip_moptions *imo, const sockopt *option) REQUIRES(softnet_lock)
+static int set_multicast_option(ip_moptions *imo, const sockopt *option) REQUIRES(softnet_lock)
 {
     switch (option->opt_name) {
     case IP_MULTICAST_IF:
@@ -190,7 +191,7 @@ int ip_setmoptions(ip_moptions **place, const sockopt *option)
 {
     if (!*place && !(*place = kmem_intr_new<ip_moptions>(KM_NOSLEEP)))
         return ENOBUFS;
-    const int error = set(*place, option);
+    const int error = set_multicast_option(*place, option);
 
     if (is_usual(*place)) {
         kmem_intr_delete(*place);

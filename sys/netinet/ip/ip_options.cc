@@ -77,7 +77,7 @@ static bool has_room(const std::uint8_t *option, unsigned bytes)
     return option[IPOPT_OFFSET] - 1 + bytes <= option[IPOPT_OLEN];
 }
 
-static void append(std::uint8_t *option, const void *data, std::size_t size)
+static void append_to_option(std::uint8_t *option, const void *data, std::size_t size)
 {
     memcpy(&option[option[IPOPT_OFFSET] - 1], data, size);
     option[IPOPT_OFFSET] += size;
@@ -104,7 +104,7 @@ static verdict record_route(option_walk &walk, std::uint8_t *option) REQUIRES(so
     in_ifaddr *ia = outgoing_address(walk.ip->ip_dst, &ref);
     if (!ia)
         return unreachable(ICMP_UNREACH_HOST);
-    append(option, &ia->ia_local.sin_addr, sizeof(in_addr));
+    append_to_option(option, &ia->ia_local.sin_addr, sizeof(in_addr));
     ifa_release(ia, &ref);
     return {};
 }
@@ -113,7 +113,7 @@ static void append_time(std::uint8_t *option)
 {
     const be32 now = iptime();
 
-    append(option, &now, sizeof(now));
+    append_to_option(option, &now, sizeof(now));
 }
 
 /* The address at the option's pointer is one that the sender wants the time of. */
@@ -132,7 +132,8 @@ static void append_address(const option_walk &walk, std::uint8_t *option)
     const pserialize_read_guard reading;
 
     if (const ifaddr *ifa = ifaof_ifpforaddr(sintocsa(&sin), walk.received_from))
-        append(option, &static_cast<const in_ifaddr *>(ifa)->ia_local.sin_addr, sizeof(in_addr));
+        append_to_option(option, &static_cast<const in_ifaddr *>(ifa)->ia_local.sin_addr,
+                         sizeof(in_addr));
 }
 
 static verdict timestamp(option_walk &walk, std::uint8_t *option)
@@ -214,13 +215,13 @@ static verdict source_route(option_walk &walk, std::uint8_t *option) REQUIRES(so
     if (!ia)
         return unreachable(ICMP_UNREACH_SRCFAIL);
     walk.ip->ip_dst = next;
-    append(option, &ia->ia_local.sin_addr, sizeof(in_addr));
+    append_to_option(option, &ia->ia_local.sin_addr, sizeof(in_addr));
     ifa_release(ia, &ref);
     walk.forward = !in_multicast(next);
     return {};
 }
 
-static verdict obey(option_walk &walk, std::uint8_t *option) REQUIRES(softnet_lock)
+static verdict obey_option(option_walk &walk, std::uint8_t *option) REQUIRES(softnet_lock)
 {
     switch (option[IPOPT_OPTVAL]) {
     case IPOPT_RR:
@@ -245,7 +246,7 @@ static verdict walk_options(option_walk &walk) REQUIRES(softnet_lock)
             if (left < 2 || option[IPOPT_OLEN] < 2 || option[IPOPT_OLEN] > left)
                 return problem(walk, &option[IPOPT_OLEN]);
             length = option[IPOPT_OLEN];
-            if (verdict fault = obey(walk, option))
+            if (verdict fault = obey_option(walk, option))
                 return fault;
         }
         option += length;

@@ -195,7 +195,7 @@ static partial *partial_create(const ip_header *ip, int security, partial_list &
  * Put the fragment among the others. What came earlier is kept against it, but for whole fragments
  * that it covers. False: it brings nothing new, or lies behind the end.
  */
-static bool insert(partial *p, fragment *f) REQUIRES(ipfr_lock)
+static bool insert_fragment(partial *p, fragment *f) REQUIRES(ipfr_lock)
 {
     auto &fragments = p->p_fragments;
     fragment *before = fragments.find_leq(unsigned{f->f_offset});
@@ -232,7 +232,7 @@ static bool insert(partial *p, fragment *f) REQUIRES(ipfr_lock)
     return true;
 }
 
-static bool complete(const partial *p)
+static bool is_whole_datagram(const partial *p)
 {
     const fragment *last = p->p_fragments.last();
 
@@ -269,7 +269,7 @@ static mbuf *join_fragments(partial *p)
     return datagram;
 }
 
-static int check(const ip_header *ip)
+static int check_fragment(const ip_header *ip)
 {
     const unsigned header_length = ip->header_length();
     const unsigned offset = (ip->ip_off & IP_OFFMASK) * 8;
@@ -319,12 +319,12 @@ static int add_fragment(mbuf *m, ip_header *ip, partial **completed, partial_lis
 
     if (!p)
         p = partial_create(ip, security, doomed);
-    if (!p || !insert(p, f)) {
+    if (!p || !insert_fragment(p, f)) {
         ip_statinc(IP_STAT_FRAGDROPPED);
         fragment_free(f);
         return 0;
     }
-    if (complete(p)) {
+    if (is_whole_datagram(p)) {
         partial_unlink(p);
         *completed = p;
     }
@@ -338,7 +338,7 @@ int ip_reass_packet(mbuf **datagram)
     partial *completed = nullptr;
     partial_list doomed;
 
-    if (int error = check(ip))
+    if (int error = check_fragment(ip))
         return error;
     {
         const mutex_spin_guard guard(ipfr_lock);

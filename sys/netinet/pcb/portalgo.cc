@@ -223,10 +223,7 @@ int sysctl_portalgo_available(const sysctl_request *request, const sysctlnode *n
             strlcat(names, " ", sizeof(names));
         strlcat(names, algo.name, sizeof(names));
     }
-    sysctlnode copy = *node;
-    copy.sysctl_data = names;
-    copy.sysctl_size = strlen(names) + 1;
-    return sysctl_lookup(request, &copy);
+    return sysctl_report_text(request, node, names);
 }
 
 int sysctl_portalgo_selected4(const sysctl_request *request, const sysctlnode *node)
@@ -234,10 +231,7 @@ int sysctl_portalgo_selected4(const sysctl_request *request, const sysctlnode *n
     char name[16];
 
     strlcpy(name, algos[inet4_portalgo].name, sizeof(name));
-    sysctlnode copy = *node;
-    copy.sysctl_data = name;
-    copy.sysctl_size = sizeof(name);
-    if (int error = sysctl_lookup(request, &copy); error || !request->newp)
+    if (int error = sysctl_lookup_in(request, node, name); error || !request->newp)
         return error;
 
     mutex_guard guard(*softnet_lock);
@@ -252,9 +246,5 @@ int sysctl_portalgo_selected4(const sysctl_request *request, const sysctlnode *n
 
 int sysctl_portalgo_reserve4(const sysctl_request *request, const sysctlnode *node)
 {
-    sysctlnode copy = *node;
-
-    copy.sysctl_data = inet4_reserve;
-    copy.sysctl_size = sizeof(inet4_reserve);
-    return sysctl_lookup(request, &copy);
+    return sysctl_lookup_in(request, node, inet4_reserve);
 }

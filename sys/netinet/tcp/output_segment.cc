@@ -221,7 +221,7 @@ static void write_headers(tcpcb *tp, const tcp_departure &out, unsigned options,
 }
 
 /* The segment takes its sequence numbers. */
-static void advance(tcpcb *tp, const tcp_departure &out) REQUIRES(softnet_lock)
+static void take_sequence_numbers(tcpcb *tp, const tcp_departure &out) REQUIRES(softnet_lock)
 {
     const tcp_seq first = tp->snd_nxt;
     const auto numbers = std::uint32_t(out.length + ((out.flags & (TH_SYN | TH_FIN)) != 0));
@@ -316,7 +316,7 @@ int tcp_send_segment(tcpcb *tp, const tcp_sending &all, const tcp_departure &out
     count_departure(tp, out);
     write_headers(tp, out, options.length(), window, m);
     memcpy(m->m_data + sizeof(tcp_headers), options.bytes(), options.length());
-    advance(tp, out);
+    take_sequence_numbers(tp, out);
     arm_a_timer(tp, out);
 
     const int length = m->m_pkthdr.len;

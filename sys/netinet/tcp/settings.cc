@@ -97,31 +97,26 @@ static int sysctl_tcp_keep(const sysctl_request *request, const sysctlnode *node
     return 0;
 }
 
-static int sysctl_tcp_congctl(const sysctl_request *request, const sysctlnode *asked)
+static int sysctl_tcp_congctl(const sysctl_request *request, const sysctlnode *node)
 {
     char name[TCPCC_MAXLEN];
-    sysctlnode node = *asked;
 
     strlcpy(name, tcp_congctl_global_name, sizeof(name));
-    node.sysctl_data = name;
-    const int error = sysctl_lookup(request, &node);
+    const int error = sysctl_lookup_in(request, node, name);
     if (error || !request->newp || strcmp(name, tcp_congctl_global_name) == 0)
         return error;
     const mutex_guard guard(*softnet_lock);
     return tcp_congctl_select(nullptr, name);
 }
 
-static int sysctl_net_inet_tcp_stats(const sysctl_request *request, const sysctlnode *asked)
+static int sysctl_net_inet_tcp_stats(const sysctl_request *request, const sysctlnode *node)
 {
-    sysctlnode node = *asked;
     auto *copy = kmem_alloc_array<std::uint64_t>(TCP_NSTATS);
 
     mutex_enter(softnet_lock);
     memcpy(copy, tcp_stats, sizeof(tcp_stats));
     mutex_exit(softnet_lock);
-    node.sysctl_data = copy;
-    node.sysctl_size = sizeof(tcp_stats);
-    const int error = sysctl_lookup(request, &node);
+    const int error = sysctl_lookup_memory(request, node, copy, sizeof(tcp_stats));
     kmem_free_array(copy, TCP_NSTATS);
     return error;
 }

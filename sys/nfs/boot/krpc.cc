@@ -84,8 +84,8 @@ static int error_of(const rpc_verdict &verdict)
     return verdict.status < 4 ? accepted[verdict.status] : EBADRPC;
 }
 
-static int exchange(socket *so, const sockaddr_in &server, mbuf *request, std::uint32_t xid,
-                    nfs_reply *reply, lwp *l)
+static int exchange_at_boot(socket *so, const sockaddr_in &server, mbuf *request, std::uint32_t xid,
+                            nfs_reply *reply, lwp *l)
 {
     mbuf *answer;
     int error = nfs_boot_setrecvtimo(so);
@@ -119,7 +119,7 @@ int krpc_call(const sockaddr_in &server, const krpc_procedure &procedure, mbuf *
     if (!error)
         error = socreate({.domain = AF_INET, .type = SOCK_DGRAM, .l = l}, &so);
     if (!error) {
-        error = exchange(so, server, request, xid, reply, l);
+        error = exchange_at_boot(so, server, request, xid, reply, l);
         soclose(so);
     }
     m_freem(request);

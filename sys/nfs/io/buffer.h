@@ -18,7 +18,8 @@ int nfs_doio(buf *);
 
 /* Leave it to an "nfsio" thread. An error: it is still the caller's. */
 int nfs_asyncio(buf *);
-extern int nfs_numasync; /* how many threads there are */
+extern kmutex nfs_iodlist_lock;
+extern int nfs_numasync WRITES_GUARDED_BY(nfs_iodlist_lock); /* how many threads there are */
 
 /* A block of the cache. Null: a signal came. */
 buf *nfs_getcacheblk(vnode *, daddr_t, int size, lwp *);

@@ -17,9 +17,9 @@ static void each_page(const vop_getpages_args *ap, int npages, Change change)
             change(ap->a_m[i]);
 }
 
-/* They are no longer what the server has. With the pages' lock. */
+/* They are no longer what the server has. */
 static void prepare_writing(vnode *vp, const vop_getpages_args *ap, int npages)
-    REQUIRES(VTONFS(vp)->n_commitlock)
+    REQUIRES(VTONFS(vp)->n_commitlock, vp->v_uobj.vmobjlock)
 {
     const off_t length = off_t{npages} * PAGE_SIZE;
 
@@ -29,10 +29,11 @@ static void prepare_writing(vnode *vp, const vop_getpages_args *ap, int npages)
     each_page(ap, npages, [](vm_page *pg) { pg->flags &= ~(PG_NEEDS_COMMIT | PG_RDONLY); });
 }
 
-/* The first one who writes to a file must be noticed. With the pages' lock. */
-static void prepare_reading(const vop_getpages_args *ap, int npages)
+/* The first one who writes to a file must be noticed. */
+static void prepare_reading(vnode *vp, const vop_getpages_args *ap, int npages)
+    REQUIRES(vp->v_uobj.vmobjlock)
 {
-    if (!(VTONFS(ap->a_vp)->n_flag & NMODIFIED))
+    if (!(VTONFS(vp)->n_flag & NMODIFIED))
         each_page(ap, npages, [](vm_page *pg) { pg->flags |= PG_RDONLY; });
 }
 
@@ -48,7 +49,7 @@ static int get_resident(vop_getpages_args *ap)
     if (rw_write_held(vp->v_uobj.vmobjlock)) {
         if (!(ap->a_access_type & VM_PROT_WRITE)) {
             const int error = genfs_getpages(ap);
-            prepare_reading(ap, npages);
+            prepare_reading(vp, ap, npages);
             return error;
         }
         if (mutex_tryenter(&VTONFS(vp)->n_commitlock)) {
@@ -81,7 +82,7 @@ int nfs_getpages(vop_getpages_args *ap)
         prepare_writing(vp, ap, npages);
     } else {
         const rw_write_guard guard(*vp->v_uobj.vmobjlock);
-        prepare_reading(ap, npages);
+        prepare_reading(vp, ap, npages);
     }
     return 0;
 }

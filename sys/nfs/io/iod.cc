@@ -30,7 +30,7 @@ struct nfs_iod {
 
 static constexpr int most_threads = 128;
 
-static constinit kmutex nfs_iodlist_lock = {};
+constinit kmutex nfs_iodlist_lock = {};
 static constinit list<nfs_iod, &nfs_iod::nid_all> nfs_iodlist_all GUARDED_BY(nfs_iodlist_lock) = {};
 static constinit list<nfs_iod, &nfs_iod::nid_idle>
     nfs_iodlist_idle GUARDED_BY(nfs_iodlist_lock) = {};

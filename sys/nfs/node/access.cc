@@ -54,7 +54,7 @@ static bool recall_access(vnode *vp, int accmode, uid_t uid, int *error)
     return is_remembered(vp, uid) && common == (*error ? np->n_accmode : accmode);
 }
 
-static void remember(vnode *vp, int accmode, uid_t uid, int error)
+static void remember_access(vnode *vp, int accmode, uid_t uid, int error)
 {
     nfsnode *np = VTONFS(vp);
     mutex_guard guard(*vp->v_interlock);
@@ -119,6 +119,6 @@ int nfs_access(vop_access_args *ap)
     if (!error && is_read_only(vp, ap->a_accmode))
         return EROFS;
     if (!error || error == EACCES)
-        remember(vp, ap->a_accmode, uid, error);
+        remember_access(vp, ap->a_accmode, uid, error);
     return error;
 }

@@ -194,7 +194,7 @@ static int change_handle(nfsnode *np, const void *handle, int size)
 }
 
 /* With the node that has the handle. It is `found`, if that is one. */
-static int identify(vnode *dvp, nfs_reply &reply, nfsnode **found)
+static int identify_file(vnode *dvp, nfs_reply &reply, nfsnode **found)
 {
     int size;
     const void *handle = reply.handle(VFSTONFS(dvp->v_mount)->version3(), &size);
@@ -222,7 +222,7 @@ int nfs_lookitup(vnode *dvp, const char *name, std::size_t length, kauth_cred *c
     int error = nfs_request(call, cred, l, &reply);
     if (error || !found)
         return error;
-    error = identify(dvp, reply, found);
+    error = identify_file(dvp, reply, found);
     if (error)
         return error;
     vnode *vp = NFSTOV(*found);

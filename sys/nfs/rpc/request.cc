@@ -175,7 +175,7 @@ static int await_reply(nfsrpcreq *req)
     return 0;
 }
 
-static void enqueue(nfsrpcreq *req)
+static void enqueue_request(nfsrpcreq *req)
 {
     const nfsmnt *nmp = req->r_nmp;
 
@@ -196,7 +196,7 @@ static void enqueue(nfsrpcreq *req)
     nfs_timer_start();
 }
 
-static void dequeue(nfsrpcreq *req)
+static void dequeue_request(nfsrpcreq *req)
 {
     mutex_guard guard(nfs_reqq_lock);
 
@@ -233,18 +233,18 @@ static int send_at_once(nfsrpcreq *req)
 }
 
 /* Send the request and have the reply, whatever it says. */
-static int exchange(nfsrpcreq *req, nfs_reply *reply)
+static int exchange_request(nfsrpcreq *req, nfs_reply *reply)
 {
     const nfsmnt *nmp = req->r_nmp;
 
     if (nfs_is_given_up(nmp))
         return EIO;
     nanouptime(&reply->asked);
-    enqueue(req);
+    enqueue_request(req);
     int error = send_at_once(req);
     if (!error)
         error = await_reply(req);
-    dequeue(req);
+    dequeue_request(req);
     if (!req->r_reply)
         return error;
 
@@ -296,7 +296,7 @@ static int call_as(const nfs_identity &who, nfsrpcreq *req, mbuf *arguments, nfs
 
     build_request(req, who, arguments);
     for (int pause = 1;; pause = min(2 * pause, longest_pause)) {
-        error = exchange(req, reply);
+        error = exchange_request(req, reply);
         if (!error)
             error = read_outcome(reply);
         if (error != try_later)

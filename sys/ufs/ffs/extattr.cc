@@ -212,7 +212,7 @@ static int authorize_extattr(vnode *vp, int space, kauth_cred *cred, int accmode
 }
 
 /* A change has failed, and with it those that belong together with it. */
-static int remember(vnode *vp, int error)
+static int remember_failure(vnode *vp, int error)
 {
     inode *ip = VTOI(vp);
     if (ip->i_ea_opens > 0 && ip->i_ea_error == 0)
@@ -239,7 +239,7 @@ static int change_attribute(vnode *vp, int space, const char *name, uio *value, 
 {
     inode *ip = VTOI(vp);
     if (int error = authorize_extattr(vp, space, cred, VWRITE))
-        return remember(vp, error);
+        return remember_failure(vp, error);
     const current_attributes old(ip);
     if (old.error())
         return old.error();
@@ -252,7 +252,7 @@ static int change_attribute(vnode *vp, int space, const char *name, uio *value, 
     const std::size_t behind = before + (had ? std::uint32_t{had->ea_length} : 0);
     const std::size_t size = before + length + (old.size() - behind);
     if (size > largest_area(ip->fs()))
-        return remember(vp, ENOSPC);
+        return remember_failure(vp, ENOSPC);
 
     const attribute_area fresh(size);
     memcpy(fresh.bytes(), old.bytes(), before);
@@ -260,7 +260,7 @@ static int change_attribute(vnode *vp, int space, const char *name, uio *value, 
     if (value)
         if (int error = fill_record(reinterpret_cast<extattr *>(fresh.bytes() + before), length,
                                     space, name, value))
-            return value->uio_missing ? error : remember(vp, error);
+            return value->uio_missing ? error : remember_failure(vp, error);
     if (ip->i_ea_error)
         return ip->i_ea_error;
     /* While the old blocks are still there, even who only gives space back needs some. */

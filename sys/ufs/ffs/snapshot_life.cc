@@ -181,7 +181,7 @@ void ffs_snapgone(inode *ip)
     vrele(vp); /* the list's; the caller has another one */
 }
 
-static void retire(inode *ip)
+static void retire_snapshot(inode *ip)
 {
     snap_info *si = ip->i_ump->um_snapinfo;
     const snapshot_guard guard(si);
@@ -196,7 +196,7 @@ int ffs_snapremove(vnode *vp)
 {
     inode *ip = VTOI(vp);
     const fs *fs = ip->fs();
-    retire(ip);
+    retire_snapshot(ip);
     /* Behind these, where a damaged file may go on for very long, there are no marks. */
     const std::int64_t blocks = ffs_blocks_shown(fs);
     for (daddr_t lbn = UFS_NDADDR; lbn < blocks; lbn += fs->fs_nindir) {

@@ -256,7 +256,7 @@ static void describe_mount(mount *mp, ufsmount *ump) REQUIRES(mp->mnt_updating)
         mp->mnt_iflag |= IMNT_DTYPE;
 }
 
-static int set_up(ufsmount *ump, mount *mp) REQUIRES(mp->mnt_updating)
+static int set_up_volume(ufsmount *ump, mount *mp) REQUIRES(mp->mnt_updating)
 {
     std::int64_t location = 0;
     if (int error = find_superblock(ump, &location))
@@ -340,7 +340,7 @@ static int ffs_mountfs(vnode *devvp, mount *mp) REQUIRES(mp->mnt_updating)
     ump->um_devvp = devvp;
     ump->um_dev = spec_node_dev(devvp);
     init_locks(ump);
-    int error = set_up(ump, mp);
+    int error = set_up_volume(ump, mp);
     if (error == 0) {
         describe_mount(mp, ump);
         if (!spec_node_getmountedfs(devvp)) /* a journal has needed it earlier */

@@ -194,7 +194,7 @@ static int set_owner(vnode *vp, uid_t uid, gid_t gid, kauth_cred *cred)
     return 0;
 }
 
-static int set_mode(vnode *vp, mode_t mode, kauth_cred *cred)
+static int set_file_mode(vnode *vp, mode_t mode, kauth_cred *cred)
 {
     ufs2_dinode &din = VTOI(vp)->i_din;
     if (din.flags & SF_SNAPSHOT && mode & 0333)
@@ -286,7 +286,7 @@ static int set_all(vnode *vp, const vattr *vap, kauth_cred *cred)
             return error;
     }
     if (is_set(vap->va_mode))
-        return change([&] { return set_mode(vp, vap->va_mode, cred); });
+        return change([&] { return set_file_mode(vp, vap->va_mode, cred); });
     return 0;
 }
 

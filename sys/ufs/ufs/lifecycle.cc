@@ -132,7 +132,7 @@ static void detach(vnode *vp)
 }
 
 /* The record is there: the vnode becomes what it says. */
-static void set_up(vnode *vp)
+static void set_up_vnode(vnode *vp)
 {
     inode *ip = VTOI(vp);
     vp->v_type = IFTOVT(ip->i_din.mode);
@@ -185,7 +185,7 @@ int ffs_loadvnode(mount *mp, vnode *vp, const void *key, std::size_t length, con
     }
     if (mp->mnt_wapbl && ip->i_din.nlink <= 0)
         ip->i_state |= IN_UNNAMED; /* it had lost its name when the system stopped */
-    set_up(vp);
+    set_up_vnode(vp);
     *new_key = &ip->i_number;
     return 0;
 }
@@ -237,7 +237,7 @@ int ffs_newvnode(mount *mp, vnode *dvp, vnode *vp, vattr *vap, kauth_cred *cred,
         din.birthtime = now.tv_sec;
         din.birthnsec = now.tv_nsec;
     }
-    set_up(vp);
+    set_up_vnode(vp);
     *key_length = sizeof(ip->i_number);
     *new_key = &ip->i_number;
     return 0;

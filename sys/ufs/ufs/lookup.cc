@@ -409,7 +409,8 @@ int ufs_remove_name(vnode *dvp, componentname *cnp, inode *loser)
 }
 
 /* Through the entries, with the directory locked exclusively. */
-static int search(vnode *dvp, componentname *cnp, bool may_change, vnode **known, vnode **vpp)
+static int search_directory(vnode *dvp, componentname *cnp, bool may_change, vnode **known,
+                            vnode **vpp)
 {
     inode *dp = VTOI(dvp);
     const std::uint32_t operation = cnp->cn_nameiop;
@@ -480,7 +481,7 @@ int ufs_lookup(vop_lookup_args *ap)
     }
     const int error = VOP_ISLOCKED(dvp) != LK_EXCLUSIVE
                           ? ENOLCK
-                          : search(dvp, cnp, may_change, &known, ap->a_vpp);
+                          : search_directory(dvp, cnp, may_change, &known, ap->a_vpp);
     if (known)
         vrele(known);
     return error;

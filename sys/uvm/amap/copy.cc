@@ -130,7 +130,7 @@ enum class cow_result { done, busy, no_memory };
 
 /*
  * Put a copy of its own into the slot, in place of an anon that others have too. The amap stays
- * locked only if that is done, here and in the next one.
+ * locked only if that is done.
  */
 static cow_result own_copy(vm_amap *amap, int slot) UNCHECKED_LOCKS
 {
@@ -174,6 +174,7 @@ static cow_result own_copy(vm_amap *amap, int slot) UNCHECKED_LOCKS
     return cow_result::done;
 }
 
+/* The amap stays locked only if all is done: see own_copy(). */
 static cow_result own_all(vm_amap *amap) UNCHECKED_LOCKS
 {
     for (int i = 0; i < amap->am_nused; i++) {
@@ -191,7 +192,7 @@ static cow_result own_all(vm_amap *amap) UNCHECKED_LOCKS
     return cow_result::done;
 }
 
-/* See own_copy(). */
+/* See own_copy() for the lock. */
 void amap_cow_now(vm_map *, vm_map_entry *entry) UNCHECKED_LOCKS
 {
     vm_amap *amap = entry->aref.ar_amap;

@@ -46,9 +46,9 @@ struct fault_lookup {
     vm_map *map = nullptr; /* `orig_map` or a submap of it; locked while the entry is used */
     unsigned map_version = 0;
     vm_map_entry *entry = nullptr;
-    krwlock *map_lock = nullptr; /* null: not held, as with the next two */
-    krwlock *amap_lock = nullptr;
-    krwlock *object_lock = nullptr;
+    krwlock *map_lock = nullptr;           /* null: not held */
+    krwlock *amap_lock = nullptr;          /* null: not held */
+    krwlock *object_lock = nullptr;        /* null: not held */
     uvm_object *unlocked_object = nullptr; /* see uvm_fault_get_page() */
 
     fault_lookup(vm_map *faulting, vaddr_t page, vsize_t size)

@@ -19,7 +19,7 @@ void uvmfault_update_stats(fault_lookup *ufi)
         space->vm_rsspeak = resident;
 }
 
-/* The locks go with the record, here and in the next ones. */
+/* The record says which locks are held. */
 void uvmfault_unlockall(fault_lookup *ufi) UNCHECKED_LOCKS
 {
     if (krwlock *lock = fault_release(&ufi->object_lock))
@@ -32,6 +32,7 @@ void uvmfault_unlockall(fault_lookup *ufi) UNCHECKED_LOCKS
     }
 }
 
+/* The locks go with the record: see uvmfault_unlockall(). */
 bool uvmfault_lookup(fault_lookup *ufi, krw_t mode) UNCHECKED_LOCKS
 {
     vm_map *map = ufi->orig_map;
@@ -54,6 +55,7 @@ bool uvmfault_lookup(fault_lookup *ufi, krw_t mode) UNCHECKED_LOCKS
     }
 }
 
+/* The lock goes with the record: see uvmfault_unlockall(). */
 bool uvmfault_relock(fault_lookup *ufi) UNCHECKED_LOCKS
 {
     vm_map *map = ufi->map;

@@ -23,15 +23,16 @@ enum : int {
     UDV_WANTED = 0x2, /* somebody sleeps until it is held no more */
 };
 
+static constinit kmutex udv_lock = {};
+
 struct udv {
     uvm_object udv_uobj; /* first: a record is found from it */
-    int udv_flags;
+    int udv_flags GUARDED_BY(udv_lock);
     dev_t udv_dev;
     list_link<udv> udv_link;
 };
 
-static constinit list<udv, &udv::udv_link> udv_list;
-static constinit kmutex udv_lock = {};
+static constinit list<udv, &udv::udv_link> udv_list GUARDED_BY(udv_lock);
 
 static void udv_init()
 {
@@ -66,7 +67,7 @@ static bool may_map(dev_t dev, vm_prot_t prot, voff_t offset, vsize_t size)
     return true;
 }
 
-static udv *find_device(dev_t dev)
+static udv *find_device(dev_t dev) REQUIRES(udv_lock)
 {
     for (udv &each : udv_list)
         if (each.udv_dev == dev)

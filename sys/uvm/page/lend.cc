@@ -28,7 +28,7 @@ static bool can_borrow(vm_anon *anon)
 }
 
 /* With the object locked. False: the page has to be copied. */
-static bool borrow(pmap *map, vaddr_t va, vm_anon *anon, vm_page *pg) REQUIRES(anon->an_lock)
+static bool borrow_page(pmap *map, vaddr_t va, vm_anon *anon, vm_page *pg) REQUIRES(anon->an_lock)
 {
     if (pg->uanon == anon)
         return true; /* nobody has written to it since */
@@ -81,7 +81,7 @@ vsize_t uvm_lend(uvm_object *uobj, std::uint32_t offset, user_ptr<void> buffer,
     for (; done < whole; done += PAGE_SIZE) {
         vm_page *pg = pages[atop(done)];
         vm_anon *anon = anons[atop(done)];
-        if (!(anon && borrow(map->pmap, start + done, anon, pg)) &&
+        if (!(anon && borrow_page(map->pmap, start + done, anon, pg)) &&
             !move_resident<false>(pg, 0, buffer.as<char>() + done, PAGE_SIZE))
             break;
     }

@@ -247,6 +247,7 @@ void uvm_pgfl_lock() UNCHECKED_LOCKS
         mutex_spin_enter(&mutex.lock);
 }
 
+/* See uvm_pgfl_lock(). */
 void uvm_pgfl_unlock() UNCHECKED_LOCKS
 {
     for (padded_mutex &mutex : uvm_freelist_locks)

@@ -125,7 +125,7 @@ static void search_run(uvm_physseg &seg, request &req)
 using segment_search = void(uvm_physseg &, request &);
 
 /* Try the segments in the order of their free lists. */
-static void search(segment_search *in_segment, request &req)
+static void search_segment(segment_search *in_segment, request &req)
 {
     req.reachable = 0;
     for (int fl = 0; fl < VM_NFREELIST; fl++) {
@@ -151,7 +151,7 @@ static int allocate_pages(segment_search *in_segment, request &req, std::uint64_
     uvm_pgfl_lock();
     bool enough = uvm_availmem(false) > uvmexp.resv_pg + uvmexp.resv_kernel;
     if (enough)
-        search(in_segment, req);
+        search_segment(in_segment, req);
     uvm_pgfl_unlock();
 
     if (req.num == 0)

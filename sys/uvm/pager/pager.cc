@@ -36,7 +36,7 @@ struct transfer_map {
 } // namespace
 static constinit transfer_map to_disks = {}, to_servers = {};
 
-/* Guards what is wanted, and the next flag: somebody sleeps on `emergva`. */
+/* Guards what is wanted, and `emerginuse`: then others sleep on `emergva`. */
 static constinit kmutex pager_map_wanted_lock = {};
 static constinit bool emerginuse = false;
 

@@ -73,7 +73,7 @@ int uvm_readahead(uvm_object *uobj, voff_t offset, std::size_t size)
 }
 
 /* False: the request is out of the window, which may begin anew behind it. */
-static bool follows(uvm_ractx *ra, voff_t offset, std::size_t size)
+static bool follows_window(uvm_ractx *ra, voff_t offset, std::size_t size)
 {
     if (ra->ra_valid && offset >= ra->ra_winstart &&
         offset <= ra->ra_winstart + voff_t(ra->ra_winsize))
@@ -95,7 +95,7 @@ void uvm_ra_request(uvm_ractx *ra, int advice, uvm_object *uobj, voff_t offset, 
         if (offset < ra->ra_winstart)
             ra->ra_next = offset;
         ra->ra_winsize = RA_WINSIZE_MAX;
-    } else if (!follows(ra, offset, size)) {
+    } else if (!follows_window(ra, offset, size)) {
         return;
     }
 

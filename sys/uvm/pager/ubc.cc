@@ -75,6 +75,7 @@ static ubc_map *window_at(vaddr_t va)
 }
 
 static ubc_bucket &window_bucket(const uvm_object *uobj, voff_t offset)
+    REQUIRES(ubc_object.uobj.vmobjlock)
 {
     const unsigned long hash = (vaddr_t(uobj) >> 8) + (std::uint32_t(offset) >> PAGE_SHIFT);
     return ubc_object.hash[hash & ubc_object.hashmask];
@@ -124,8 +125,7 @@ void ubc_init()
     hashstat_register("ubchash", ubchash_stats);
 }
 
-/* The object is locked for writing. */
-static void unmap_window(ubc_map *umap)
+static void unmap_window(ubc_map *umap) REQUIRES(umap->uobj->vmobjlock)
 {
     const vaddr_t va = address_of(umap);
 
@@ -134,8 +134,8 @@ static void unmap_window(ubc_map *umap)
     pmap_update(pmap_kernel());
 }
 
-/* The windows are locked; no mapping is left. */
-static void forget_object(ubc_map *umap)
+/* No mapping is left. */
+static void forget_object(ubc_map *umap) REQUIRES(ubc_object.uobj.vmobjlock)
 {
     ubc_bucket::remove(umap);
     ubc_windows::remove(umap);
@@ -143,6 +143,7 @@ static void forget_object(ubc_map *umap)
 }
 
 static ubc_map *find_window(const uvm_object *uobj, voff_t offset)
+    REQUIRES(ubc_object.uobj.vmobjlock)
 {
     for (ubc_map &umap : window_bucket(uobj, offset))
         if (umap.uobj == uobj && umap.offset == offset)
@@ -150,8 +151,8 @@ static ubc_map *find_window(const uvm_object *uobj, voff_t offset)
     return nullptr;
 }
 
-/* With the windows locked. Null: all are in use. */
-static ubc_map *take_window(uvm_object *uobj, voff_t offset)
+/* Null: all are in use. */
+static ubc_map *take_window(uvm_object *uobj, voff_t offset) REQUIRES(ubc_object.uobj.vmobjlock)
 {
     ubc_map *umap = ubc_object.inactive.first();
     if (!umap)
@@ -213,18 +214,17 @@ vaddr_t ubc_alloc(uvm_object *uobj, voff_t offset, vsize_t *length, int advice, 
     KASSERT(*length > 0);
     const vsize_t start = vsize_t(offset) & (WINDOW - 1);
     const voff_t window_offset = offset - voff_t(start);
-    krwlock *const lock = ubc_object.uobj.vmobjlock;
     ubc_map *umap;
 
     *length = min(*length, WINDOW - start);
     for (;;) {
-        rw_enter(lock, RW_WRITER);
+        rw_enter(ubc_object.uobj.vmobjlock, RW_WRITER);
         umap = find_window(uobj, window_offset);
         if (!umap)
             umap = take_window(uobj, window_offset);
         if (umap != nullptr)
             break;
-        rw_exit(lock);
+        rw_exit(ubc_object.uobj.vmobjlock);
         kpause("ubc_alloc", false, hz / 4, nullptr);
     }
     if (umap->refcount++ == 0)
@@ -236,7 +236,7 @@ vaddr_t ubc_alloc(uvm_object *uobj, voff_t offset, vsize_t *length, int advice, 
         umap->writelen = *length;
     }
     umap->advice = advice;
-    rw_exit(lock);
+    rw_exit(ubc_object.uobj.vmobjlock);
 
     if (flags & UBC_BUSYPAGES) {
         const vsize_t first = trunc_page(start);
@@ -331,10 +331,11 @@ static int pages_wanted(const ubc_map *umap, vsize_t at)
 }
 
 /*
- * Enter a page that the pager has returned busy, and let it go. With the object locked. False:
+ * Enter a page that the pager has returned busy, and let it go. False:
  * there was no memory for it, and whoever needs the page will fault again.
  */
 static bool enter_page(const ubc_map *umap, pmap *map, vaddr_t va, vm_page *pg, vm_prot_t access)
+    REQUIRES(umap->uobj->vmobjlock)
 {
     vm_prot_t prot = VM_PROT_READ | VM_PROT_WRITE;
 

@@ -468,6 +468,7 @@ int uvm_swap_stats(user_ptr<char> to, int misc, void (*convert)(void *, const sw
     auto *records = kmem_alloc_array<swapent>(room + 1);
     {
         rw_read_guard guard(swap_syscall_lock);
+        mutex_guard data_guard(uvm_swap_data_lock); /* devices take turns meanwhile */
         for (const swapprio &priority : swap_priority)
             for (const swapdev &device : priority.sp_swapdev)
                 if (count < room)

@@ -60,25 +60,25 @@ struct swapprio {
 inline constexpr int AES_256_ROUNDS = 14;
 inline constexpr int PAGE_BLOCKS = 16; /* of 512 bytes */
 
-extern list<swapprio, &swapprio::sp_swapprio> swap_priority; /* the smallest number first */
-extern krwlock swap_syscall_lock;
 extern kmutex uvm_swap_data_lock;
+extern list<swapprio, &swapprio::sp_swapprio>
+    swap_priority GUARDED_BY(uvm_swap_data_lock); /* the smallest number first */
+extern krwlock swap_syscall_lock;
 extern bool uvm_swap_encrypt;
 extern vnode *swapdev_vp; /* the drum */
 
-/* With `uvm_swap_data_lock` held. */
 swapdev *swapdrum_getsdp(int slot) REQUIRES(uvm_swap_data_lock); /* null: no device has it */
 void swaplist_insert(swapdev *, int priority, swapprio *fresh)
     REQUIRES(uvm_swap_data_lock); /* frees the record if need be */
 swapdev *swaplist_find(const vnode *, bool remove) REQUIRES(uvm_swap_data_lock);
-void swaplist_remove(swapdev *);
-void swaplist_trim();
+void swaplist_remove(swapdev *) REQUIRES(uvm_swap_data_lock);
+void swaplist_trim() REQUIRES(uvm_swap_data_lock);
 void swap_enable(swapdev *, bool)
     REQUIRES(uvm_swap_data_lock); /* whether new slots are taken there */
 
-/* With `swap_syscall_lock` held, and the vnode locked. */
-int swap_add_device(vnode *, const char *path, int priority, lwp *);
-int swap_remove_device(vnode *, lwp *);
+/* With the vnode locked. */
+int swap_add_device(vnode *, const char *path, int priority, lwp *) REQUIRES(swap_syscall_lock);
+int swap_remove_device(vnode *, lwp *) REQUIRES(swap_syscall_lock);
 
 /* Have a buffer for the page daemon, whatever becomes of memory. */
 void swap_reserve_buffer(bool wait);

@@ -27,7 +27,7 @@ swapdev *swapdrum_getsdp(int slot)
 }
 
 /* Where a priority belongs: the last record before it, if there is one. */
-static swapprio *record_before(int priority)
+static swapprio *record_before(int priority) REQUIRES(uvm_swap_data_lock)
 {
     swapprio *before = nullptr;
     for (swapprio &each : swap_priority) {
@@ -93,7 +93,7 @@ void swaplist_trim()
 }
 
 /* Devices of one priority take turns. */
-static int take_slots(int nslots)
+static int take_slots(int nslots) REQUIRES(uvm_swap_data_lock)
 {
     for (swapprio &priority : swap_priority) {
         for (swapdev &device : priority.sp_swapdev) {

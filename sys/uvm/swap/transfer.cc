@@ -242,7 +242,7 @@ static swapdev *device_of_transfer(const buf *bp)
 }
 
 /* From here on the transfer is one of the disk's. */
-static void redirect(buf *bp, vnode *vp)
+static void redirect_to_disk(buf *bp, vnode *vp)
 {
     if (!(bp->b_flags & B_READ)) {
         {
@@ -268,7 +268,7 @@ static void swstrategy(buf *bp)
     const daddr_t block = bp->b_blkno - daddr_t{device->swd_drumoffset} * PAGE_BLOCKS;
     switch (device->swd_vp->v_type) {
     case VBLK:
-        redirect(bp, device->swd_vp);
+        redirect_to_disk(bp, device->swd_vp);
         bp->b_blkno = block;
         bp->b_dev = device->swd_dev;
         VOP_STRATEGY(bp->b_vp, bp);

@@ -144,9 +144,7 @@ static int sysctl_dobuf(const sysctl_request *r, const sysctlnode *node)
 static int sysctl_bufvm_update(const sysctl_request *r, const sysctlnode *node)
 {
     unsigned value = *static_cast<unsigned *>(static_cast<void *>(node->sysctl_data));
-    sysctlnode copy = *node;
-    copy.sysctl_data = &value;
-    if (int error = sysctl_lookup(r, &copy); error || !r->newp)
+    if (int error = sysctl_lookup_in(r, node, value); error || !r->newp)
         return error;
 
     void *which = node->sysctl_data;

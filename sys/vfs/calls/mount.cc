@@ -64,7 +64,7 @@ void vfs_evfilt_fs_init()
     mutex_init(&fs_klist_lock, MUTEX_DEFAULT, IPL_NONE);
 }
 
-static void tell(long event)
+static void tell_watchers(long event)
 {
     mutex_guard guard(fs_klist_lock);
     if (!fs_klist.empty())
@@ -279,7 +279,7 @@ int sys___mount50(lwp *l, const sys___mount50_args *uap, register_t *retval)
         return error;
     const int error = do_sys_mount(l, uap, &vp, &vfs, retval);
     if (error == 0)
-        tell(VQ_MOUNT);
+        tell_watchers(VQ_MOUNT);
     if (vfs)
         vfs_delref(vfs);
     if (vp)
@@ -340,6 +340,6 @@ int sys_unmount(lwp *l, const sys_unmount_args *uap, register_t *)
         error = dounmount_unless_covered(mp, uap->flags, l);
     vfs_rele(mp);
     if (error == 0)
-        tell(VQ_UNMOUNT);
+        tell_watchers(VQ_UNMOUNT);
     return error;
 }

@@ -46,7 +46,7 @@ static int get_quota(mount *mp, const std::uint32_t *word)
     return error ? error : copyout(&value, user(word[1]), sizeof(value));
 }
 
-static int put(mount *mp, const std::uint32_t *word)
+static int put_quota(mount *mp, const std::uint32_t *word)
 {
     quotakey key;
     quotaval value;
@@ -132,7 +132,7 @@ static int dispatch(mount *mp, const quotactl_args &args)
     case QUOTACTL_GET:
         return get_quota(mp, word);
     case QUOTACTL_PUT:
-        return put(mp, word);
+        return put_quota(mp, word);
     case QUOTACTL_DEL:
         return remove_quota(mp, word);
     case QUOTACTL_CURSOROPEN:

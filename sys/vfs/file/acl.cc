@@ -156,7 +156,7 @@ int acl_nfs4_check(const acl *aclp, bool is_directory)
     return 0;
 }
 
-static bool append(acl *aclp, std::uint32_t tag, std::uint32_t permissions, std::uint16_t type)
+static bool append_ace(acl *aclp, std::uint32_t tag, std::uint32_t permissions, std::uint16_t type)
 {
     if (aclp->acl_cnt == ACL_MAX_ENTRIES)
         return false;
@@ -213,11 +213,11 @@ static int compute_acl(acl *aclp, mode_t mode, const acl *parent, bool is_direct
     const std::uint32_t group_deny = other & ~group;
     const std::uint32_t owner_first = group_deny & ~owner_deny;
     if (owner_first)
-        append(aclp, ACL_USER_OBJ, owner_first, ACL_ENTRY_TYPE_ALLOW);
+        append_ace(aclp, ACL_USER_OBJ, owner_first, ACL_ENTRY_TYPE_ALLOW);
     if (owner_deny)
-        append(aclp, ACL_USER_OBJ, owner_deny, ACL_ENTRY_TYPE_DENY);
+        append_ace(aclp, ACL_USER_OBJ, owner_deny, ACL_ENTRY_TYPE_DENY);
     if (group_deny)
-        append(aclp, ACL_GROUP_OBJ, group_deny, ACL_ENTRY_TYPE_DENY);
+        append_ace(aclp, ACL_GROUP_OBJ, group_deny, ACL_ENTRY_TYPE_DENY);
     if (parent)
         for (const acl_entry &entry : entries_of(parent)) {
             acl_entry ae = entry;
@@ -227,9 +227,9 @@ static int compute_acl(acl *aclp, mode_t mode, const acl *parent, bool is_direct
                 return ENOSPC;
             aclp->acl_entry[aclp->acl_cnt++] = ae;
         }
-    const bool room = append(aclp, ACL_USER_OBJ, owner, ACL_ENTRY_TYPE_ALLOW) &&
-                      append(aclp, ACL_GROUP_OBJ, group, ACL_ENTRY_TYPE_ALLOW) &&
-                      append(aclp, ACL_EVERYONE, other, ACL_ENTRY_TYPE_ALLOW);
+    const bool room = append_ace(aclp, ACL_USER_OBJ, owner, ACL_ENTRY_TYPE_ALLOW) &&
+                      append_ace(aclp, ACL_GROUP_OBJ, group, ACL_ENTRY_TYPE_ALLOW) &&
+                      append_ace(aclp, ACL_EVERYONE, other, ACL_ENTRY_TYPE_ALLOW);
     return room ? 0 : ENOSPC;
 }
 

@@ -38,12 +38,12 @@ static constexpr char lockstr[] = "lockf";
 static constexpr int maxlockdepth = 50;
 
 static constinit pool_cache_of<lockf> *lockf_cache = nullptr;
-static constinit kmutex lockf_lock = {}; /* the lists of all files */
+static constinit kmutex lockf_lock = {}; /* the lists of all files, and what is on them */
 
 /* The granted locks of processes, by the process: they go with it. */
-static constinit tailq<lockf, &lockf::lf_owned> owned[32];
+static constinit tailq<lockf, &lockf::lf_owned> owned[32] GUARDED_BY(lockf_lock);
 
-static auto &owned_by(const void *process)
+static auto &owned_by(const void *process) REQUIRES(lockf_lock)
 {
     return owned[reinterpret_cast<std::uintptr_t>(process) / sizeof(proc) % std::size(owned)];
 }
@@ -60,7 +60,7 @@ static void lf_dtor(void *, void *object)
     cv_destroy(&static_cast<lockf *>(object)->lf_cv);
 }
 
-void lf_init()
+void lf_init() HAS_IT_ALONE
 {
     lockf_cache = pool_cache_init<lockf>({.name = "lockf", .ctor = lf_ctor, .dtor = lf_dtor});
     mutex_init(&lockf_lock, MUTEX_DEFAULT, IPL_NONE);
@@ -89,7 +89,7 @@ static void lf_free(lockf *lock)
     pool_cache_put(lockf_cache, lock);
 }
 
-static void wake_waiters(lockf *lock)
+static void wake_waiters(lockf *lock) REQUIRES(lockf_lock)
 {
     while (lockf *waiter = lock->lf_blkhd.pop_front()) {
         waiter->lf_next = nullptr;
@@ -98,7 +98,7 @@ static void wake_waiters(lockf *lock)
 }
 
 /* A granted lock gets to its place in the list, which is not before `link`. */
-static void enter(lockf **link, lockf *lock)
+static void enter(lockf **link, lockf *lock) REQUIRES(lockf_lock)
 {
     while (*link && (*link)->lf_start < lock->lf_start)
         link = &(*link)->lf_next;
@@ -106,14 +106,14 @@ static void enter(lockf **link, lockf *lock)
     *link = lock;
 }
 
-static void own_file_lock(lockf *lock)
+static void own_file_lock(lockf *lock) REQUIRES(lockf_lock)
 {
     if (lock->lf_flags & F_POSIX)
         owned_by(lock->lf_id).push_back(lock);
 }
 
 /* The lock is in no list of its file any more. */
-static void forget_file_lock(lockf *lock)
+static void forget_file_lock(lockf *lock) REQUIRES(lockf_lock)
 {
     wake_waiters(lock);
     if (lock->lf_flags & F_POSIX)
@@ -138,7 +138,7 @@ static bool reaches(const lockf &a, const lockf &b)
 }
 
 /* Somebody else's lock that keeps the request from being granted. */
-static lockf *find_blocker(const lockf *request)
+static lockf *find_blocker(const lockf *request) REQUIRES(lockf_lock)
 {
     for (lockf *lock = *request->lf_head; lock && !ends_before(*request, lock->lf_start);
          lock = lock->lf_next)
@@ -152,7 +152,7 @@ static lockf *find_blocker(const lockf *request)
  * The lock that the only thread of a process waits for, when it is a process's; null: the chain
  * ends here.
  */
-static lockf *awaited_lock(proc *p)
+static lockf *awaited_lock(proc *p) REQUIRES(lockf_lock)
 {
     mutex_guard guard(*p->p_lock);
     if (p->p_nlwps > 1)
@@ -169,7 +169,7 @@ static lockf *awaited_lock(proc *p)
 }
 
 /* Would the current process wait for somebody who waits for it? */
-static bool is_deadlock(const lockf *blocker)
+static bool is_deadlock(const lockf *blocker) REQUIRES(lockf_lock)
 {
     for (int depth = 0; depth < maxlockdepth; depth++) {
         blocker = awaited_lock(static_cast<proc *>(blocker->lf_id));
@@ -181,7 +181,7 @@ static bool is_deadlock(const lockf *blocker)
     return true;
 }
 
-static void unlock_range(lockf **head, const lockf &range, lockf **spare);
+static void unlock_range(lockf **head, const lockf &range, lockf **spare) REQUIRES(lockf_lock);
 
 /* It has no locks any more, and none may come. */
 static bool is_taken_away(const vnode *vp)
@@ -217,7 +217,7 @@ static int wait_for_others(lockf *request) REQUIRES(lockf_lock)
 }
 
 /* The part of a lock behind a range in its middle becomes a lock of its own, the spare one. */
-static void split_behind(lockf *lock, const lockf &range, lockf **spare)
+static void split_behind(lockf *lock, const lockf &range, lockf **spare) REQUIRES(lockf_lock)
 {
     lockf *rest = std::exchange(*spare, nullptr);
     KASSERT(rest);
@@ -264,7 +264,7 @@ static void unlock_range(lockf **head, const lockf &range, lockf **spare)
 }
 
 /* The owner's lock that has the range already, of that type. */
-static bool is_held(const lockf *request)
+static bool is_held(const lockf *request) REQUIRES(lockf_lock)
 {
     for (const lockf *lock = *request->lf_head; lock && lock->lf_start <= request->lf_start;
          lock = lock->lf_next)
@@ -288,7 +288,7 @@ static int set_lock(lockf *request, lockf **spare, bool *taken) REQUIRES(lockf_l
     return 0;
 }
 
-static void describe_blocker(const lockf *request, flock *fl)
+static void describe_blocker(const lockf *request, flock *fl) REQUIRES(lockf_lock)
 {
     const lockf *blocker = find_blocker(request);
     if (!blocker) {
@@ -383,8 +383,8 @@ int vn_advlock(vop_advlock_args *ap)
     return lf_advlock(ap, &VNODE_TO_VIMPL(vp)->vi_locks, vp->v_type == VREG ? vp->v_size : 0);
 }
 
-/* With the lock: the requests that wait for the file of this vnode find out. */
-static void refuse_waiters(lockf *lock, const vnode *vp)
+/* The requests that wait for the file of this vnode find out. */
+static void refuse_waiters(lockf *lock, const vnode *vp) REQUIRES(lockf_lock)
 {
     for (lockf &waiter : lock->lf_blkhd)
         if (waiter.lf_vnode == vp)
@@ -407,7 +407,7 @@ void lf_purge(lockf **head, const vnode *vp)
 }
 
 /* All in one file: there may be many. */
-static void drop_locks_of(const proc *p, lockf **link)
+static void drop_locks_of(const proc *p, lockf **link) REQUIRES(lockf_lock)
 {
     while (lockf *lock = *link) {
         if (lock->lf_id == p) {

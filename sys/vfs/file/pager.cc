@@ -45,7 +45,7 @@ static uvm_ractx *readahead_context(vnode *vp) REQUIRES(vp->v_uobj.vmobjlock)
     return vp->v_ractx;
 }
 
-/* The object is the vnode's, and so is its lock; here and in the next one. */
+/* The object is the vnode's, and so is its lock. */
 static int uvn_get(uvm_object *uobj, voff_t offset, vm_page **pages, int *npages, int center,
                    vm_prot_t access, int advice, int flags) UNCHECKED_LOCKS
 {
@@ -60,6 +60,7 @@ static int uvn_get(uvm_object *uobj, voff_t offset, vm_page **pages, int *npages
 
 /*
  * The page daemon has no reference, and the vnode may lose its file while the object is unlocked.
+ * The object's lock is the vnode's.
  */
 static int uvn_put(uvm_object *uobj, voff_t start, voff_t end, int flags) UNCHECKED_LOCKS
 {

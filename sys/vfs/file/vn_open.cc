@@ -53,7 +53,7 @@ int vn_openchk(vnode *vp, kauth_cred *cred, int flags)
         vput(parent);
 }
 
-static int create(nameidata &nd, int flags, int mode)
+static int create_file(nameidata &nd, int flags, int mode)
 {
     vattr va;
     vattr_null(&va);
@@ -102,7 +102,7 @@ static int open_found(vnode *vp, int flags, bool created, kauth_cred *cred)
 [[gnu::noinline]] static int use_or_create(nameidata &nd, int *flags, int mode, bool *created)
 {
     if (!nd.ni_vp) {
-        const int error = create(nd, *flags, mode);
+        const int error = create_file(nd, *flags, mode);
         *flags &= ~O_TRUNC;
         *created = error == 0;
         return error;

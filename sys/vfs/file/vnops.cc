@@ -57,7 +57,7 @@ static int common_ioflags(const file *fp)
 }
 
 /* What has no end, like a device, may wrap around. */
-static void advance(off_t *offset, std::size_t moved)
+static void advance_offset(off_t *offset, std::size_t moved)
 {
     *offset = off_t(std::uint64_t(*offset) + moved);
 }
@@ -67,7 +67,7 @@ static off_t start_of_part(file *fp, const off_t *offset, int flags, std::size_t
 {
     off_t start = offset_of(fp, offset, flags);
     if (!(flags & FOF_UPDATE_OFFSET))
-        advance(&start, moved);
+        advance_offset(&start, moved);
     return start;
 }
 
@@ -95,7 +95,7 @@ static int vn_read(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flag
         moved += count - part->uio_resid;
         next = part->uio_offset;
         if (flags & FOF_UPDATE_OFFSET)
-            advance(offset, count - part->uio_resid);
+            advance_offset(offset, count - part->uio_resid);
         return error;
     };
     return is_long(vp, uio) ? vn_move_long(uio, read_part) : vn_move(uio, in_parts::yes, read_part);
@@ -130,7 +130,7 @@ static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int fla
         moved += count - part->uio_resid;
         if (flags & FOF_UPDATE_OFFSET) {
             if (!(ioflag & IO_APPEND))
-                advance(offset, count - part->uio_resid);
+                advance_offset(offset, count - part->uio_resid);
             else if (count > 0)
                 *offset = part->uio_offset;
         }

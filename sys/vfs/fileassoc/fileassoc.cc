@@ -13,6 +13,8 @@
 #include "vfs/mount/specific.h"
 #include <utility>
 
+static constinit kmutex fileassoc_lock = {}; /* all tables and what is in them: a leaf */
+
 struct fileassoc {
     const char *name;
     fileassoc_cleanup_t cleanup;
@@ -32,20 +34,20 @@ using attached_list = list<attached, &attached::link>;
 struct fileassoc_file {
     list_link<fileassoc_file> link;
     fhandle *handle;
-    attached_list data; /* at most one of a kind */
+    attached_list data GUARDED_BY(fileassoc_lock); /* at most one of a kind */
 };
 using bucket = list<fileassoc_file, &fileassoc_file::link>;
 
 struct fileassoc_table {
-    bucket *buckets;
-    unsigned long mask;
-    std::size_t size; /* with so many files it grows */
-    std::size_t used;
+    bucket *buckets GUARDED_BY(fileassoc_lock);
+    unsigned long mask GUARDED_BY(fileassoc_lock);
+    std::size_t size GUARDED_BY(fileassoc_lock); /* with so many files it grows */
+    std::size_t used GUARDED_BY(fileassoc_lock);
 
-    bucket &bucket_of(const fhandle *) const;
-    fileassoc_file *find(const fhandle *) const;
+    bucket &bucket_of(const fhandle *) const REQUIRES(fileassoc_lock);
+    fileassoc_file *find(const fhandle *) const REQUIRES(fileassoc_lock);
     template <class Function>
-    void for_each(Function function) const
+    void for_each(Function function) const REQUIRES(fileassoc_lock)
     {
         for (unsigned long i = 0; i <= mask; i++)
             for (fileassoc_file &file : buckets[i])
@@ -81,7 +83,6 @@ private:
 
 constinit unsigned fileassoc_files = 0;
 
-static constinit kmutex fileassoc_lock = {}; /* all tables and what is in them: a leaf */
 static constinit kmutex new_table_lock = {}; /* held while a mount gets its table */
 static constinit specificdata_key_t fileassoc_mountspecific_key = 0;
 static constinit once_t control = {};
@@ -107,6 +108,7 @@ fileassoc_file *fileassoc_table::find(const fhandle *fh) const
 }
 
 static attached *find_datum(const fileassoc_file *file, const fileassoc *kind)
+    REQUIRES(fileassoc_lock)
 {
     for (attached &a : file->data)
         if (a.kind == kind)
@@ -126,7 +128,7 @@ static void clean_up(attached_list &data)
 }
 
 /* The file is in no table any more. */
-static void file_free(fileassoc_file *file)
+static void file_free(fileassoc_file *file) HAS_IT_ALONE
 {
     clean_up(file->data);
     vfs_freefh(file->handle);
@@ -134,7 +136,7 @@ static void file_free(fileassoc_file *file)
 }
 
 /* Nobody else knows the table any more. */
-static void table_dtor(void *data)
+static void table_dtor(void *data) HAS_IT_ALONE
 {
     auto *table = static_cast<fileassoc_table *>(data);
     {
@@ -162,17 +164,23 @@ static fileassoc_table *table_of(mount *mp)
     return static_cast<fileassoc_table *>(mount_getspecific(mp, fileassoc_mountspecific_key));
 }
 
-static fileassoc_table *find_or_make_table(mount *mp)
+static fileassoc_table *new_table() HAS_IT_ALONE
 {
     constexpr unsigned initial_size = 128;
+    auto *table = kmem_new<fileassoc_table>();
+    table->size = initial_size;
+    table->buckets = hashinit<bucket>(initial_size, HASH_LIST, true, &table->mask);
+    return table;
+}
+
+static fileassoc_table *find_or_make_table(mount *mp)
+{
     if (fileassoc_table *table = table_of(mp))
         return table;
     mutex_guard guard(new_table_lock);
     if (fileassoc_table *table = table_of(mp)) /* another thread was faster */
         return table;
-    auto *table = kmem_new<fileassoc_table>();
-    table->size = initial_size;
-    table->buckets = hashinit<bucket>(initial_size, HASH_LIST, true, &table->mask);
+    fileassoc_table *table = new_table();
     mount_setspecific(mp, fileassoc_mountspecific_key, table);
     return table;
 }
@@ -268,8 +276,8 @@ int fileassoc_add(vnode *vp, fileassoc *kind, void *datum)
     return new_datum ? EEXIST : 0;
 }
 
-/* With the lock. */
 static void detach_kind(const fileassoc_file *file, const fileassoc *kind, attached_list *detached)
+    REQUIRES(fileassoc_lock)
 {
     if (attached *a = find_datum(file, kind)) {
         attached_list::remove(a);
@@ -316,15 +324,15 @@ int fileassoc_file_delete(vnode *vp)
 }
 
 /* False: there is too little room. How much is needed is in `count` then. */
-static bool collect(const fileassoc_table *table, const fileassoc *kind, void **data,
-                    std::size_t room, std::size_t *count)
+static bool collect_associated(const fileassoc_table *table, const fileassoc *kind, void **data,
+                               std::size_t room, std::size_t *count)
 {
     mutex_guard guard(fileassoc_lock);
     *count = table->used;
     if (room < table->used)
         return false;
     *count = 0;
-    table->for_each([=](const fileassoc_file *file) {
+    table->for_each([=](const fileassoc_file *file) REQUIRES(fileassoc_lock) {
         if (const attached *a = find_datum(file, kind))
             data[(*count)++] = a->datum;
     });
@@ -338,7 +346,7 @@ int fileassoc_table_run(mount *mp, const fileassoc *kind, fileassoc_cb_t functio
         return EEXIST;
     void **data = nullptr;
     std::size_t room = 0, count;
-    while (!collect(table, kind, data, room, &count)) {
+    while (!collect_associated(table, kind, data, room, &count)) {
         if (data)
             kmem_free_array(data, room);
         room = count;
@@ -359,7 +367,8 @@ int fileassoc_table_clear(mount *mp, const fileassoc *kind)
     attached_list detached;
     {
         mutex_guard guard(fileassoc_lock);
-        table->for_each([&](const fileassoc_file *file) { detach_kind(file, kind, &detached); });
+        table->for_each([&](const fileassoc_file *file)
+                            REQUIRES(fileassoc_lock) { detach_kind(file, kind, &detached); });
     }
     clean_up(detached);
     return 0;

@@ -19,16 +19,17 @@
 #include "vfs/mount/mount.h"
 #include "vfs/vnode/vnode_impl.h"
 
-static constinit kmutex fstrans_lock = {};             /* all records, and all waits */
-static constinit kmutex vfs_suspend_lock = {};         /* one file system at a time */
-static constinit bool suspension_hears_signals = true; /* changed with that lock, */
-static constinit bool suspension_has_limit = false;    /* as these are */
-static constinit unsigned suspension_began = 0;        /* in ticks */
+constinit kmutex fstrans_lock = {};
+static constinit kmutex vfs_suspend_lock = {}; /* one file system at a time */
+static constinit bool suspension_hears_signals WRITES_GUARDED_BY(vfs_suspend_lock) = true;
+static constinit bool suspension_has_limit WRITES_GUARDED_BY(vfs_suspend_lock) = false;
+static constinit unsigned suspension_began WRITES_GUARDED_BY(vfs_suspend_lock) = 0; /* in ticks */
 static constinit kcondvar fstrans_state_cv = {};
 static constinit kcondvar fstrans_count_cv = {};
 static constinit pool_cache_of<fstrans_lwp_info> *fstrans_lwp_cache = nullptr;
-static constinit list<fstrans_lwp_info, &fstrans_lwp_info::fli_list> fstrans_fli_head;
-static constinit mount_info_list *fstrans_mount_hashtab = nullptr;
+static constinit list<fstrans_lwp_info, &fstrans_lwp_info::fli_list>
+    fstrans_fli_head GUARDED_BY(fstrans_lock);
+static constinit mount_info_list *fstrans_mount_hashtab POINTEE_GUARDED_BY(fstrans_lock) = nullptr;
 static constinit unsigned long fstrans_mount_hashmask = 0;
 constinit volatile unsigned fstrans_unmounts = 0;
 constinit volatile unsigned fstrans_gone_count = 0;
@@ -58,7 +59,7 @@ void fstrans_init()
     fstrans_mount_hashtab = hashinit<mount_info_list>(32, HASH_LIST, true, &fstrans_mount_hashmask);
 }
 
-static mount_info_list &mount_bucket(const mount *mp)
+static mount_info_list &mount_bucket(const mount *mp) REQUIRES(fstrans_lock)
 {
     const std::uintptr_t address = reinterpret_cast<std::uintptr_t>(mp);
     return fstrans_mount_hashtab[(address >> 7 ^ address >> 13) & fstrans_mount_hashmask];
@@ -72,8 +73,8 @@ fstrans_mount_info *fstrans_find_info(const mount *mp)
     return nullptr;
 }
 
-/* With fstrans_lock, like everything that goes from mounts to their records. Null: unknown. */
-static fstrans_mount_info *fstrans_mount_get(mount *mp)
+/* Null: unknown. */
+static fstrans_mount_info *fstrans_mount_get(mount *mp) REQUIRES(fstrans_lock)
 {
     fstrans_mount_info *fmi = fstrans_find_info(mp);
     if (!fmi || !mp->mnt_lower || fmi->fmi_lower_info)
@@ -89,7 +90,7 @@ static fstrans_mount_info *fstrans_mount_get(mount *mp)
     return fmi;
 }
 
-static void release_info(fstrans_mount_info *fmi)
+static void release_info(fstrans_mount_info *fmi) REQUIRES(fstrans_lock)
 {
     KASSERT(fmi->fmi_ref_cnt > 0);
     if (--fmi->fmi_ref_cnt > 0)
@@ -397,7 +398,7 @@ fstrans_state fstrans_getstate(mount *mp)
 }
 
 /* Nobody else is in a transaction that the state rules out. */
-static bool is_drained(const fstrans_mount_info *fmi)
+static bool is_drained(const fstrans_mount_info *fmi) REQUIRES(fstrans_lock)
 {
     for (const fstrans_lwp_info &fli : fstrans_fli_head)
         if (fli.fli_mountinfo == fmi && fli.fli_trans_cnt > 0 && fli.fli_self != curlwp &&
@@ -524,7 +525,7 @@ static void cow_change_enter(fstrans_mount_info *fmi) ACQUIRES(fstrans_lock)
         cv_wait(&fstrans_state_cv, &fstrans_lock);
     fmi->fmi_cow_change = true;
     xc_barrier(0);
-    auto runs = [fmi] {
+    auto runs = [fmi]() REQUIRES(fstrans_lock) {
         for (const fstrans_lwp_info &fli : fstrans_fli_head)
             if (fli.fli_mountinfo == fmi && fli.fli_cow_cnt > 0)
                 return true;

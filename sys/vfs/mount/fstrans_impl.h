@@ -1,6 +1,7 @@
 /* What is known of each mount, and of each thread that has been in it. */
 #pragma once
 
+#include "kern/sync/mutex.h"
 #include "lib/libkern/list.h"
 #include "vfs/mount/fstrans_record.h"
 
@@ -36,4 +37,7 @@ struct fstrans_lwp_info : fstrans_lwp_head {
 
 using mount_info_list = list<fstrans_mount_info, &fstrans_mount_info::fmi_hash>;
 
-extern "C" fstrans_mount_info *fstrans_find_info(const mount *); /* null: unknown */
+extern kmutex fstrans_lock; /* all records, and all waits */
+
+/* Null: unknown. */
+extern "C" fstrans_mount_info *fstrans_find_info(const mount *) REQUIRES(fstrans_lock);

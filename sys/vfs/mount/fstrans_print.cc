@@ -33,7 +33,7 @@ static void print_record(const proc &p, const lwp &l, const fstrans_lwp_info *fl
     printf(" %d cow %d alias %d\n", fli->fli_trans_cnt, fli->fli_cow_cnt, fli->fli_alias_cnt);
 }
 
-static void print_state(const mount *mp)
+static void print_state(const mount *mp) SYSTEM_STANDS_STILL
 {
     static constexpr const char *names[] = {"normal", "suspended", "suspending"};
     printf("%-16s ", mp->mnt_stat.f_mntonname);

@@ -112,7 +112,7 @@ void vfs_rele(mount *mp)
 }
 
 /* In a transaction; it may have been unmounted before that began. */
-static int busy(mount *mp)
+static int refer_if_mounted(mount *mp)
 {
     if (mp->mnt_iflag & IMNT_GONE) {
         fstrans_done(mp);
@@ -126,7 +126,7 @@ int vfs_busy(mount *mp)
 {
     KASSERT(mp->mnt_refcnt > 0);
     fstrans_start(mp);
-    return busy(mp);
+    return refer_if_mounted(mp);
 }
 
 int vfs_trybusy(mount *mp)
@@ -134,7 +134,7 @@ int vfs_trybusy(mount *mp)
     KASSERT(mp->mnt_refcnt > 0);
     if (fstrans_start_nowait(mp))
         return EBUSY;
-    return busy(mp);
+    return refer_if_mounted(mp);
 }
 
 mount *vfs_busy_mount_of(vnode *vp)

@@ -119,7 +119,7 @@ static void cover(mount *mp, vnode *covered) REQUIRES(mp->mnt_updating)
     mount_checkdirs(mp, covered);
 }
 
-static int start(mount *mp, std::uint32_t flags, lwp *l)
+static int start_mounted(mount *mp, std::uint32_t flags, lwp *l)
 {
     vfs_ref(mp);
     VFS_STATVFS(mp, &mp->mnt_stat);
@@ -184,5 +184,5 @@ int mount_domount(lwp *l, vnode **vpp, vfsops *vfs, user_ptr<const char> path, s
     }
 
     *vpp = nullptr; /* the mount has the reference now */
-    return start(mp, flags, l);
+    return start_mounted(mp, flags, l);
 }

@@ -131,8 +131,8 @@ static inline void deactivate() REQUIRES(cache_lru_lock)
         deactivate_some();
 }
 
-/* With the directory's lock. */
 [[gnu::always_inline]] static inline namecache *find_cached(vnode *dvp, const name_key &wanted)
+    REQUIRES_SHARED(VNODE_TO_VIMPL(dvp)->vi_nc_lock)
 {
     KASSERT_TEXT(rw_lock_held(&VNODE_TO_VIMPL(dvp)->vi_nc_lock), "rw_lock_held(&dvi->vi_nc_lock)");
     namecache *ncp = entries_of(dvp).find(wanted);
@@ -386,7 +386,7 @@ static inline int walk_path(cache_walk &walk, bool follow, krwlock **lock, vnode
     return EOPNOTSUPP;
 }
 
-/* The walk ends with the lock of the last directory, here and in the next one. */
+/* The walk ends with the lock of the last directory. */
 int cache_lookup_path(cache_walk walk, bool follow, vnode **vpp) UNCHECKED_LOCKS
 {
     krwlock *lock = nullptr;
@@ -396,6 +396,7 @@ int cache_lookup_path(cache_walk walk, bool follow, vnode **vpp) UNCHECKED_LOCKS
     return error;
 }
 
+/* Its steps end with the lock of the last directory. */
 bool cache_go_ahead(cache_walk *walk) UNCHECKED_LOCKS
 {
     cache_walk at = *walk;
@@ -490,10 +491,11 @@ int cache_revlookup(vnode *vp, vnode **dvpp, char **bpp, char *start, bool check
 }
 
 /*
- * An entry for a name that the directory has none for, with its lock for writing. Null: for want of
- * memory the name is not remembered. Waiting could be for somebody who needs the lock.
+ * An entry for a name that the directory has none for. Null: for want of memory the name is not
+ * remembered. Waiting could be for somebody who needs the lock.
  */
 [[gnu::noinline]] static namecache *new_entry(vnode *dvp, const name_key &name)
+    REQUIRES(VNODE_TO_VIMPL(dvp)->vi_nc_lock)
 {
     const bool is_short = name.length <= NAMECACHE_SHORT;
     void *memory = is_short ? pool_cache_get(cache_pool, PR_NOWAIT)

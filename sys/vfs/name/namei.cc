@@ -132,7 +132,7 @@ static vnode *choose_start(namei_state &state)
     return start;
 }
 
-static int begin(namei_state &state, search_directory &dir)
+static int begin_lookup(namei_state &state, search_directory &dir)
 {
     nameidata *ndp = state.ndp;
     ndp->ni_loopcnt = 0;
@@ -297,7 +297,7 @@ static int from_root(namei_state &state)
     const componentname *cnp = state.cnp;
     search_directory dir = {};
     ndp->ni_vp = ndp->ni_dvp = nullptr;
-    if (int error = begin(state, dir))
+    if (int error = begin_lookup(state, dir))
         return error;
     vnode *found = nullptr;
     if (int error = namei_walk(state, dir, &found))
@@ -334,7 +334,7 @@ static int from_root(namei_state &state)
     return error;
 }
 
-static int finish(namei_state &state, int error)
+static int finish_lookup(namei_state &state, int error)
 {
     release_roots(state);
     if (error) {
@@ -400,8 +400,8 @@ int namei(nameidata *ndp)
     const std::uint32_t flags = ndp->ni_cnd.cn_flags;
     if (flags & TRYEMULROOT && !(flags & EMULROOTSET) && !curlwp->l_proc->p_cwdi->cwdi_edir)
         ndp->ni_cnd.cn_flags &= ~TRYEMULROOT;
-    return finish(state,
-                  ndp->ni_cnd.cn_flags & TRYEMULROOT ? from_both_roots(state) : from_root(state));
+    return finish_lookup(state, ndp->ni_cnd.cn_flags & TRYEMULROOT ? from_both_roots(state)
+                                                                   : from_root(state));
 }
 
 int lookup_for_nfsd(nameidata *ndp, vnode *directory, bool never_follow)
@@ -412,7 +412,7 @@ int lookup_for_nfsd(nameidata *ndp, vnode *directory, bool never_follow)
     namei_init(state, ndp);
     state.for_nfsd = true;
     state.never_follow = never_follow;
-    return finish(state, from_root(state));
+    return finish_lookup(state, from_root(state));
 }
 
 int lookup_for_nfsd_index(nameidata *ndp, vnode *directory)

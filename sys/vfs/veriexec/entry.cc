@@ -117,7 +117,8 @@ struct file_state {
 
 } // namespace
 
-static void show(const char *label, const std::uint8_t *fingerprint, std::size_t length)
+static void print_fingerprint(const char *label, const std::uint8_t *fingerprint,
+                              std::size_t length)
 {
     printf("%s", label);
     for (std::size_t i = 0; i < length; i++)
@@ -130,8 +131,8 @@ static bool matches_fingerprint(const veriexec_file_entry *entry, const std::uin
     const std::size_t length = entry->ops->length;
     if (veriexec_verbose > 1) {
         printf("comparing hashes...\n");
-        show("fp1: ", entry->fp, length);
-        show("fp2: ", found, length);
+        print_fingerprint("fp1: ", entry->fp, length);
+        print_fingerprint("fp2: ", found, length);
     }
     return memcmp(entry->fp, found, length) == 0;
 }

@@ -66,10 +66,8 @@ int sysctl_vfs_generic_fstypes(const sysctl_request *r, const sysctlnode *)
 int sysctl_kern_maxvnodes(const sysctl_request *r, const sysctlnode *node)
 {
     constexpr vsize_t cost = 2048; /* of a vnode, with what file systems keep for it */
-    int wanted = desiredvnodes;
-    sysctlnode copy = *node;
-    copy.sysctl_data = &wanted;
-    if (int error = sysctl_lookup(r, &copy); error || !r->newp)
+    int wanted = desiredvnodes, error;
+    if (!sysctl_new_int(r, node, &wanted, &error))
         return error;
     if (wanted < 1)
         return EINVAL;

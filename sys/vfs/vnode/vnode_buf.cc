@@ -101,7 +101,7 @@ static int put_pages(vnode *vp, off_t from, off_t to, int flags)
  * bbusy(): the lists have changed, so that the walk begins again.
  */
 template <class Wanted>
-static int invalidate(vnode *vp, bool save, bool catch_signals, int timeout, Wanted wanted)
+static int invalidate_buffers(vnode *vp, bool save, bool catch_signals, int timeout, Wanted wanted)
 {
     mutex_guard guard(bufcache_lock);
 again:
@@ -148,7 +148,8 @@ int vinvalbuf(vnode *vp, int flags, kauth_cred *cred, lwp *, bool catch_signals,
             return error;
         KASSERT_TEXT(!has_dirty_blocks(vp), "LIST_EMPTY(&vp->v_dirtyblkhd)");
     }
-    if (int error = invalidate(vp, save, catch_signals, timeout, [](buf *) { return true; }))
+    if (int error =
+            invalidate_buffers(vp, save, catch_signals, timeout, [](buf *) { return true; }))
         return error;
     if (has_blocks(vp))
         panic("vinvalbuf: flush failed, vp %p", static_cast<void *>(vp));
@@ -181,8 +182,8 @@ int vtruncbuf(vnode *vp, daddr_t from, bool catch_signals, int timeout)
     const off_t offset = round_page(from << vp->v_mount->mnt_fs_bshift);
     if (int error = put_pages(vp, offset, 0, PGO_FREE | PGO_SYNCIO))
         return error;
-    return invalidate(vp, false, catch_signals, timeout,
-                      [from](buf *bp) { return bp->b_lblkno >= from; });
+    return invalidate_buffers(vp, false, catch_signals, timeout,
+                              [from](buf *bp) { return bp->b_lblkno >= from; });
 }
 
 /*

@@ -144,7 +144,7 @@ void _bus_dmamap_unload(bus_dma_tag *, bus_dmamap *map)
     map->_dm_flags &= ~_BUS_DMAMAP_COHERENT;
 }
 
-static void prepare(bus_dma_tag *t, bus_dmamap *map)
+static void prepare_dmamap(bus_dma_tag *t, bus_dmamap *map)
 {
     if (map->dm_nsegs > 0)
         _bus_dmamap_unload(t, map);
@@ -270,7 +270,7 @@ static bool may_bounce(const bus_dmamap *map)
 int _bus_dmamap_load(bus_dma_tag *t, bus_dmamap *map, void *buffer, bus_size_t length, proc *p,
                      int flags)
 {
-    prepare(t, map);
+    prepare_dmamap(t, map);
     if (length > map->_dm_size)
         return EINVAL;
     const vaddr_t va = vaddr_t(buffer);
@@ -286,7 +286,7 @@ int _bus_dmamap_load(bus_dma_tag *t, bus_dmamap *map, void *buffer, bus_size_t l
 
 int _bus_dmamap_load_mbuf(bus_dma_tag *t, bus_dmamap *map, mbuf *m0, int flags)
 {
-    prepare(t, map);
+    prepare_dmamap(t, map);
     if (!(m0->m_flags & M_PKTHDR))
         panic("_bus_dmamap_load_mbuf: no packet header");
     const bus_size_t length = m0->m_pkthdr.len;
@@ -306,7 +306,7 @@ int _bus_dmamap_load_mbuf(bus_dma_tag *t, bus_dmamap *map, mbuf *m0, int flags)
 
 int _bus_dmamap_load_uio(bus_dma_tag *t, bus_dmamap *map, uio *uio, int flags)
 {
-    prepare(t, map);
+    prepare_dmamap(t, map);
     const bus_size_t length = uio->uio_resid;
     if (length > map->_dm_size)
         return EINVAL;
@@ -327,7 +327,7 @@ int _bus_dmamap_load_uio(bus_dma_tag *t, bus_dmamap *map, uio *uio, int flags)
 int _bus_dmamap_load_raw(bus_dma_tag *t, bus_dmamap *map, bus_dma_segment *segs, int nsegs,
                          bus_size_t size, int flags)
 {
-    prepare(t, map);
+    prepare_dmamap(t, map);
     if (size > map->_dm_size)
         return EINVAL;
     const bool uncached = (flags & BUS_DMA_COHERENT) && !caches_are_coherent();

@@ -113,7 +113,7 @@ static void writeback_invalidate_index(vaddr_t va, vsize_t size)
 }
 
 /* Lines that lie in the range only in part hold somebody else's data, too. */
-static void invalidate(vaddr_t va, vsize_t size)
+static void invalidate_range(vaddr_t va, vsize_t size)
 {
     const vsize_t mask = mips_cache_info.mci_dcache_align_mask;
     const vsize_t line = mips_cache_info.mci_dcache_align;
@@ -150,7 +150,7 @@ static void sync_caches(const bus_dmamap *map, bus_addr_t offset, bus_size_t len
         else if (ops == BUS_DMASYNC_PREWRITE)
             writeback(va, size);
         else if (ops == BUS_DMASYNC_PREREAD)
-            invalidate(va, size);
+            invalidate_range(va, size);
         else
             bus_dma_flush_caches(va, size);
         offset = 0;

@@ -73,7 +73,7 @@ struct geometry {
 };
 
 /* From the fields of a Config register. No line size means no cache. */
-static geometry decode(std::uint32_t line, std::uint32_t sets, std::uint32_t associativity)
+static geometry decode_geometry(std::uint32_t line, std::uint32_t sets, std::uint32_t associativity)
 {
     geometry g{};
     if (line == 0)
@@ -199,7 +199,7 @@ static void configure_icache(std::uint32_t config, std::uint32_t config1)
         panic("reserved MIPS32/64 Icache line size");
     if (field(config1, 22) == 7)
         panic("reserved MIPS32/64 Icache sets per way");
-    geometry icache = decode(field(config1, 19), field(config1, 22), field(config1, 16));
+    geometry icache = decode_geometry(field(config1, 19), field(config1, 22), field(config1, 16));
     info.mci_picache_size = icache.size;
     info.mci_picache_line_size = icache.line_size;
     info.mci_picache_ways = icache.ways;
@@ -226,7 +226,7 @@ static void configure_dcache(std::uint32_t config1)
         panic("reserved MIPS32/64 Dcache line size");
     if (field(config1, 13) == 7)
         panic("reserved MIPS32/64 Dcache sets per way");
-    geometry dcache = decode(field(config1, 10), field(config1, 13), field(config1, 7));
+    geometry dcache = decode_geometry(field(config1, 10), field(config1, 13), field(config1, 7));
     info.mci_pdcache_size = dcache.size;
     info.mci_pdcache_line_size = dcache.line_size;
     info.mci_pdcache_ways = dcache.ways;
@@ -252,7 +252,7 @@ static void configure_outer_caches(std::uint32_t config2)
 {
     auto &info = mips_cache_info;
 
-    geometry second = decode(field(config2, 4), field(config2, 8), field(config2, 0));
+    geometry second = decode_geometry(field(config2, 4), field(config2, 8), field(config2, 0));
     info.mci_sicache_size = info.mci_sdcache_size = second.size;
     info.mci_sicache_line_size = info.mci_sdcache_line_size = second.line_size;
     info.mci_sicache_ways = info.mci_sdcache_ways = second.ways;
@@ -260,7 +260,7 @@ static void configure_outer_caches(std::uint32_t config2)
     info.mci_sicache_way_mask = info.mci_sdcache_way_mask = second.way_mask;
     info.mci_scache_unified = second.size != 0;
 
-    geometry third = decode(field(config2, 20), field(config2, 24), field(config2, 16));
+    geometry third = decode_geometry(field(config2, 20), field(config2, 24), field(config2, 16));
     info.mci_tcache_size = third.size;
     info.mci_tcache_line_size = third.line_size;
     info.mci_tcache_ways = third.ways;

@@ -63,7 +63,7 @@ static void write_random()
 }
 
 /* Addresses of the unmapped window, one for each index: never looked up, never alike. */
-static void invalidate(unsigned index)
+static void invalidate_entry(unsigned index)
 {
     select(index);
     write_entrylos(0, 0);
@@ -134,7 +134,7 @@ void mips32r2_tlb_invalidate_addr(vaddr_t va, std::uint32_t asid)
     tlb_guard guard;
     int index = probe((va & VPN_MASK) | (asid & ASID_MASK));
     if (index >= 0)
-        invalidate(unsigned(index));
+        invalidate_entry(unsigned(index));
 }
 
 void mips32r2_tlb_invalidate_asids(std::uint32_t low, std::uint32_t high)
@@ -148,7 +148,7 @@ void mips32r2_tlb_invalidate_asids(std::uint32_t low, std::uint32_t high)
         std::uint32_t asid = read_entryhi() & ASID_MASK;
         if (!(read_entrylo1() & PTE_G) && asid >= low && asid <= high) {
             mips3_cp0_pg_mask_write(0);
-            invalidate(index);
+            invalidate_entry(index);
         }
     }
 }
@@ -163,7 +163,7 @@ void mips32r2_tlb_invalidate_all()
     mips3_cp0_pg_mask_write(0);
     unsigned count = mips_options.mips_num_tlb_entries;
     for (unsigned index = mips3_cp0_wired_read(); index < count; index++)
-        invalidate(index);
+        invalidate_entry(index);
 }
 
 unsigned mips32r2_tlb_record_asids(std::uint32_t *bitmap, std::uint32_t maximum)

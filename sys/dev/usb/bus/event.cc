@@ -26,15 +26,14 @@ struct queued_event {
 
 } // namespace
 
-/* Guards the queue with its length, and those who watch it. */
 static constinit kmutex usb_event_lock = {};
-static constinit simpleq<queued_event, &queued_event::next> usb_events;
-static constinit int usb_nevents = 0;
+static constinit simpleq<queued_event, &queued_event::next> usb_events GUARDED_BY(usb_event_lock);
+static constinit int usb_nevents GUARDED_BY(usb_event_lock) = 0;
 static constinit kcondvar usb_event_cv = {};
-static constinit selinfo usb_selevent = {};
+static constinit selinfo usb_selevent GUARDED_BY(usb_event_lock) = {};
 
-/* A number, not a pointer: the process may end before the device is closed. Under proc_lock. */
-static constinit pid_t usb_async_proc = 0;
+/* A number, not a pointer: the process may end before the device is closed. */
+static constinit pid_t usb_async_proc GUARDED_BY(proc_lock) = 0;
 static constinit void *usb_async_sih = nullptr;
 
 static void usb_async_intr(void *)
@@ -51,8 +50,8 @@ void usb_event_init()
     usb_async_sih = softint_establish(SOFTINT_BIO | SOFTINT_MPSAFE, usb_async_intr, nullptr);
 }
 
-/* Moves the oldest one to `ue`, if that is not null. With the lock. */
-static bool usb_get_next_event(usb_event *ue)
+/* Moves the oldest one to `ue`, if that is not null. */
+static bool usb_get_next_event(usb_event *ue) REQUIRES(usb_event_lock)
 {
     if (usb_nevents <= 0)
         return false;
@@ -81,8 +80,8 @@ static void enqueue_event(int type, queued_event *event)
         usb_get_next_event(nullptr);
     usb_events.push_back(event);
     cv_signal(&usb_event_cv);
-    selnotify(&usb_selevent, 0, 0);
-    if (usb_async_proc != 0) {
+    selnotify(&usb_selevent, 0, NOTE_SUBMIT);
+    if (read_unlocked(usb_async_proc) != 0) { /* the interrupt looks again */
         kpreempt_guard no_preemption;
         softint_schedule(usb_async_sih);
     }
@@ -148,8 +147,9 @@ static void filt_usbrdetach(knote *kn)
     selremove_knote(&usb_selevent, kn);
 }
 
-static int filt_usbread(knote *kn, long)
+static int filt_usbread(knote *kn, long hint)
 {
+    const filter_guard guard(usb_event_lock, hint);
     if (usb_nevents == 0)
         return 0;
     kn->kn_kevent.data = sizeof(usb_event);
@@ -157,7 +157,7 @@ static int filt_usbread(knote *kn, long)
 }
 
 static constinit const filterops usbread_filtops = {
-    .f_flags = FILTEROP_ISFD,
+    .f_flags = FILTEROP_ISFD | FILTEROP_MPSAFE,
     .f_detach = filt_usbrdetach,
     .f_event = filt_usbread,
 };

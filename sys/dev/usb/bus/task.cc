@@ -11,10 +11,10 @@ namespace
 {
 
 struct task_queue {
-    tailq<usb_task, &usb_task::next> tasks;
     kmutex lock;
+    tailq<usb_task, &usb_task::next> tasks GUARDED_BY(lock);
     kcondvar cv; /* for the thread, and for those who wait until a task has ended */
-    usb_task *current_task;
+    usb_task *current_task GUARDED_BY(lock);
     const char *name;
 };
 
@@ -34,8 +34,7 @@ void usb_add_task(usb_task *task, unsigned queue)
     cv_signal(&taskq.cv);
 }
 
-/* With the lock of the queue that the task is on. */
-static void take_off(task_queue &taskq, usb_task *task)
+static void take_off(task_queue &taskq, usb_task *task) REQUIRES(taskq.lock)
 {
     taskq.tasks.remove(task);
     task->queue = USB_NUM_TASKQS;

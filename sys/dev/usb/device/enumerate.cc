@@ -149,7 +149,7 @@ static usbd_status settle_packet_size(usbd_device *dev, int address)
 }
 
 /* From the default address to a device that has described itself. */
-static usbd_status introduce(usbd_device *dev, int address, int port, usbd_port *up)
+static usbd_status introduce_device(usbd_device *dev, int address, int port, usbd_port *up)
 {
     if (usbd_status err = renew_default_pipe(dev))
         return err;
@@ -223,7 +223,7 @@ usbd_status usbd_new_device(device *parent, usbd_bus *bus, int depth, usb_speed 
         return USBD_NO_ADDR;
     }
     usbd_device *dev = create_device(bus, depth, speed, up);
-    usbd_status err = introduce(dev, address, port, up);
+    usbd_status err = introduce_device(dev, address, port, up);
     if (err) {
         leave_bus(dev, up);
         usb_free_device(dev);

@@ -127,7 +127,7 @@ constexpr usbd_quirk_entry usb_quirks[] = {
 
 constinit const usbd_quirks usbd_no_quirk = {};
 
-static bool fits(std::uint16_t wanted, std::uint16_t value)
+static bool fits_quirk(std::uint16_t wanted, std::uint16_t value)
 {
     return wanted == ANY || wanted == value;
 }
@@ -135,8 +135,8 @@ static bool fits(std::uint16_t wanted, std::uint16_t value)
 const usbd_quirks *usbd_find_quirk(const usb_device_descriptor *d)
 {
     for (const usbd_quirk_entry &row : usb_quirks)
-        if (row.idVendor == d->idVendor && fits(row.idProduct, d->idProduct) &&
-            fits(row.bcdDevice, d->bcdDevice))
+        if (row.idVendor == d->idVendor && fits_quirk(row.idProduct, d->idProduct) &&
+            fits_quirk(row.bcdDevice, d->bcdDevice))
             return &row.quirks;
     return &usbd_no_quirk;
 }

@@ -76,7 +76,8 @@ struct ehci_softc {
     unsigned sc_flags;
     unsigned sc_ncomp; /* companion controllers, for slow devices */
     device *sc_comps[EHCI_COMPANION_MAX];
-    void (*sc_vendor_init)(ehci_softc *); /* after each reset; may be null, as the next */
+    void (*sc_vendor_init)(ehci_softc *); /* after each reset; may be null */
+    /* May be null. */
     std::uint32_t (*sc_vendor_port_status)(ehci_softc *, std::uint32_t portsc, std::uint32_t);
 
     usbd_bus sc_bus;

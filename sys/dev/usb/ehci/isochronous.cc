@@ -216,7 +216,7 @@ static void fill_itds(ehci_xfer *ex)
 
 /* The frame list. */
 
-static void insert(ehci_softc *sc, ehci_soft_itd *sitd, unsigned frame, std::uint32_t kind)
+static void insert_itd(ehci_softc *sc, ehci_soft_itd *sitd, unsigned frame, std::uint32_t kind)
 {
     const unsigned slot = sitd->slot = frame % sc->sc_flsize;
     sitd->next = sc->sc_softitds[slot];
@@ -257,7 +257,7 @@ static bool enter_frames(ehci_softc *sc, ehci_xfer *ex)
 
     unsigned frame = soonest + wait;
     for (ehci_soft_itd *sitd = ex->ex_itdstart;; sitd = sitd->xfer_next) {
-        insert(sc, sitd, frame, is_fast(ex) ? 0u : EHCI_LINK_SITD + 0u);
+        insert_itd(sc, sitd, frame, is_fast(ex) ? 0u : EHCI_LINK_SITD + 0u);
         frame += rhythm.frames;
         if (sitd == ex->ex_itdend)
             break;

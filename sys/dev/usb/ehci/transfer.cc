@@ -112,7 +112,7 @@ static void fill_qtd(ehci_soft_qtd *sqtd, std::uint32_t status, const usb_dma *d
         sqtd->qtd.qtd_buffer[page] = 0;
 }
 
-static void link(ehci_soft_qtd *sqtd, ehci_soft_qtd *next, std::uint32_t after_short)
+static void link_qtd(ehci_soft_qtd *sqtd, ehci_soft_qtd *next, std::uint32_t after_short)
 {
     sqtd->nextqtd = next;
     sqtd->qtd.qtd_next = next->physaddr;
@@ -146,7 +146,7 @@ static ehci_soft_qtd *fill_chain(ehci_xfer *ex, bool isread, bool toggle, std::u
         }
         fill_qtd(sqtd, status | (toggle ? EHCI_QTD_TOGGLE + 0u : 0u), &ex->ux_dmabuf, offset, size);
         if (last)
-            link(last, sqtd, after_short);
+            link_qtd(last, sqtd, after_short);
         last = sqtd;
         if (size == 0 || (size + packet - 1) / packet % 2 != 0)
             toggle = !toggle;
@@ -224,9 +224,9 @@ static usbd_status ehci_device_ctrl_start(usbd_xfer *xfer) REQUIRES(usb_lock)
              nullptr, 0, 0);
     if (xfer->ux_length > 0) {
         data = ex->ex_sqtds[0];
-        link(fill_chain(ex, isread, true, stat->physaddr), stat, stat->physaddr);
+        link_qtd(fill_chain(ex, isread, true, stat->physaddr), stat, stat->physaddr);
     }
-    link(setup, data ? data : stat, data ? data->physaddr : stat->physaddr);
+    link_qtd(setup, data ? data : stat, data ? data->physaddr : stat->physaddr);
     return start_queued(sc, ex, isread);
 }
 
@@ -289,7 +289,7 @@ static usbd_status status_of(const ehci_softc *sc, const ehci_xfer *ex, std::uin
 }
 
 /* What the controller has done, from the descriptors that it has retired. */
-static void collect(ehci_softc *sc, ehci_xfer *ex) REQUIRES(usb_lock)
+static void collect_qtds(ehci_softc *sc, ehci_xfer *ex) REQUIRES(usb_lock)
 {
     std::uint32_t last = 0, length = 0;
     for (const ehci_soft_qtd *sqtd = ex->ex_first; sqtd; sqtd = sqtd->nextqtd) {
@@ -321,7 +321,7 @@ static ehci_xfer *take_ended(ehci_softc *sc) REQUIRES(usb_lock)
             if (is_isochronous(&ex))
                 ehci_isoc_collect(sc, &ex);
             else
-                collect(sc, &ex);
+                collect_qtds(sc, &ex);
             if (!ended)
                 ex.ux_status = USBD_IOERROR;
             sc->sc_intrhead.remove(&ex);

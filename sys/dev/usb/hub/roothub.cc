@@ -37,9 +37,9 @@ static constexpr std::uint8_t hubd[40] = {9, UDESC_HUB, 1, 0x0a, 0, 50, 0};
 struct descriptor_set {
     bytes device;
     bytes configuration;
-    bytes qualifier; /* none: the request fails, as with the next two */
-    bytes other_speed;
-    bytes capabilities;
+    bytes qualifier;    /* none: the request fails */
+    bytes other_speed;  /* likewise */
+    bytes capabilities; /* likewise */
 };
 static constexpr descriptor_set sets[] = {
     {devd1, confd1, {}, {}, {}},

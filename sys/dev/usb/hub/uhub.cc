@@ -37,16 +37,16 @@ struct uhub_softc {
     usbd_device *sc_hub;
     int sc_proto;
     usbd_pipe *sc_ipipe;
-    kmutex sc_lock; /* guards the rest */
+    kmutex sc_lock;
     kcondvar sc_cv;
-    std::uint8_t *sc_statusbuf;  /* of the transfer */
-    std::uint8_t *sc_statuspend; /* what has come since */
-    std::uint8_t *sc_status;     /* what is being explored */
+    std::uint8_t *sc_statusbuf;                              /* of the transfer */
+    std::uint8_t *sc_statuspend POINTEE_GUARDED_BY(sc_lock); /* what has come since */
+    std::uint8_t *sc_status;                                 /* what is being explored */
     int sc_statuslen;
-    bool sc_explorepending;
+    bool sc_explorepending GUARDED_BY(sc_lock); /* `sc_status` is not to be touched */
     bool sc_first_explore;
     bool sc_running;
-    bool sc_rescan;
+    bool sc_rescan GUARDED_BY(sc_lock);
 };
 
 static bool is_root(const usbd_device *hub)
@@ -59,8 +59,8 @@ static bool has_changed(const std::uint8_t *status, int port)
     return status[port / 8] >> port % 8 & 1;
 }
 
-/* Something has changed: move it to where it is explored, and ask for that. With the lock. */
-static bool take_pending(uhub_softc *sc)
+/* Something has changed: move it to where it is explored, and ask for that. */
+static bool take_pending(uhub_softc *sc) REQUIRES(sc->sc_lock)
 {
     bool any = false;
     for (int i = 0; i < sc->sc_statuslen; i++)
@@ -220,6 +220,19 @@ static const usb_endpoint_descriptor *find_endpoint(uhub_softc *sc, usbd_interfa
     return endpoint;
 }
 
+static void create_status(uhub_softc *sc, int ports) HAS_IT_ALONE
+{
+    sc->sc_statuslen = (ports + 8) / 8;
+    sc->sc_statusbuf = kmem_zalloc_array<std::uint8_t>(sc->sc_statuslen);
+    sc->sc_statuspend = kmem_zalloc_array<std::uint8_t>(sc->sc_statuslen);
+    sc->sc_status = kmem_zalloc_array<std::uint8_t>(sc->sc_statuslen);
+    mutex_init(&sc->sc_lock, MUTEX_DEFAULT, IPL_SOFTNET);
+    cv_init(&sc->sc_cv, "uhubex");
+    /* The first time, every port is looked at. */
+    memset(sc->sc_status, 0xff, sc->sc_statuslen);
+    sc->sc_explorepending = true;
+}
+
 static void free_status(uhub_softc *sc)
 {
     for (std::uint8_t **array : {&sc->sc_statusbuf, &sc->sc_statuspend, &sc->sc_status}) {
@@ -237,16 +250,7 @@ static bool open_interrupt_pipe(uhub_softc *sc, int ports)
     if (!endpoint)
         return false;
 
-    sc->sc_statuslen = (ports + 8) / 8;
-    sc->sc_statusbuf = kmem_zalloc_array<std::uint8_t>(sc->sc_statuslen);
-    sc->sc_statuspend = kmem_zalloc_array<std::uint8_t>(sc->sc_statuslen);
-    sc->sc_status = kmem_zalloc_array<std::uint8_t>(sc->sc_statuslen);
-    mutex_init(&sc->sc_lock, MUTEX_DEFAULT, IPL_SOFTNET);
-    cv_init(&sc->sc_cv, "uhubex");
-    /* The first time, every port is looked at. */
-    memset(sc->sc_status, 0xff, sc->sc_statuslen);
-    sc->sc_explorepending = true;
-
+    create_status(sc, ports);
     if (usbd_open_pipe_intr(iface,
                             {.address = endpoint->bEndpointAddress,
                              .buffer = sc->sc_statusbuf,
@@ -409,7 +413,7 @@ static void attach_device(uhub_softc *sc, int port, usbd_port *up)
     up->up_restartcnt = 0;
 }
 
-static void reconnect(uhub_softc *sc, int port, usbd_port *up)
+static void reconnect_device(uhub_softc *sc, int port, usbd_port *up)
 {
     usbd_device *dev = sc->sc_hub;
 
@@ -493,7 +497,7 @@ static void explore_port(uhub_softc *sc, int port)
         if (usbd_get_port_status(dev, port, &up->up_status))
             return;
         if ((reattach || up->up_status.wPortChange != 0) && handle_changes(sc, port, up, reattach))
-            reconnect(sc, port, up);
+            reconnect_device(sc, port, up);
     }
     if (up->up_dev && up->up_dev->ud_hub)
         up->up_dev->ud_hub->uh_explore(up->up_dev);

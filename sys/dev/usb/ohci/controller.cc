@@ -48,7 +48,7 @@ static void ask_for_softintr(ohci_softc *sc)
         usb_schedsoftintr(&sc->sc_bus);
 }
 
-static void stop(ohci_softc *sc)
+static void stop_ohci(ohci_softc *sc)
 {
     ohci_write(sc, OHCI_INTERRUPT_DISABLE, OHCI_ALL_INTRS | OHCI_MIE);
     ohci_write(sc, OHCI_CONTROL, OHCI_HCFS_RESET);
@@ -57,7 +57,7 @@ static void stop(ohci_softc *sc)
 static void halt_locked(ohci_softc *sc, const char *why)
 {
     sc->sc_halted = true;
-    stop(sc);
+    stop_ohci(sc);
     printf("%s: %s, controller halted\n", device_xname(sc->sc_dev), why);
     ask_for_softintr(sc); /* ends what runs */
 }
@@ -267,7 +267,7 @@ static void release_lists(ohci_softc *sc)
 /* Gives back what ohci_init() took. */
 static void release_controller(ohci_softc *sc)
 {
-    stop(sc);
+    stop_ohci(sc);
     release_lists(sc);
     softint_disestablish(sc->sc_rhsc_si);
     callout_halt(&sc->sc_tmo_rhsc, nullptr);
@@ -334,7 +334,7 @@ void ohci_childdet(device *self, [[maybe_unused]] device *child)
 
 bool ohci_shutdown(device *dev, int)
 {
-    stop(softc_of(dev));
+    stop_ohci(softc_of(dev));
     return true;
 }
 

@@ -240,14 +240,14 @@ static std::uint32_t left_of(const ohci_td &td)
 }
 
 /* An endpoint that halted, or is skipped, has nothing to do any more. Its toggle stays. */
-static void empty_queue(const ohci_pipe *opipe)
+static void ohci_empty_queue(const ohci_pipe *opipe)
 {
     ohci_ed &ed = opipe->sed->ed;
     ed.ed_headp = opipe->tail->physaddr | (ed.ed_headp & OHCI_TOGGLECARRY);
 }
 
 /* Its TDs are ours again. */
-static void complete(ohci_softc *sc, ohci_xfer *ox, usbd_status status) REQUIRES(usb_lock)
+static void ohci_complete(ohci_softc *sc, ohci_xfer *ox, usbd_status status) REQUIRES(usb_lock)
 {
     sc->sc_running.remove(ox);
     for (ohci_soft_td *std = ox->ox_stds[0]; std; std = std->nexttd)
@@ -287,18 +287,18 @@ static usbd_status status_of(const ohci_xfer *ox)
     }
 }
 
-static void finish(ohci_softc *sc, ohci_xfer *ox) REQUIRES(usb_lock)
+static void ohci_finish(ohci_softc *sc, ohci_xfer *ox) REQUIRES(usb_lock)
 {
     if (is_isochronous(ox) && ox->ox_end)
-        return complete(sc, ox, ohci_isoc_collect(ox));
+        return ohci_complete(sc, ox, ohci_isoc_collect(ox));
     if (!is_isochronous(ox))
         ox->ux_actlen = length_of(ox);
-    empty_queue(ohci_pipe_of(ox)); /* isochronous ones behind it fail as well */
-    complete(sc, ox, status_of(ox));
+    ohci_empty_queue(ohci_pipe_of(ox)); /* isochronous ones behind it fail as well */
+    ohci_complete(sc, ox, status_of(ox));
 }
 
 /* Of an isochronous transfer, the others go on after an error. */
-static void retire(ohci_softc *sc, ohci_soft_td *std) REQUIRES(usb_lock)
+static void ohci_retire_td(ohci_softc *sc, ohci_soft_td *std) REQUIRES(usb_lock)
 {
     ohci_hash_rem_td(sc, std);
     ohci_xfer *ox = std->xfer;
@@ -351,31 +351,28 @@ void ohci_softintr(usbd_bus *bus)
     KASSERT(ohci_is_locked(sc));
     for (ohci_soft_td *std = take_done_queue(sc), *next; std; std = next) {
         next = std->dnext;
-        retire(sc, std);
+        ohci_retire_td(sc, std);
     }
     while (ohci_xfer *ox = next_to_end(sc))
-        finish(sc, ox);
+        ohci_finish(sc, ox);
 }
 
-/* Sleeps without the lock until there is memory. While the bus is polled, nobody has the lock. */
-UNCHECKED_LOCKS static ohci_soft_td *replacement(ohci_softc *sc)
+/* Sleeps without the bus's lock until there is memory. */
+static ohci_soft_td *wait_for_td(ohci_softc *sc)
 {
-    const bool locked = mutex_owned(&sc->sc_lock);
-    ohci_soft_td *std;
-    if (locked)
-        mutex_exit(lock_of(sc));
-    while (!(std = ohci_alloc_std(sc)))
+    const bus_unlocked guard(&sc->sc_bus);
+    for (;;) {
+        if (ohci_soft_td *std = ohci_alloc_std(sc))
+            return std;
         usb_delay_ms(&sc->sc_bus, 1000);
-    if (locked)
-        mutex_enter(lock_of(sc));
-    return std;
+    }
 }
 
 /* Only isochronous endpoints have transfers behind the first one. */
-static void take_off_queue(const ohci_softc *sc, ohci_xfer *ox, std::uint32_t head)
+static void ohci_skip_transfer(const ohci_softc *sc, ohci_xfer *ox, std::uint32_t head)
 {
     if (!is_isochronous(ox) || sc->sc_halted)
-        return empty_queue(ohci_pipe_of(ox));
+        return ohci_empty_queue(ohci_pipe_of(ox));
     for (const ohci_soft_td *std : stds_of(ox))
         if (std->physaddr == head)
             ohci_pipe_of(ox)->sed->ed.ed_headp = ox->ox_last->td.td_nexttd;
@@ -397,13 +394,13 @@ void ohci_abortx(usbd_xfer *xfer)
     ohci_wait_for_frames(sc);
 
     const std::uint32_t head = ed.ed_headp & OHCI_HEADMASK;
-    take_off_queue(sc, ox, head);
+    ohci_skip_transfer(sc, ox, head);
     ed.ed_flags = ed.ed_flags & ~OHCI_ED_SKIP;
 
     bool is_done = !sc->sc_halted;
     for (ohci_soft_td *&slot : stds_of(ox)) {
         is_done &= slot->physaddr != head;
-        ohci_soft_td *fresh = is_done && slot->given ? replacement(sc) : nullptr;
+        ohci_soft_td *fresh = is_done && slot->given ? wait_for_td(sc) : nullptr;
         if (fresh && slot->given) {
             slot->xfer = nullptr;
             slot = fresh;

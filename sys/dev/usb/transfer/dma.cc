@@ -25,11 +25,11 @@ static_assert(sizeof(usb_frag_dma) <= USB_MEM_SMALL);
 
 } // namespace
 
-/* The lock guards both lists. It is not held while a block is made: that sleeps. */
+/* Not held while a block is made: that sleeps. */
 static constinit kmutex usb_blk_lock = {};
-static constinit usb_dma_block *usb_blk_freelist = nullptr;
-static constinit int usb_blk_nfree = 0;
-static constinit usb_frag_dma *usb_frag_freelist = nullptr;
+static constinit usb_dma_block *usb_blk_freelist GUARDED_BY(usb_blk_lock) = nullptr;
+static constinit int usb_blk_nfree GUARDED_BY(usb_blk_lock) = 0;
+static constinit usb_frag_dma *usb_frag_freelist GUARDED_BY(usb_blk_lock) = nullptr;
 
 static void clear_dma_block(usb_dma_block *block)
 {
@@ -81,7 +81,7 @@ static int create_block(bus_dma_tag *tag, std::size_t size, std::size_t align, u
     return 0;
 }
 
-/* Called with usb_blk_lock, which it may give up for a while. */
+/* The lock may be given up for a while. */
 static int usb_block_allocmem(bus_dma_tag *tag, std::size_t size, std::size_t align, unsigned flags,
                               usb_dma_block **result) REQUIRES(usb_blk_lock)
 {
@@ -110,7 +110,7 @@ static int usb_block_allocmem(bus_dma_tag *tag, std::size_t size, std::size_t al
     return error;
 }
 
-static void free_fragment(usb_dma_block *block, std::uint32_t offset)
+static void free_fragment(usb_dma_block *block, std::uint32_t offset) REQUIRES(usb_blk_lock)
 {
     auto *fragment = reinterpret_cast<usb_frag_dma *>(block->kaddr + offset);
     fragment->ufd_block = block;
@@ -119,7 +119,7 @@ static void free_fragment(usb_dma_block *block, std::uint32_t offset)
     usb_frag_freelist = fragment;
 }
 
-static usb_frag_dma *take_fragment(const bus_dma_tag *tag, unsigned coherent)
+static usb_frag_dma *take_fragment(const bus_dma_tag *tag, unsigned coherent) REQUIRES(usb_blk_lock)
 {
     for (usb_frag_dma **at = &usb_frag_freelist; *at; at = &(*at)->ufd_next) {
         usb_frag_dma *fragment = *at;

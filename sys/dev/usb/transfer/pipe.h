@@ -111,8 +111,8 @@ struct usbd_pipe {
 
 /* What a controller does with the transfers of a pipe. Unless it says else, with the bus's lock. */
 struct usbd_pipe_methods {
-    int (*upm_init)(usbd_xfer *);  /* without the lock; may be null, as the next */
-    void (*upm_fini)(usbd_xfer *); /* without the lock */
+    int (*upm_init)(usbd_xfer *);  /* without the lock; may be null */
+    void (*upm_fini)(usbd_xfer *); /* without the lock; may be null */
     /* Of a transfer on the queue. USBD_IN_PROGRESS; else it has ended, or never begun. */
     usbd_status (*upm_transfer)(usbd_xfer *);
     usbd_status (*upm_start)(usbd_xfer *);

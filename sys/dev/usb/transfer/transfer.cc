@@ -182,7 +182,7 @@ static void start_next(usbd_pipe *pipe) REQUIRES(usb_lock)
     pipe->up_running = false;
 }
 
-static void take_off_queue(usbd_pipe *pipe, usbd_xfer *xfer) REQUIRES(usb_lock)
+static void take_off_pipe(usbd_pipe *pipe, usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     xfer->ux_state = XFER_BUSY;
     pipe->up_queue.remove(xfer);
@@ -192,7 +192,7 @@ static void take_off_queue(usbd_pipe *pipe, usbd_xfer *xfer) REQUIRES(usb_lock)
 }
 
 /* Queue a transfer, and give it to the controller if that is free. */
-static usbd_status enqueue(usbd_pipe *pipe, usbd_xfer *xfer) REQUIRES(usb_lock)
+static usbd_status enqueue_transfer(usbd_pipe *pipe, usbd_xfer *xfer) REQUIRES(usb_lock)
 {
     if (pipe->up_aborting)
         return USBD_CANCELLED;
@@ -205,7 +205,7 @@ static usbd_status enqueue(usbd_pipe *pipe, usbd_xfer *xfer) REQUIRES(usb_lock)
     pipe->up_running = true;
     const usbd_status err = pipe->up_methods->upm_transfer(xfer);
     if (err != USBD_NORMAL_COMPLETION && err != USBD_IN_PROGRESS) {
-        take_off_queue(pipe, xfer);
+        take_off_pipe(pipe, xfer);
         if (pipe->up_serialise)
             start_next(pipe);
     }
@@ -217,7 +217,7 @@ static void give_up_transfer(usbd_pipe *pipe, usbd_xfer *xfer)
     REQUIRES(lock_of(pipe->up_dev->ud_bus))
 {
     if (xfer->ux_status == USBD_NOT_STARTED) {
-        take_off_queue(pipe, xfer);
+        take_off_pipe(pipe, xfer);
         xfer->ux_status = USBD_CANCELLED;
         xfer->ux_done = true;
         return;
@@ -261,7 +261,7 @@ usbd_status usbd_transfer(usbd_xfer *xfer)
 
     mutex_guard guard(*lock_of(pipe->up_dev->ud_bus));
     xfer->ux_done = false;
-    const usbd_status err = enqueue(pipe, xfer);
+    const usbd_status err = enqueue_transfer(pipe, xfer);
     if (err != USBD_NORMAL_COMPLETION && err != USBD_IN_PROGRESS)
         return err;
     if (!(xfer->ux_flags & USBD_SYNC_XFER)) {
@@ -332,7 +332,7 @@ void usb_transfer_complete(usbd_xfer *xfer)
                    static_cast<void *>(pipe), static_cast<void *>(xfer));
         KASSERTMSG(xfer == pipe->up_queue.first(), "xfer %p is not start of queue (%p is at start)",
                    static_cast<void *>(xfer), static_cast<void *>(pipe->up_queue.first()));
-        take_off_queue(pipe, xfer);
+        take_off_pipe(pipe, xfer);
     }
     bus->ub_stats[pipe->up_endpoint->ue_edesc->bmAttributes & UE_XFERTYPE]++;
 

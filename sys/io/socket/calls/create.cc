@@ -93,7 +93,6 @@ private:
     bool set_;
 };
 
-/* With the listening socket locked. */
 static int await_connection(socket *so) REQUIRES(lock_of(so))
 {
     const unsigned restarts = so->so_restarts;

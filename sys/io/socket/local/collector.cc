@@ -54,20 +54,17 @@ struct collection {
 
 constinit int unp_defer = 0;
 
-/* The rest under `filelist_lock`. */
-static constinit file *unp_thread_discard = nullptr;
+static constinit file *unp_thread_discard GUARDED_BY(filelist_lock) = nullptr;
 static constinit kcondvar unp_thread_cv = {};
-static constinit volatile bool unp_thread_idle = false; /* nothing is in a message */
+static constinit volatile bool
+    unp_thread_idle WRITES_GUARDED_BY(filelist_lock) = false; /* nothing is in a message */
 
 static socket *socket_of(const file *fp)
 {
     return static_cast<socket *>(fp->f_data);
 }
 
-/*
- * With the socket locked, which covers the connections that wait to be accepted, too: whoever gets
- * the socket gets them.
- */
+/* The socket's lock covers the connections that wait to be accepted, too: who gets it gets them. */
 template <class Action>
 static void for_each_end(socket *so, Action action) REQUIRES(lock_of(so))
 {
@@ -133,7 +130,7 @@ static void take_suspects(collection *c)
 
 /* The suspects that wait in a suspect's queue. */
 template <class Action>
-static void search(const collection &c, const suspect &in, Action action)
+static void search_messages(const collection &c, const suspect &in, Action action)
 {
     socket *so = socket_of(in.fp);
     solockacquire(so);
@@ -149,7 +146,7 @@ static void search(const collection &c, const suspect &in, Action action)
 static void find_what_is_within_reach(const collection &c)
 {
     for (const suspect &s : c.all())
-        search(c, s, [](suspect *found) { found->found++; });
+        search_messages(c, s, [](suspect *found) { found->found++; });
 
     suspect *next = nullptr;
     auto reach = [&next](suspect *s) {
@@ -164,7 +161,7 @@ static void find_what_is_within_reach(const collection &c)
             reach(&s);
     while (const suspect *s = next) {
         next = s->next;
-        search(c, *s, reach);
+        search_messages(c, *s, reach);
     }
 }
 
@@ -235,7 +232,7 @@ static void close_quickly(file *fp)
     closef(fp);
 }
 
-/* With the list locked before and after. */
+/* Nothing is locked while a file is closed. */
 static void close_discarded() REQUIRES(filelist_lock)
 {
     while (file *fp = unp_thread_discard) {

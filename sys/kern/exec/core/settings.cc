@@ -31,15 +31,13 @@ static int sysctl_security_setidcore(const sysctl_request *r, const sysctlnode *
 }
 
 /* A name may not be empty. */
-static int set_core_name(const sysctl_request *r, const sysctlnode *asked, int (*may_set)())
+static int set_core_name(const sysctl_request *r, const sysctlnode *node, int (*may_set)())
 {
-    sysctlnode node = *asked;
-    char *name = static_cast<char *>(asked->sysctl_data.low);
+    char *name = static_cast<char *>(node->sysctl_data.low);
     char *wanted = kmem_alloc_array<char>(NAME_SIZE);
 
     memcpy(wanted, name, NAME_SIZE);
-    node.sysctl_data = wanted;
-    int error = sysctl_lookup(r, &node);
+    int error = sysctl_lookup_memory(r, node, wanted, NAME_SIZE);
     if (!error && r->newp && r->newlen > 0) {
         error = may_set ? may_set() : 0;
         if (!error && !wanted[0])

@@ -161,9 +161,7 @@ static int sysctl_kern_uidinfo_cnt(const sysctl_request *r, const sysctlnode *no
         if (strcmp(leaf.name, node->sysctl_name) != 0)
             continue;
         std::uint64_t count = uid_acting(cred_of(curlwp))->*leaf.counter;
-        sysctlnode copy = *node;
-        copy.sysctl_data = &count;
-        return sysctl_lookup(r, &copy);
+        return sysctl_lookup_in(r, node, count);
     }
     return EINVAL;
 }

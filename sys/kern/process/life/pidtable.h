@@ -23,10 +23,9 @@ struct pserialize;
 extern "C" {
 extern pserialize *proc_psz;
 
-/* A new process in SIDL that has its number. Takes proc_lock, as the next two do. */
-proc *proc_alloc();
-void proc_free_mem(proc *);
-int proc_alloc_lwpid(proc *, lwp *); /* gives the thread its number */
+proc *proc_alloc();                  /* takes proc_lock; in SIDL, with its number */
+void proc_free_mem(proc *);          /* takes proc_lock */
+int proc_alloc_lwpid(proc *, lwp *); /* takes proc_lock; gives the thread its number */
 
 pid_t proc_alloc_pid(proc *) REQUIRES(proc_lock);
 void proc_free_pid(pid_t) REQUIRES(proc_lock);

@@ -103,16 +103,13 @@ static int set_corename(proc *p, const char *name)
 
 static int corename(const sysctl_request *r, const sysctlnode *node, proc *p, char *name)
 {
-    sysctlnode copy = *node;
-
     if (int error = kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_CORENAME, p,
                                             KAUTH_ARG(KAUTH_REQ_PROCESS_CORENAME_GET)))
         return error;
     mutex_enter(&p->p_limit->pl_lock);
     strlcpy(name, p->p_limit->pl_corename, CORENAME_MAX);
     mutex_exit(&p->p_limit->pl_lock);
-    copy.sysctl_data = name;
-    int error = sysctl_lookup(r, &copy);
+    int error = sysctl_lookup_memory(r, node, name, CORENAME_MAX);
     return error || !r->newp ? error : set_corename(p, name);
 }
 
@@ -132,14 +129,13 @@ static int plimit_value(const sysctl_request *r, const sysctlnode *node, proc *p
 {
     const int which = r->oname[3] - 1;
     rlimit limit = p->p_limit->pl_rlimit[which];
-    sysctlnode copy = *node;
+    const bool hard = node->sysctl_num == PROC_PID_LIMIT_HARD;
 
     if (int error = kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_RLIMIT, p,
                                             KAUTH_ARG(KAUTH_REQ_PROCESS_RLIMIT_GET), &limit,
                                             KAUTH_ARG(which)))
         return error;
-    copy.sysctl_data = node->sysctl_num == PROC_PID_LIMIT_HARD ? &limit.rlim_max : &limit.rlim_cur;
-    int error = sysctl_lookup(r, &copy);
+    int error = sysctl_lookup_in(r, node, hard ? limit.rlim_max : limit.rlim_cur);
     return error || !r->newp ? error : dosetrlimit(curlwp, p, which, &limit);
 }
 
@@ -187,9 +183,7 @@ static int sysctl_proc_paxflags(const sysctl_request *r, const sysctlnode *node)
     if (int error = hold_process(r, &p))
         return error;
     int flags = p->p_pax;
-    sysctlnode copy = *node;
-    copy.sysctl_data = &flags;
-    return sysctl_lookup(r, &copy);
+    return sysctl_lookup_in(r, node, flags);
 }
 
 static const sysctlnode *create_proc_node(const sysctlnode *parent, int number, std::uint32_t type,

@@ -153,10 +153,8 @@ struct clockinfo {
 static int sysctl_kern_clockrate(const sysctl_request *r, const sysctlnode *node)
 {
     clockinfo info = {hz, tick, tickadj, stathz ?: hz, stathz ?: hz};
-    sysctlnode answer = *node;
 
-    answer.sysctl_data = &info;
-    return sysctl_lookup(r, &answer);
+    return sysctl_lookup_in(r, node, info);
 }
 
 void initclocks()

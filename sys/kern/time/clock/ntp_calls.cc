@@ -40,12 +40,9 @@ int sys___ntp_gettime50(lwp *, const sys___ntp_gettime50_args *uap, register_t *
 static int sysctl_kern_ntptime(const sysctl_request *r, const sysctlnode *node)
 {
     ntptimeval clock;
-    sysctlnode answer = *node;
 
     ntp_gettime(&clock);
-    answer.sysctl_data = &clock;
-    answer.sysctl_size = sizeof(clock);
-    return sysctl_lookup(r, &answer);
+    return sysctl_lookup_in(r, node, clock);
 }
 
 void sysctl_kern_ntptime_setup(sysctllog **)

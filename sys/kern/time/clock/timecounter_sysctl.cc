@@ -15,11 +15,9 @@ static constexpr std::size_t CHOICE_SIZE = 112; /* one counter with its properti
 static int sysctl_timecounter_hardware(const sysctl_request *r, const sysctlnode *node)
 {
     char name[MAX_TCNAMELEN];
-    sysctlnode answer = *node;
-    answer.sysctl_data = name;
     strlcpy(name, timecounter_used->tc_name, sizeof(name));
 
-    int error = sysctl_lookup(r, &answer);
+    int error = sysctl_lookup_in(r, node, name);
     if (error || !r->newp || strncmp(name, timecounter_used->tc_name, sizeof(name)) == 0)
         return error;
     if (r->l)

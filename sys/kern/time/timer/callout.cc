@@ -89,7 +89,7 @@ static void put_on_wheel(callout_cpu *cc, callout *c, unsigned delay)
 
 /* Running. */
 
-/* With the lock held, which is dropped around the handler. */
+/* The lock is dropped around the handler. */
 static void callout_fire(callout_cpu *cc, callout *c) REQUIRES(cc->cc_lock)
 {
     c->c_flags = (c->c_flags & ~CALLOUT_PENDING) | CALLOUT_FIRED | CALLOUT_INVOKING;
@@ -268,8 +268,7 @@ void callout_schedule_unheeded(callout *c, int ticks)
     schedule_locked(c->c_cpu, c, plan_unheeded(c->c_cpu, ticks > 0 ? ticks : 1));
 }
 
-/* With the lock held. */
-static bool callout_cancel(callout *c)
+static bool callout_cancel(callout *c) REQUIRES(c->c_cpu->cc_lock)
 {
     const bool fired = c->c_flags & CALLOUT_FIRED;
 

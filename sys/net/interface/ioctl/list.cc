@@ -38,7 +38,7 @@ static int add_interface(interface_list &list, const ifnet *ifp)
     return 0;
 }
 
-static int collect(interface_list &list)
+static int collect_interfaces(interface_list &list)
 {
     return if_walk([&list](const ifnet *ifp) { return add_interface(list, ifp); });
 }
@@ -46,7 +46,7 @@ static int collect(interface_list &list)
 int if_list(ifconf *request)
 {
     interface_list list = {};
-    if (int error = collect(list))
+    if (int error = collect_interfaces(list))
         return error;
     if (request->ifc_buf == 0) {
         request->ifc_len = list.count * sizeof(ifreq);
@@ -63,7 +63,7 @@ int if_list(ifconf *request)
     list = {kmem_zalloc_array<ifreq>(room, KM_NOSLEEP), room, 0};
     if (!list.entries)
         return ENOMEM;
-    int error = collect(list);
+    int error = collect_interfaces(list);
     const std::size_t size = min(list.count, room) * sizeof(ifreq);
     if (error == 0)
         error = copyout(list.entries, user_ptr<void>(request->ifc_buf), size);

@@ -57,6 +57,7 @@ void ifmedia_lock_for_legacy(ifmedia *ifm) UNCHECKED_LOCKS
     ifm->ifm_legacy = cpu | count;
 }
 
+/* See ifmedia_lock_for_legacy(). */
 void ifmedia_unlock_for_legacy(ifmedia *ifm) UNCHECKED_LOCKS
 {
     const std::uintptr_t count = ifm->ifm_legacy & IFM_L_COUNT_MASK;
