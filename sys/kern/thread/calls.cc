@@ -56,7 +56,6 @@ int do_lwp_create(lwp *l, ucontext_t *context, unsigned flags, lwp **created, co
                            {.entry = {.function = mi_startlwp, .argument = context},
                             .uarea = uarea,
                             .flags = flags & LWP_DETACHED,
-                            .sched_class = l->l_class,
                             .sigmask = mask,
                             .sigstk = &lwp_ss_init},
                            created);

@@ -14,6 +14,7 @@
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/fate.h"
 #include "kern/sync/sleepq.h"
 #include "kern/sync/turnstile.h"
 #include "kern/sysctl/sysctl.h"
@@ -176,10 +177,8 @@ static void lwp_inherit(lwp *l, lwp *creator, const lwp_setup &setup) HAS_IT_ALO
 {
     proc *p = l->l_proc;
 
-    l->l_class = setup.sched_class;
     l->l_kpriority = (setup.flags & LWP_VFORK) != 0;
     l->l_kpribase = PRI_KERNEL;
-    l->l_priority = creator->l_priority;
     l->l_inheritedprio = -1;
     l->l_protectprio = -1;
     l->l_auxprio = -1;
@@ -223,10 +222,14 @@ static void lwp_inherit_state(lwp *l, lwp *creator, const lwp_setup &setup) HAS_
     l->l_sigstk = setup.sigstk ? *setup.sigstk : creator->l_sigstk;
     l->l_sigmask = setup.sigmask ? *setup.sigmask : creator->l_sigmask;
     l->l_sigpend.sp_info_last = &l->l_sigpend.sp_info_first;
+    if (has_signals(l))
+        l->l_flag |= LW_PENDSIG; /* the others may block what is pending */
     kauth_cred_hold(l->l_proc->p_cred);
     l->l_cred = l->l_proc->p_cred;
 
     lwp_lock(creator);
+    l->l_class = setup.sched_class == SCHED_NONE ? creator->l_class : setup.sched_class;
+    l->l_priority = creator->l_priority;
     if (creator->l_affinity) {
         kcpuset_use(creator->l_affinity);
         l->l_affinity = creator->l_affinity;

@@ -241,8 +241,7 @@ static lwp *create_first_thread(lwp *l, proc *child, void *uarea, const fork_set
                    .stack = setup.entry.stack,
                    .stack_size = setup.entry.stack_size},
          .uarea = uarea,
-         .flags = setup.flags & FORK_PPWAIT ? unsigned{LWP_VFORK} : 0,
-         .sched_class = l->l_class},
+         .flags = setup.flags & FORK_PPWAIT ? unsigned{LWP_VFORK} : 0},
         &first);
     KASSERT(error == 0); /* there is a place for the first thread, which is not counted */
     first->l_private = l->l_private;
