@@ -205,6 +205,23 @@ KTEST(written_without_a_way)
     }
 }
 
+/* Who hears that there is no way may try again later, and nothing goes on without him. */
+KTEST(connecting_without_a_way)
+{
+    tcp_peer peer;
+    const sockaddr_in to = in_sockaddr(test_peer, peer.port);
+
+    KREQUIRE(socreate({.domain = AF_INET, .type = SOCK_STREAM}, &peer.so) == 0);
+    const socket_guard guard(peer.so);
+    for (const int error : {EHOSTUNREACH, ENETUNREACH, 0}) {
+        peer.link.failure = error;
+        KCHECK_EQ(soconnect(peer.so, sintocsa(&to), curlwp), error);
+        peer.so->so_state &= ~SS_CONNECTING;
+        KCHECK_EQ(tcp_timer_armed(peer.tp(), TCPT_REXMT), error == 0);
+    }
+    KCHECK(peer.link.count == 1 && peer.link.last().is(TH_SYN));
+}
+
 /* The program reads nothing. What it writes is acknowledged all the same, also behind a probe. */
 KTEST(writing_behind_an_own_closed_window)
 {
