@@ -266,6 +266,7 @@ int inpcb_connect(inpcb *inp, const sockaddr_in *sin, lwp *l)
             inp->inp_fport = 0;
             return error;
         }
+        inp->inp_bind_on_send = false;
     }
     inpcb_set_state(inp, INPCB_ST_CONNECTED);
     return 0;
