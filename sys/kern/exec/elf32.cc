@@ -4,6 +4,7 @@
 #include "kern/base/assert.h"
 #include "kern/exec/core/core.h"
 #include "kern/process/life/emul.h"
+#include "lib/libkern/rounding.h"
 #include "lib/libkern/string.h"
 #include "vfs/name/namei.h"
 #include "vfs/vnode/vnode.h"
@@ -93,7 +94,9 @@ int elf32_load_psection(vmcmd_set *set, vnode *vp, const elf32_segment *ph, vadd
         return EINVAL;
     start -= before;
     std::uint32_t offset = ph->p_offset - before;
-    const vsize_t in_file = ph->p_filesz + before, in_memory = ph->p_memsz + before;
+    /* One without contents may have its place behind the end of the file. */
+    const vsize_t in_file = ph->p_filesz > 0 ? ph->p_filesz + before : 0;
+    const vsize_t in_memory = ph->p_memsz + before;
 
     auto add = [&](int (*proc)(lwp *, vmcmd *), vsize_t length, vaddr_t at, vnode *from,
                    std::uint32_t from_offset) {
@@ -152,7 +155,7 @@ static int move_program(exec_image *epp, elf32_segments &segments, vaddr_t *offs
 
     *offset = align > PAGE_SIZE ? align : PAGE_SIZE;
     if (*offset < epp->ep_vm_minaddr)
-        *offset = (epp->ep_vm_minaddr + align - 1) & ~(align - 1);
+        *offset = round_up(epp->ep_vm_minaddr, align);
     if (*offset & (align - 1))
         return EINVAL;
     for (elf32_segment &ph : segments)
