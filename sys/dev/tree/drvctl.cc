@@ -63,9 +63,8 @@ static int sysctl_hw_devices(const sysctl_request *r, const sysctlnode *)
     if (r->newp)
         return EPERM;
     listing list = {r->l, r->oldp, r->oldp ? *r->oldlenp / sizeof(device_info) : 0, 0};
-    sysctl_unlock();
+    const tree_unlocked open;
     const int error = list_devices(&list, nullptr);
-    sysctl_relock();
     *r->oldlenp = list.count * sizeof(device_info);
     return error;
 }

@@ -179,13 +179,12 @@ static int sysctl_doevcnt(const sysctl_request *r, const sysctlnode *node)
     std::size_t needed;
     int error = EAGAIN;
 
-    sysctl_unlock();
+    const tree_unlocked open;
     evcnt_record *record = r->oldp ? kmem_new<evcnt_record>() : nullptr;
     for (int i = 0; error == EAGAIN && i < TRIES; i++)
         error = walk_counters(r, wanted, record, expose, &needed);
     if (record)
         kmem_delete(record);
-    sysctl_relock();
 
     *r->oldlenp = r->oldp ? needed : needed + ROOM_FOR_MORE;
     return error;

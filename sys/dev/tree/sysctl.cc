@@ -53,7 +53,7 @@ static int sysctl_kern_drivers(const sysctl_request *r, const sysctlnode *)
     const std::size_t room = *r->oldlenp;
     std::size_t done = 0;
     int error = 0;
-    sysctl_unlock();
+    const tree_unlocked open;
     for (int i = 0; error == 0 && i < devsw_conversions(); i++) {
         const devsw_conv row = devsw_conversion(i);
         if (!row.d_name)
@@ -66,7 +66,6 @@ static int sysctl_kern_drivers(const sysctl_request *r, const sysctlnode *)
         if (error == 0)
             done += sizeof(record);
     }
-    sysctl_relock();
     *r->oldlenp = done;
     return error;
 }

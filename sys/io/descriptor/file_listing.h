@@ -23,7 +23,6 @@ struct file_listing {
     std::size_t room;
     int count;              /* records that the caller wants */
     std::size_t needed = 0; /* for all that there are */
-    void *record = nullptr;
 };
 
 int list_files(file_listing &);

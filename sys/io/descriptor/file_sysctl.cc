@@ -6,9 +6,10 @@
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/life/hold.h"
+#include "kern/process/life/pidtable.h"
+#include "kern/sysctl/records.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/head.h"
-#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "vfs/vnode/vnode.h"
 #include <climits>
@@ -21,8 +22,73 @@ enum : int {
     KERN_FILE_BYPID = 2,  /* every descriptor, of one process or all */
 };
 
-/* A listing marks the files that it has shown. Under sysctl_file_marker_lock. */
-static constinit unsigned sysctl_file_marker = 1;
+namespace
+{
+
+/*
+ * The files that a listing has shown, for each to be in it once. It is a table of addresses, of
+ * which no more than three quarters are in use. A new file at the address of one that was closed
+ * meanwhile is not shown.
+ */
+class shown_files
+{
+public:
+    shown_files() : places_(allocate(bits_)) {}
+    ~shown_files() { kmem_free_array(places_, 1u << bits_); }
+    shown_files(const shown_files &) = delete;
+    shown_files &operator=(const shown_files &) = delete;
+
+    bool is_full() const { return count_ == 3u << bits_ >> 2; }
+    bool has(const file *fp) const { return *place_of(fp); }
+
+    /* There is room for it. */
+    void add(const file *fp)
+    {
+        const file **place = place_of(fp);
+        count_ += !*place;
+        *place = fp;
+    }
+
+    void grow()
+    {
+        const file **old = places_;
+        const unsigned old_size = 1u << bits_++;
+        places_ = allocate(bits_);
+        for (unsigned i = 0; i < old_size; i++)
+            if (old[i])
+                *place_of(old[i]) = old[i];
+        kmem_free_array(old, old_size);
+    }
+
+private:
+    static const file **allocate(unsigned bits)
+    {
+        return kmem_zalloc_array<const file *>(std::size_t{1} << bits);
+    }
+
+    /* Where it stands, or the free place for it. */
+    const file **place_of(const file *fp) const
+    {
+        unsigned i = reinterpret_cast<std::uintptr_t>(fp) * 0x9e3779b1u >> (32 - bits_);
+        while (places_[i] && places_[i] != fp)
+            i = (i + 1) & ((1u << bits_) - 1);
+        return &places_[i];
+    }
+
+    unsigned bits_ = 6, count_ = 0;
+    const file **places_;
+};
+
+/* A listing on its way: nothing is copied out while a process is held. */
+struct listing_walk {
+    file_listing &ls;
+    sysctl_records records;
+    shown_files shown; /* when files are listed once */
+
+    bool must_pause() const { return records.is_full() || shown.is_full(); }
+};
+
+} // namespace
 
 static void describe_image(const file_listing &ls, const proc *, unsigned, const fdfile *,
                            const file *fp, void *record)
@@ -67,52 +133,42 @@ static void describe_info(const file_listing &ls, const proc *p, unsigned fd, co
     info->ki_ofileflags = ff->ff_exclose;
 }
 
-/* With the table locked, which is given up to copy the record out. */
-static int list_open_file(file_listing &ls, const proc *p, unsigned fd, const fdfile *ff, file *fp)
-    REQUIRES(p->p_fd->fd_lock)
+static void list_open_file(listing_walk &walk, const proc *p, unsigned fd, const fdfile *ff,
+                           file *fp) REQUIRES(p->p_fd->fd_lock)
 {
+    file_listing &ls = walk.ls;
     const bool wanted = ls.room >= ls.element && ls.count > 0;
     ls.needed += ls.element;
     if (ls.count > 0 && ls.count != INT_MAX)
         ls.count--;
-
-    {
-        mutex_guard guard(fp->f_lock);
-        if (ls.once)
-            fp->f_marker = sysctl_file_marker; /* now: it may be closed when we come back */
-        if (wanted) {
-            memset(ls.record, 0, ls.size);
-            ls.describe(ls, p, fd, ff, fp, ls.record);
-        }
-    }
+    if (ls.once)
+        walk.shown.add(fp);
     if (!wanted)
-        return 0;
+        return;
 
-    mutex_exit(&p->p_fd->fd_lock);
-    const int error = sysctl_copyout(ls.request->l, ls.record, ls.to, min(ls.element, ls.size));
-    mutex_enter(&p->p_fd->fd_lock);
-    if (!error) {
-        ls.to += ls.element;
-        ls.room -= ls.element;
-    }
-    return error;
+    ls.room -= ls.element;
+    void *record = walk.records.add();
+    mutex_guard guard(fp->f_lock);
+    ls.describe(ls, p, fd, ff, fp, record);
 }
 
-static int list_process(file_listing &ls, const proc *p)
+/* From this descriptor on. The result is the next one, if the walk has to pause, or else -1. */
+static int list_descriptors(listing_walk &walk, const proc *p, unsigned fd)
 {
+    const file_listing &ls = walk.ls;
     filedesc *fdp = p->p_fd;
     mutex_guard guard(fdp->fd_lock);
 
-    for (unsigned fd = 0; fd < fdp->fd_dt->dt_nfiles; fd++) {
+    for (; fd < fdp->fd_dt->dt_nfiles; fd++) {
         const fdfile *ff = fdp->fd_dt->dt_ff[fd];
         file *fp = ff ? ff->ff_file : nullptr;
-        if (!fp || (ls.once && fp->f_marker == sysctl_file_marker) ||
-            (ls.wants && !ls.wants(ls, fp)))
+        if (!fp || (ls.once && walk.shown.has(fp)) || (ls.wants && !ls.wants(ls, fp)))
             continue;
-        if (int error = list_open_file(ls, p, fd, ff, fp))
-            return error;
+        if (walk.must_pause())
+            return int(fd);
+        list_open_file(walk, p, fd, ff, fp);
     }
-    return 0;
+    return -1;
 }
 
 static bool may_see_files(proc *p)
@@ -122,49 +178,60 @@ static bool may_see_files(proc *p)
                                    KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_OPENFILES)) == 0;
 }
 
-/* A process that is held cannot exit, so its place in the list stays good. */
-static int list_all(file_listing &ls)
+/* With nothing in hand. */
+static int pause_walk(listing_walk &walk)
 {
-    int error = 0;
-    mutex_guard guard(proc_lock);
-
-    for (proc *p = allproc.first(); p && !error; p = allproc.next(p)) {
-        if ((p->p_flag & PK_MARKER) || p->p_stat == SIDL || (ls.only > 0 && p->p_pid != ls.only))
-            continue;
-        if (!ls.wants && !may_see_files(p))
-            continue;
-        const process_hold held(p);
-        if (!held)
-            continue;
-        mutex_exit(&proc_lock);
-        error = list_process(ls, p);
-        mutex_enter(&proc_lock);
-    }
-    return error;
+    if (walk.shown.is_full())
+        walk.shown.grow();
+    return walk.records.copy_out();
 }
 
-static void next_marker()
+/*
+ * With proc_lock held, which is given up for a while. The process may end during a pause. One that
+ * then has both its number and its place in memory is new, and nobody misses a part of its files.
+ */
+static int list_process(listing_walk &walk, proc *p) REQUIRES(proc_lock)
 {
-    if (++sysctl_file_marker != 0)
-        return;
-    mutex_guard guard(filelist_lock);
-    for (file &fp : filehead)
-        fp.f_marker = 0;
-    sysctl_file_marker = 1;
+    const file_listing &ls = walk.ls;
+    const pid_t pid = p->p_pid;
+    int fd = 0;
+
+    if (p->p_stat == SIDL || (ls.only > 0 && pid != ls.only))
+        return 0;
+    for (;;) {
+        if (!ls.wants && !may_see_files(p))
+            return 0;
+        {
+            const process_hold held(p);
+            if (!held)
+                return 0;
+            mutex_exit(&proc_lock);
+            fd = list_descriptors(walk, p, unsigned(fd));
+            mutex_enter(&proc_lock);
+        }
+        if (fd < 0)
+            return 0;
+        mutex_exit(&proc_lock);
+        const int error = pause_walk(walk);
+        mutex_enter(&proc_lock);
+        if (error || proc_find(pid) != p)
+            return error;
+    }
 }
 
 int list_files(file_listing &ls)
 {
-    ls.record = kmem_alloc(ls.size, KM_SLEEP);
-    int error;
-    if (ls.once) {
-        mutex_guard guard(sysctl_file_marker_lock);
-        error = list_all(ls);
-        next_marker();
-    } else {
-        error = list_all(ls);
-    }
-    kmem_free(ls.record, ls.size);
+    listing_walk walk = {ls, {ls.request->l, ls.size, ls.element, ls.to}, {}};
+    int error = proclist_foreach_call(
+        &allproc,
+        [](proc *p, void *argument) REQUIRES(proc_lock) {
+            auto &walk = *static_cast<listing_walk *>(argument);
+            return list_process(walk, p);
+        },
+        &walk);
+    if (!error)
+        error = walk.records.copy_out();
+    ls.to = walk.records.end();
     return error;
 }
 
@@ -207,10 +274,8 @@ static int sysctl_kern_file(const sysctl_request *r, const sysctlnode *)
         *r->oldlenp = (nfiles + 10) * sizeof(file) + sizeof(std::uint32_t);
         return 0;
     }
-    sysctl_unlock();
-    const int error = write_images(r);
-    sysctl_relock();
-    return error;
+    const tree_unlocked open;
+    return write_images(r);
 }
 
 static int sysctl_kern_file2(const sysctl_request *r, const sysctlnode *node)
@@ -228,7 +293,7 @@ static int sysctl_kern_file2(const sysctl_request *r, const sysctlnode *node)
     if (!good || element == 0 || count < 0)
         return EINVAL;
 
-    sysctl_unlock();
+    const tree_unlocked open;
     file_listing ls = {
         .request = r,
         .describe = describe_info,
@@ -243,7 +308,6 @@ static int sysctl_kern_file2(const sysctl_request *r, const sysctlnode *node)
     };
     const int error = list_files(ls);
     *r->oldlenp = r->oldp ? ls.needed : ls.needed + 10 * element;
-    sysctl_relock();
     return error;
 }
 

@@ -78,6 +78,30 @@ KTEST(files_are_listed_once_or_by_descriptor)
     fd_putfile(0);
 }
 
+/* Longer than what is copied out at once, and than the first table of files that were shown. */
+KTEST(long_listings_have_each_file_in_its_place)
+{
+    static constexpr int FILES = 60;
+    static memory_file memory;
+    static kinfo_file infos[2 * FILES + 1];
+    own_table table;
+
+    for (int i = 0; i < FILES; i++)
+        KREQUIRE(open_test_file(&memory) == i);
+    for (int i = 0, fd; i < FILES; i++) {
+        KREQUIRE(fd_dup(fd_getfile(i), 0, &fd, false) == 0);
+        KCHECK_EQ(fd, FILES + i);
+        fd_putfile(i);
+    }
+    for (int operation : {1, 2}) {
+        std::size_t size = sizeof(infos);
+        KCHECK_EQ(list_files(operation, 0, sizeof(kinfo_file), ANY_NUMBER, infos, &size), 0);
+        KCHECK_EQ(size, operation * FILES * sizeof(kinfo_file));
+        for (int i = 0; i < operation * FILES; i++)
+            KCHECK_EQ(infos[i].ki_fd, i);
+    }
+}
+
 KTEST(malformed_names)
 {
     static constexpr int cases[][4] = {

@@ -8,6 +8,7 @@
 #include "kern/alloc/pool_impl.h"
 #include "kern/alloc/vmem.h"
 #include "kern/cpu/info.h"
+#include "lib/libkern/rounding.h"
 #include "uvm/map/km.h"
 #include <span>
 
@@ -66,7 +67,7 @@ void kmem_init()
 
 std::size_t kmem_roundup_size(std::size_t size)
 {
-    return (size + KMEM_ALIGN - 1) & -KMEM_ALIGN;
+    return round_up(size, KMEM_ALIGN);
 }
 
 /* Null: whole pages. The rounded size and the tag behind it must fit. */

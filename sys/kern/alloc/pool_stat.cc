@@ -2,7 +2,9 @@
 #include "abi/sysctl.h"
 #include "kern/alloc/pool_impl.h"
 #include "kern/sysctl/functions.h"
+#include "kern/sysctl/records.h"
 #include "kern/sysctl/sysctl.h"
+#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 
 struct pool_record {
@@ -88,27 +90,44 @@ static void fill_record(const pool *pp, pool_record *record)
     record->cpu_hits = sum.hits;
 }
 
-/* All that fit into the buffer. A pool stays while its record is on the way. */
+static std::size_t count_pools()
+{
+    mutex_guard guard(pool_head_lock);
+    std::size_t count = 0;
+    for ([[maybe_unused]] const pool &pp : pool_head)
+        count++;
+    return count;
+}
+
+/* False: more pools have come than there is room for. */
+static bool record_pools(sysctl_records *records, std::size_t wanted)
+{
+    mutex_guard guard(pool_head_lock);
+    for (const pool &pp : pool_head) {
+        if (wanted-- == 0)
+            return true;
+        if (records->is_full())
+            return false;
+        fill_record(&pp, static_cast<pool_record *>(records->add()));
+    }
+    return true;
+}
+
+/* All that fit into the buffer. They are few, and may go while the program's buffer is fetched. */
 static int copy_records(const sysctl_request *r, std::size_t *written)
 {
-    pool_record record;
-    int error = 0;
+    constexpr std::size_t size = sizeof(pool_record);
+    const std::size_t room = *r->oldlenp / size;
 
-    mutex_guard guard(pool_head_lock);
-    for (pool *pp = pool_head.first(); pp && *r->oldlenp - *written >= sizeof(record);
-         pp = pool_head.next(pp)) {
-        pp->pr_refcnt++;
-        fill_record(pp, &record);
-        mutex_exit(&pool_head_lock);
-        error = sysctl_copyout(r->l, &record, r->oldp + *written, sizeof(record));
-        mutex_enter(&pool_head_lock);
-        if (--pp->pr_refcnt == 0)
-            cv_broadcast(&pool_busy);
-        if (error)
-            break;
-        *written += sizeof(record);
+    while (room > 0) {
+        sysctl_records records(r->l, size, size, r->oldp, min(room, count_pools()));
+        if (!record_pools(&records, room))
+            continue;
+        const int error = records.copy_out();
+        *written = records.end().address() - r->oldp.address();
+        return error;
     }
-    return error;
+    return 0;
 }
 
 static int pool_sysctl(const sysctl_request *r, const sysctlnode *)
@@ -116,15 +135,11 @@ static int pool_sysctl(const sysctl_request *r, const sysctlnode *)
     std::size_t size = 0;
     int error = 0;
 
-    sysctl_unlock();
-    if (r->oldp) {
+    const tree_unlocked open;
+    if (r->oldp)
         error = copy_records(r, &size);
-    } else {
-        mutex_guard guard(pool_head_lock);
-        for ([[maybe_unused]] const pool &p : pool_head)
-            size += sizeof(pool_record);
-    }
-    sysctl_relock();
+    else
+        size = count_pools() * sizeof(pool_record);
     *r->oldlenp = size;
     return error;
 }

@@ -22,6 +22,33 @@
 #include "vfs/vnode/vnode.h"
 #include <utility>
 
+/* The process's memory, and where in it the record of its arguments is. */
+static int find_arguments(const sysctl_request *r, vmspace **vm, vaddr_t *strings)
+{
+    const int what = r->name[1];
+    const int request = what == KERN_PROC_ARGV || what == KERN_PROC_NARGV
+                            ? KAUTH_REQ_PROCESS_SEE_ARGS
+                            : KAUTH_REQ_PROCESS_SEE_ENV;
+
+    mutex_guard guard(proc_lock);
+    proc *p = proc_find(r->name[0]);
+    if (!p)
+        return EINVAL;
+    mutex_guard process_guard(*p->p_lock);
+    if (int error =
+            kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_SEE, p, KAUTH_ARG(request)))
+        return error;
+    if (!r->oldp)
+        return 0;
+    if (p->p_flag & PK_SYSTEM)
+        return EINVAL;
+    process_hold held;
+    if (!held.take(p))
+        return EBUSY;
+    *strings = p->p_psstrp;
+    return proc_vmspace_getref(p, vm);
+}
+
 namespace
 {
 
@@ -29,7 +56,7 @@ namespace
 class foreign_page
 {
 public:
-    explicit foreign_page(vmspace *vm) : vm_(vm) {}
+    explicit foreign_page(const sysctl_request *r) : request_(r) {}
     ~foreign_page() { kmem_free_array(copy_, PAGE_SIZE); }
     foreign_page(const foreign_page &) = delete;
     foreign_page &operator=(const foreign_page &) = delete;
@@ -40,7 +67,11 @@ public:
         const vaddr_t page = trunc_page(address);
         if (page != page_ || !is_read_) {
             is_read_ = false;
-            if (int error = copyin_vmspace(vm_, user_ptr<void>(page), copy_, PAGE_SIZE))
+            vmspace_guard vm; /* not while the caller's buffer is waited for */
+            vaddr_t strings;
+            if (int error = find_arguments(request_, vm.place(), &strings))
+                return error;
+            if (int error = copyin_vmspace(vm, user_ptr<void>(page), copy_, PAGE_SIZE))
                 return error;
             page_ = page;
             is_read_ = true;
@@ -51,7 +82,7 @@ public:
     }
 
 private:
-    vmspace *vm_;
+    const sysctl_request *request_;
     char *copy_ = kmem_alloc_array<char>(PAGE_SIZE);
     vaddr_t page_ = 0;
     bool is_read_ = false;
@@ -112,31 +143,15 @@ int string_copier::copy_strings(vaddr_t array, std::int32_t count)
 
 } // namespace
 
-/* The process's memory, and where in it the record of its arguments is. */
-static int find_arguments(const sysctl_request *r, vmspace **vm, vaddr_t *strings)
+/* Only a caller with a buffer gets it. */
+static int read_strings_record(const sysctl_request *r, ps_strings *strings)
 {
-    const int what = r->name[1];
-    const int request = what == KERN_PROC_ARGV || what == KERN_PROC_NARGV
-                            ? KAUTH_REQ_PROCESS_SEE_ARGS
-                            : KAUTH_REQ_PROCESS_SEE_ENV;
+    vmspace_guard vm;
+    vaddr_t where = 0;
 
-    mutex_guard guard(proc_lock);
-    proc *p = proc_find(r->name[0]);
-    if (!p)
-        return EINVAL;
-    mutex_guard process_guard(*p->p_lock);
-    if (int error =
-            kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_SEE, p, KAUTH_ARG(request)))
+    if (int error = find_arguments(r, vm.place(), &where))
         return error;
-    if (!r->oldp)
-        return 0;
-    if (p->p_flag & PK_SYSTEM)
-        return EINVAL;
-    process_hold held;
-    if (!held.take(p))
-        return EBUSY;
-    *strings = p->p_psstrp;
-    return proc_vmspace_getref(p, vm);
+    return r->oldp ? copyin_vmspace(vm, user_ptr<void>(where), strings, sizeof(*strings)) : 0;
 }
 
 /* Nothing holds the process while its memory is read: it may end, or run another program. */
@@ -145,18 +160,14 @@ static int show_arguments(const sysctl_request *r)
     const int what = r->name[1];
     const bool counts = what == KERN_PROC_NARGV || what == KERN_PROC_NENV;
     const bool arguments = what == KERN_PROC_ARGV || what == KERN_PROC_NARGV;
-    vmspace_guard vm;
-    vaddr_t where = 0;
     ps_strings strings;
 
-    if (int error = find_arguments(r, vm.place(), &where))
+    if (int error = read_strings_record(r, &strings))
         return error;
     if (!r->oldp) {
         *r->oldlenp = counts ? sizeof(strings.ps_nargvstr) : ARG_MAX;
         return 0;
     }
-    if (int error = copyin_vmspace(vm, user_ptr<void>(where), &strings, sizeof(strings)))
-        return error;
     const std::int32_t count = arguments ? strings.ps_nargvstr : strings.ps_nenvstr;
     if (counts) {
         const std::size_t room = std::exchange(*r->oldlenp, sizeof(count));
@@ -164,7 +175,7 @@ static int show_arguments(const sysctl_request *r)
     }
     if (count < 0)
         return EIO;
-    string_copier copier = {r, foreign_page(vm), foreign_page(vm), 0, *r->oldlenp};
+    string_copier copier = {r, foreign_page(r), foreign_page(r), 0, *r->oldlenp};
     const int error =
         copier.copy_strings(arguments ? strings.ps_argvstr : strings.ps_envstr, count);
     *r->oldlenp = copier.done;
@@ -252,12 +263,10 @@ static int sysctl_kern_proc_args(const sysctl_request *r, const sysctlnode *node
     if (what < KERN_PROC_ARGV || what > KERN_PROC_CWD)
         return EINVAL;
 
-    sysctl_unlock();
-    const int error = what == KERN_PROC_PATHNAME ? show_program(r)
-                      : what == KERN_PROC_CWD    ? show_directory(r)
-                                                 : show_arguments(r);
-    sysctl_relock();
-    return error;
+    const tree_unlocked open;
+    return what == KERN_PROC_PATHNAME ? show_program(r)
+           : what == KERN_PROC_CWD    ? show_directory(r)
+                                      : show_arguments(r);
 }
 
 void sysctl_proc_args_setup(sysctllog **)

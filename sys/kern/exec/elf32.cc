@@ -4,6 +4,7 @@
 #include "kern/base/assert.h"
 #include "kern/exec/core/core.h"
 #include "kern/process/life/emul.h"
+#include "lib/libkern/rounding.h"
 #include "lib/libkern/string.h"
 #include "vfs/name/namei.h"
 #include "vfs/vnode/vnode.h"
@@ -152,7 +153,7 @@ static int move_program(exec_image *epp, elf32_segments &segments, vaddr_t *offs
 
     *offset = align > PAGE_SIZE ? align : PAGE_SIZE;
     if (*offset < epp->ep_vm_minaddr)
-        *offset = (epp->ep_vm_minaddr + align - 1) & ~(align - 1);
+        *offset = round_up(epp->ep_vm_minaddr, align);
     if (*offset & (align - 1))
         return EINVAL;
     for (elf32_segment &ph : segments)

@@ -74,10 +74,8 @@ static int sysctl_msgbuf(const sysctl_request *r, const sysctlnode *node)
     if (size > *r->oldlenp)
         size = *r->oldlenp;
     *r->oldlenp = size;
-    sysctl_unlock();
-    int error = copy_ring(r, size);
-    sysctl_relock();
-    return error;
+    const tree_unlocked open;
+    return copy_ring(r, size);
 }
 
 /* Whoever prints may hold locks that no signal can be sent under. */

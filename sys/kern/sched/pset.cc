@@ -288,10 +288,8 @@ static int sysctl_psets_max(const sysctl_request *r, const sysctlnode *node)
         return error;
     if (wanted <= 0 || wanted > PSETS_LIMIT)
         return EINVAL;
-    sysctl_unlock();
-    error = resize_psets(wanted);
-    sysctl_relock();
-    return error;
+    const tree_unlocked open;
+    return resize_psets(wanted);
 }
 
 /* All sets in one line; the default one is of another kind. */
@@ -313,14 +311,13 @@ static int sysctl_psets_list(const sysctl_request *r, const sysctlnode *)
 
     if (r->newp)
         return EPERM;
-    sysctl_unlock();
+    const tree_unlocked open;
     auto *text = kmem_alloc_array<char>(SIZE);
     const std::size_t length = list_psets(text, SIZE);
     if (r->oldp)
         error = sysctl_copyout(r->l, text, r->oldp, *r->oldlenp < length ? *r->oldlenp : length);
     *r->oldlenp = length;
     kmem_free_array(text, SIZE);
-    sysctl_relock();
     return error;
 }
 

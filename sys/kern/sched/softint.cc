@@ -11,6 +11,7 @@
 #include "kern/sched/switch.h"
 #include "kern/thread/kthread.h"
 #include "kern/thread/lwp.h"
+#include "lib/libkern/rounding.h"
 #include "machine/atomic.h"
 #include "machine/thread.h"
 
@@ -132,7 +133,7 @@ void softint_init(cpu_info *ci)
     if (first) {
         first_cpu = ci;
         mutex_init(&softint_lock, MUTEX_DEFAULT, IPL_NONE);
-        softint_bytes = (softint_bytes + PAGE_SIZE - 1) & ~(PAGE_SIZE - 1);
+        softint_bytes = round_up(softint_bytes, PAGE_SIZE);
         softint_max = (softint_bytes - sizeof(softcpu)) / sizeof(softhand);
     }
 

@@ -10,6 +10,7 @@
 #include "kern/sync/condvar.h"
 #include "kern/sync/mutex.h"
 #include "kern/sync/rwlock.h"
+#include "lib/libkern/rounding.h"
 #include "lib/libkern/string.h"
 
 static constexpr unsigned QUANTUM = 8; /* also keeps offset 0 unused */
@@ -79,7 +80,7 @@ static int percpu_backend_alloc(vmem *dummy, vmem_size_t size, vmem_size_t *got,
     if (flags & VM_NOSLEEP)
         return ENOMEM;
 
-    size = (size + IMPORT_STEP - 1) & ~(IMPORT_STEP - 1);
+    size = round_up(size, IMPORT_STEP);
     mutex_enter(&percpu_allocation.lock);
     const unsigned offset = percpu_allocation.nextoff;
     percpu_allocation.nextoff += size;

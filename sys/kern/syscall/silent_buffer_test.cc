@@ -18,6 +18,9 @@
 #include "uvm/mman/mmap.h"
 #include "uvm/swap/device.h"
 #include "uvm/swap/syscalls.h"
+#include "vfs/calls/syscalls.h"
+#include "vfs/mount/fstrans.h"
+#include "vfs/mount/mount.h"
 
 /* Something that lies in the program's own memory. */
 template <class T>
@@ -37,19 +40,87 @@ static bool can_be_had(krwlock *lock)
     return is_free;
 }
 
-static int ask_sysctl(bool sets)
+struct sysctl_path {
+    int numbers[6];
+    unsigned length;
+};
+
+static int ask_sysctl(const sysctl_path &path, std::uint32_t size, bool sets = false)
 {
-    struct path {
-        int numbers[2];
-    };
-    constexpr int KERN_MAXPROC = 6;
-    const sys___sysctl_args args = {.name = own(path{CTL_KERN, KERN_MAXPROC}).as<const int>(),
-                                    .namelen = 2,
+    const sys___sysctl_args args = {.name = own(path).as<const int>(),
+                                    .namelen = path.length,
                                     .oldv = user_ptr<void>(sets ? 0 : SILENT_BUFFER),
-                                    .oldlenp = own(std::uint32_t{sizeof(int)}),
+                                    .oldlenp = own(size),
                                     .newv = user_ptr<void>(sets ? SILENT_BUFFER : 0),
-                                    .newlen = sets ? std::uint32_t{sizeof(int)} : 0};
+                                    .newlen = sets ? size : 0};
     return sys___sysctl(curlwp, &args, nullptr);
+}
+
+static constexpr sysctl_path most_processes_path = {{CTL_KERN, 6}, 2};
+
+enum { EVERY_FILE_ONCE = 1, EVERY_DESCRIPTOR = 2 };
+
+static constexpr sysctl_path files_path(int what)
+{
+    return {{CTL_KERN, 77, what, 0, 8, 100}, 6};
+}
+
+/* The caller has one itself. */
+static int list_files(int what)
+{
+    register_t fd;
+    KCHECK_EQ(kqueue1(curlwp, 0, &fd), 0);
+    return ask_sysctl(files_path(what), PAGE_SIZE);
+}
+
+static bool files_can_be_listed()
+{
+    const sysctl_path path = files_path(EVERY_FILE_ONCE);
+    std::size_t size = 0;
+    return old_sysctl(path.numbers, path.length, nullptr, &size, nullptr, 0, nullptr) == 0;
+}
+
+static bool processes_can_end()
+{
+    mutex_guard guard(proc_lock);
+    for (proc &p : allproc)
+        if (!(p.p_flag & PK_MARKER) && !can_be_had(&p.p_reflock))
+            return false;
+    return true;
+}
+
+static int list_mappings_of_parent()
+{
+    return ask_sysctl({{CTL_VM, 16, 1, curproc()->p_pptr->p_pid, 8}, 5}, PAGE_SIZE);
+}
+
+static bool own_memory_can_be_given_back()
+{
+    return curproc()->p_vmspace->vm_refcnt == 1;
+}
+
+/* There are more than the buffer has room for. */
+static int list_vnodes()
+{
+    const int error = ask_sysctl({{CTL_KERN, 13}, 2}, PAGE_SIZE);
+    return error == ENOMEM ? 0 : error;
+}
+
+static int list_mounts()
+{
+    const sys___getvfsstat90_args args = {user_ptr<statvfs>(SILENT_BUFFER), sizeof(statvfs),
+                                          MNT_WAIT};
+    register_t count;
+    return sys___getvfsstat90(curlwp, &args, &count);
+}
+
+static bool root_can_be_suspended()
+{
+    mount *root = rootvnode->v_mount;
+    const bool is_free = vfs_suspend(root, 1) == 0;
+    if (is_free)
+        vfs_resume(root);
+    return is_free;
 }
 
 static int list_watchdogs(std::uint32_t names)
@@ -100,8 +171,15 @@ static constexpr struct {
     int (*call)();
     bool (*others_go_on)();
 } cases[] = {
-    {[] { return ask_sysctl(false); }, [] { return can_be_had(&sysctl_treelock); }},
-    {[] { return ask_sysctl(true); }, [] { return can_be_had(&sysctl_treelock); }},
+    {[] { return ask_sysctl(most_processes_path, sizeof(int)); },
+     [] { return can_be_had(&sysctl_treelock); }},
+    {[] { return ask_sysctl(most_processes_path, sizeof(int), true); },
+     [] { return can_be_had(&sysctl_treelock); }},
+    {[] { return list_files(EVERY_DESCRIPTOR); }, processes_can_end},
+    {list_mappings_of_parent, own_memory_can_be_given_back},
+    {list_mounts, root_can_be_suspended},
+    {list_vnodes, root_can_be_suspended},
+    {[] { return list_files(EVERY_FILE_ONCE); }, files_can_be_listed},
     {[] {
          const sys_swapctl_args args = {SWAPCTL_GETDUMPDEV, user_ptr<void>(SILENT_BUFFER), 0};
          return sys_swapctl(curlwp, &args, nullptr);
@@ -117,6 +195,7 @@ KTEST(nobody_waits_for_a_programs_pages_with_what_others_need)
     run_process([] {
         const int most_processes = maxproc;
         bool was_set = false;
+        own(most_processes); /* for this process to have a mapping */
         for (const auto &[call, others_go_on] : cases) {
             check_silent_buffer(call, others_go_on);
             was_set |= std::exchange(maxproc, most_processes) != most_processes;

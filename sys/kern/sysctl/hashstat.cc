@@ -25,18 +25,24 @@ void hashstat_register(const char *name, hashstat_func *func)
     hashstat_list.push_back(hs);
 }
 
+/* The first one, for null. None ever goes, so nobody has to wait for who describes one. */
+static hashstat *next_table(hashstat *hs)
+{
+    rw_read_guard guard(hashstat_lock);
+    return hs ? hashstat_list.next(hs) : hashstat_list.first();
+}
+
 /* One record for each table, or only for the one of that name. */
 static int report_hashstat(const sysctl_request *r, const char *only, bool fill,
                            std::size_t *written)
 {
-    rw_read_guard guard(hashstat_lock);
-    for (hashstat &hs : hashstat_list) {
-        if (only && strcmp(hs.hs_name, only) != 0)
+    for (hashstat *hs = next_table(nullptr); hs; hs = next_table(hs)) {
+        if (only && strcmp(hs->hs_name, only) != 0)
             continue;
         hashstat_record record = {};
         if (*r->oldlenp - *written < sizeof(record))
             return ENOMEM;
-        if (int error = hs.hs_func(&record, fill))
+        if (int error = hs->hs_func(&record, fill))
             return error;
         if (int error = sysctl_copyout(r->l, &record, r->oldp + *written, sizeof(record)))
             return error;
@@ -74,11 +80,10 @@ static int hashstat_sysctl(const sysctl_request *r, const sysctlnode *)
 
     /* Tables are counted under their own locks, which may be held for long. */
     std::size_t written = 0, length;
-    sysctl_unlock();
+    const tree_unlocked open;
     int error = only ? sysctl_copyinstr(r->l, r->newp, name, sizeof(name), &length) : 0;
     if (!error)
         error = report_hashstat(r, only, fill, &written);
-    sysctl_relock();
     *r->oldlenp = written;
     return error;
 }

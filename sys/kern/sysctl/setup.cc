@@ -7,8 +7,6 @@
 #include "kern/sysctl/tree.h"
 #include "lib/libkern/string.h"
 
-constinit kmutex sysctl_file_marker_lock = {};
-
 static constexpr int FIRST_DYNAMIC = 1024;
 
 using sysctl_path = std::initializer_list<int>;
@@ -382,7 +380,6 @@ void sysctl_init()
     sysctl_basenode_init();
     for (sysctl_setup_function *function : sysctl_setup_functions)
         function(nullptr);
-    mutex_init(&sysctl_file_marker_lock, MUTEX_DEFAULT, IPL_NONE);
 }
 
 void sysctl_finalize()

@@ -6,10 +6,10 @@
  * the kernel, or a handler that answers for it.
  *
  * One reader/writer lock guards the whole tree. Handlers run with it held; one that has to
- * sleep or to take other locks gives it up with sysctl_unlock() and gets it back as it was
- * with sysctl_relock(). As a reader or as the writer is known only then, so the functions assert
- * that it is held, and no rule says so. Nodes move in memory when their siblings change, so a
- * pointer to a node is good only while the lock is held.
+ * sleep or to take other locks gives it up for a scope, with tree_unlocked, and gets it back as it
+ * was. As a reader or as the writer is known only then, so the functions assert that it is held,
+ * and no rule says so. Nodes move in memory when their siblings change, so a pointer to a node is
+ * good only while the lock is held.
  */
 #pragma once
 
@@ -66,7 +66,6 @@ struct sysctl_node_setup {
 extern "C" {
 extern sysctlnode sysctl_root;
 extern krwlock sysctl_treelock;
-extern kmutex sysctl_file_marker_lock;
 
 /* Where the same node exists already, that is a success too. */
 int sysctl_createv(const sysctl_node_setup &);
@@ -108,7 +107,11 @@ sysctl_handler sysctl_null;
 int sysctl_lookup_memory(const sysctl_request *, const sysctlnode *, void *value, std::size_t size);
 int sysctl_report_text(const sysctl_request *, const sysctlnode *, const char *text);
 
-/* To and from the requester's memory. */
+/*
+ * To and from the requester's memory. With the tree locked, an answer that cannot be given at once
+ * is given later. After sysctl_unlock(), sysctl_copyout() waits for the program's buffer, which a
+ * silent server may have: a handler that has anything in hand then collects sysctl_records.
+ */
 int sysctl_copyin(lwp *, user_ptr<const void> from, void *to, std::size_t length);
 int sysctl_copyout(lwp *, const void *from, user_ptr<void> to, std::size_t length);
 int sysctl_copyinstr(lwp *, user_ptr<const char> from, void *to, std::size_t length,
@@ -120,6 +123,16 @@ std::uint32_t sysctl_map_flags(const std::uint32_t *table, std::uint32_t word);
 /* Shows kernel addresses to programs as values that are stable but tell nothing. */
 void hash_value(void *to, std::size_t tolen, const void *from, std::size_t fromlen);
 }
+
+/* While a handler sleeps or takes other locks, the tree is open for others. */
+class tree_unlocked
+{
+public:
+    tree_unlocked() { sysctl_unlock(); }
+    ~tree_unlocked() { sysctl_relock(); }
+    tree_unlocked(const tree_unlocked &) = delete;
+    tree_unlocked &operator=(const tree_unlocked &) = delete;
+};
 
 /* A permanent node, for the tables of set-up functions. */
 struct sysctl_item {

@@ -3,6 +3,7 @@
 #include "kern/base/assert.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
+#include "lib/libkern/rounding.h"
 #include "lib/libkern/string.h"
 #include "miscfs/genfs/node.h"
 #include "miscfs/genfs/pages.h"
@@ -14,11 +15,6 @@
 #include "vfs/mount/fstrans.h"
 
 static constexpr unsigned SMALL = MAXPHYS / PAGE_SIZE;
-
-static off_t round_up(off_t offset, off_t unit)
-{
-    return (offset + unit - 1) & ~(unit - 1);
-}
 
 void genfs_rel_pages(vm_page **pages, unsigned npages)
 {

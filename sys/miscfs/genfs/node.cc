@@ -1,5 +1,6 @@
 #include "miscfs/genfs/node.h"
 
+#include "lib/libkern/rounding.h"
 #include "vfs/mount/mount.h"
 
 void genfs_node_init(vnode *vp, const genfs_ops *ops)
@@ -41,7 +42,7 @@ int genfs_node_wrlocked(vnode *vp)
 void genfs_size(vnode *vp, off_t size, off_t *end, int)
 {
     const off_t block = off_t{1} << vp->v_mount->mnt_fs_bshift;
-    *end = (size + block - 1) & ~(block - 1);
+    *end = round_up(size, block);
 }
 
 void genfs_gop_putrange(vnode *, off_t, off_t *low, off_t *high)

@@ -264,10 +264,8 @@ static int sysctl_pktq_maxlen(const sysctl_request *r, const sysctlnode *node)
     int length = int(pq->pq_maxlen), error;
     if (!sysctl_new_int(r, node, &length, &error))
         return error;
-    sysctl_unlock();
-    error = pktq_set_maxlen(pq, length);
-    sysctl_relock();
-    return error;
+    const tree_unlocked open;
+    return pktq_set_maxlen(pq, length);
 }
 
 void pktq_sysctl_setup(pktqueue *pq, sysctllog **log, const sysctlnode *parent, int number)

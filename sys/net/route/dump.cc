@@ -167,13 +167,12 @@ static int sysctl_rtable(const sysctl_request *request, const sysctlnode *node)
         .w_op = request->name[1],
         .w_arg = request->name[2],
     };
-    sysctl_unlock();
+    const tree_unlocked open;
     int error = dump_family(&w, family);
     if (!error && request->oldp)
         error = fetch(request, &w, family);
     else if (!error)
         *request->oldlenp = with_slack(w.w_needed);
-    sysctl_relock();
     return error;
 }
 

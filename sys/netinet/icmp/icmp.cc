@@ -93,11 +93,9 @@ static int sysctl_net_inet_icmp_redirtimeout(const sysctl_request *request, cons
         return error;
     if (timeout < 0)
         return EINVAL;
-    sysctl_unlock();
-    mutex_enter(softnet_lock);
+    const tree_unlocked open;
+    const mutex_guard guard(*softnet_lock);
     icmp_set_redirtimeout(timeout);
-    mutex_exit(softnet_lock);
-    sysctl_relock();
     return 0;
 }
 

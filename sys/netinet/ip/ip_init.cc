@@ -55,13 +55,10 @@ static int sysctl_ip_mtudisctimeout(const sysctl_request *request, const sysctln
         return error;
     if (timeout < 0)
         return EINVAL;
-    sysctl_unlock();
-    {
-        const mutex_guard guard(*softnet_lock);
-        ip_mtudisc_timeout = timeout;
-        rt_timer_queue_change(ip_mtudisc_timeout_q, timeout);
-    }
-    sysctl_relock();
+    const tree_unlocked open;
+    const mutex_guard guard(*softnet_lock);
+    ip_mtudisc_timeout = timeout;
+    rt_timer_queue_change(ip_mtudisc_timeout_q, timeout);
     return 0;
 }
 

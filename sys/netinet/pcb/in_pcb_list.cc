@@ -59,7 +59,7 @@ int sysctl_inpcblist(const sysctl_request *request, const sysctlnode *node)
     std::size_t count = 0;
     int error = 0;
 
-    sysctl_unlock();
+    const tree_unlocked open;
     auto *info = kmem_new<pcbinfo>();
     mutex_enter(softnet_lock);
     inpcb_walk(table, [&](const inpcb *inp) REQUIRES(softnet_lock) {
@@ -79,7 +79,6 @@ int sysctl_inpcblist(const sysctl_request *request, const sysctlnode *node)
     });
     mutex_exit(softnet_lock);
     kmem_delete(info);
-    sysctl_relock();
     *request->oldlenp = (count + (request->oldp ? 0 : SPARE)) * sizeof(pcbinfo);
     return error;
 }

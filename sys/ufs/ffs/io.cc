@@ -7,6 +7,7 @@
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
 #include "lib/libkern/minmax.h"
+#include "lib/libkern/rounding.h"
 #include "lib/libkern/string.h"
 #include "miscfs/genfs/pages.h"
 #include "ufs/ffs/ffs.h"
@@ -37,7 +38,7 @@ static int step_of(const fs *fs)
 
 off_t ffs_complete_end(const fs *fs, off_t size, off_t new_size)
 {
-    const off_t step = step_of(fs), end = (size + step - 1) & -step;
+    const off_t step = step_of(fs), end = round_up(size, step);
     const bool may_miss_some = ffs_lblkno(fs, size) < UFS_NDADDR || step > fs->fs_bsize;
     if (new_size <= size || !may_miss_some || ffs_lblkno(fs, size) == ffs_lblkno(fs, new_size))
         return size;
@@ -285,7 +286,7 @@ static int write_pages(const begun_write &write, journal_transaction &transactio
 
     /* What is new and written whole needs neither be read nor be cleared. */
     const off_t step = step_of(fs);
-    const off_t new_from = (max(old_size, start) + step - 1) & -step, new_to = end & -step;
+    const off_t new_from = round_up(max(old_size, start), step), new_to = end & -step;
     while (uio->uio_resid > 0) {
         if (ioflag & IO_DIRECT) {
             genfs_directio(vp, uio, ioflag | IO_JOURNALLOCKED);
@@ -299,8 +300,7 @@ static int write_pages(const begun_write &write, journal_transaction &transactio
         if (vp->v_size < to)
             uvm_vnp_setwritesize(vp, to);
         int error = 0;
-        if (to <= old_size &&
-            has_storage(vp, from & -step, min((to + step - 1) & -step, old_size))) {
+        if (to <= old_size && has_storage(vp, from & -step, min(round_up(to, step), old_size))) {
             /* Nothing to do but to copy. */
         } else if (is_new) {
             genfs_node_wrlock(vp);

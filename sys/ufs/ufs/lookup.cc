@@ -5,6 +5,7 @@
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
 #include "lib/libkern/minmax.h"
+#include "lib/libkern/rounding.h"
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ufs/directory.h"
@@ -79,7 +80,7 @@ int ufs_blkatoff(vnode *vp, off_t offset, direct **entry, buf **bpp, int flags)
 
 static std::int32_t end_of(const inode *dp)
 {
-    return std::int32_t((dp->i_din.size + UFS_DIRBLKSIZ - 1) & ~std::uint64_t{UFS_DIRBLKSIZ - 1});
+    return std::int32_t(round_up(std::uint64_t{dp->i_din.size}, UFS_DIRBLKSIZ));
 }
 
 namespace
@@ -274,9 +275,7 @@ int directory_scan::find()
 
 void directory_scan::place(ufs_lookup_results &results) const
 {
-    auto whole_chunks = [](std::int32_t size) {
-        return (size + UFS_DIRBLKSIZ - 1) & -UFS_DIRBLKSIZ;
-    };
+    auto whole_chunks = [](std::int32_t size) { return round_up(size, UFS_DIRBLKSIZ); };
     std::int32_t useful = useful_;
     if (slot_ == NONE) {
         results.ulr_offset = useful = whole_chunks(std::int32_t(ip_->i_din.size));

@@ -1,5 +1,6 @@
 /* Giving an entry its own amap: at its first write, or at once when its pages are wired. */
 #include "kern/base/assert.h"
+#include "lib/libkern/rounding.h"
 #include "lib/libkern/string.h"
 #include "uvm/amap/impl.h"
 #include "uvm/object/aobj.h"
@@ -19,7 +20,7 @@ static void clip_to_chunk(vm_map *map, vm_map_entry *entry, vaddr_t start, vaddr
     REQUIRES(map->lock)
 {
     start &= ~(CHUNK - 1);
-    end = (end + CHUNK - 1) & ~(CHUNK - 1);
+    end = round_up(end, CHUNK);
     if (start > entry->start && start < entry->end)
         uvm_map_clip_start(map, entry, start);
     if (end >= start && end > entry->start && end < entry->end)

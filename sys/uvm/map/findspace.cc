@@ -3,6 +3,7 @@
  * from the top, the highest at or below it.
  */
 #include "kern/base/assert.h"
+#include "lib/libkern/rounding.h"
 #include "uvm/map/impl.h"
 #include "uvm/uvm.h"
 
@@ -40,7 +41,7 @@ vaddr_t space_search::aligned(vaddr_t at) const
     }
     if (align == 0)
         return at;
-    return topdown ? at & ~(align - 1) : (at + align - 1) & ~(align - 1);
+    return topdown ? at & ~(align - 1) : round_up(at, align);
 }
 
 /* Whether the range can begin at the hint, or near it in the same gap. */

@@ -17,6 +17,7 @@
 #include "uvm/pager/device.h"
 #include "uvm/pager/vnode.h"
 #include "uvm/uvm.h"
+#include <span>
 
 static constexpr int VM_PROC = 16;
 static constexpr int VM_PROC_MAP = 1;
@@ -116,43 +117,26 @@ static unsigned count_entries(vm_map *map, vaddr_t from)
     return count;
 }
 
-static int copy_out(const sysctl_request *r, user_ptr<char> to, unsigned element,
-                    described_entry *entries, unsigned count)
+static void describe_files(const sysctl_request *r, std::span<described_entry> entries)
 {
-    const std::size_t size = element < sizeof(kinfo_vmentry) ? element : sizeof(kinfo_vmentry);
-    int error = 0;
-
-    for (unsigned i = 0; i < count; i++, to += element) {
-        described_entry *described = &entries[i];
-        if (described->file) {
-            uvn_describe(described->file, r->l, &described->record);
-            described->file->pgops->pgo_detach(described->file);
-        }
-        if (!error)
-            error = sysctl_copyout(r->l, &described->record, to, size);
+    for (described_entry &described : entries) {
+        if (!described.file)
+            continue;
+        uvn_describe(described.file, r->l, &described.record);
+        described.file->pgops->pgo_detach(described.file);
     }
-    return error;
 }
 
-/* The map is not locked all the time: what changes meanwhile is told as it was or as it is. */
-static int report_entries(const sysctl_request *r, vm_map *map, unsigned element, unsigned wanted,
-                          unsigned *entries_of_map)
+static int copy_out(const sysctl_request *r, user_ptr<char> to, unsigned element,
+                    std::span<const described_entry> entries)
 {
-    auto *entries = kmem_zalloc_array<described_entry>(BATCH);
-    vaddr_t from = vm_map_min(map);
-    unsigned told = 0, count;
-    int error;
-
-    do {
-        count = list_entries(map, &from, wanted - told, entries);
-        error = copy_out(r, r->oldp + told * element, element, entries, count);
-        told += count;
-        if (killed_at_preempt_point())
-            error = EINTR;
-    } while (!error && count == BATCH);
-    kmem_free_array(entries, BATCH);
-    *entries_of_map = told + count_entries(map, from);
-    return error;
+    for (const described_entry &described : entries) {
+        if (int error = sysctl_copyout(r->l, &described.record, to,
+                                       min(std::size_t{element}, sizeof(kinfo_vmentry))))
+            return error;
+        to += element;
+    }
+    return 0;
 }
 
 static int find_space(pid_t pid, vmspace_guard *vm)
@@ -164,11 +148,51 @@ static int find_space(pid_t pid, vmspace_guard *vm)
     return proc_vmspace_getref(p, vm->place());
 }
 
+/*
+ * A batch of the entries from an address on, and how many are left when it is the last one. The
+ * process can give its memory back as soon as this returns.
+ */
+static int list_batch(pid_t pid, vaddr_t *from, unsigned wanted, described_entry *entries,
+                      unsigned *count, unsigned *left)
+{
+    vmspace_guard vm;
+
+    if (int error = find_space(pid, &vm))
+        return error;
+    *count = list_entries(&vm->vm_map_, from, wanted, entries);
+    if (*count < BATCH)
+        *left = count_entries(&vm->vm_map_, *from);
+    return 0;
+}
+
+/* The map is not locked all the time: what changes meanwhile is told as it was or as it is. */
+static int report_entries(const sysctl_request *r, pid_t pid, unsigned element, unsigned wanted,
+                          unsigned *entries_of_map)
+{
+    auto *entries = kmem_zalloc_array<described_entry>(BATCH);
+    vaddr_t from = 0;
+    unsigned told = 0, count = BATCH, left = 0;
+    int error = 0;
+
+    while (!error && count == BATCH) {
+        error = list_batch(pid, &from, wanted - told, entries, &count, &left);
+        if (error)
+            break;
+        describe_files(r, {entries, count});
+        error = copy_out(r, r->oldp + told * element, element, {entries, count});
+        told += count;
+        if (killed_at_preempt_point())
+            error = EINTR;
+    }
+    kmem_free_array(entries, BATCH);
+    *entries_of_map = told + left;
+    return error;
+}
+
 static int report_vmmap(const sysctl_request *r, pid_t pid, int element)
 {
     const std::size_t room = r->oldp ? *r->oldlenp : 0;
     unsigned entries_of_map;
-    vmspace_guard vm;
 
     if (element <= 0 || unsigned(element) > MAX_ELEMENT)
         return EINVAL;
@@ -178,14 +202,11 @@ static int report_vmmap(const sysctl_request *r, pid_t pid, int element)
         if (room < unsigned(element))
             return ENOMEM;
     }
-    if (int error = find_space(pid, &vm))
+    if (int error = report_entries(r, pid, unsigned(element), unsigned(room / unsigned(element)),
+                                   &entries_of_map))
         return error;
-    int error = report_entries(r, &vm->vm_map_, unsigned(element),
-                               unsigned(room / unsigned(element)), &entries_of_map);
     *r->oldlenp = std::size_t(element) * entries_of_map;
-    if (!error && r->oldp && *r->oldlenp > room)
-        error = ENOSPC;
-    return error;
+    return r->oldp && *r->oldlenp > room ? ENOSPC : 0;
 }
 
 static int sysctl_vmproc(const sysctl_request *r, const sysctlnode *node)
@@ -196,10 +217,8 @@ static int sysctl_vmproc(const sysctl_request *r, const sysctlnode *node)
         return EINVAL;
 
     /* To look at a map may take long. */
-    sysctl_unlock();
-    int error = report_vmmap(r, r->name[1], r->name[2]);
-    sysctl_relock();
-    return error;
+    const tree_unlocked open;
+    return report_vmmap(r, r->name[1], r->name[2]);
 }
 
 /* Whoever has a page there turns the kernel's null pointers into his own data. */

@@ -4,6 +4,7 @@
 #include "kern/cpu/cpu.h"
 #include "kern/signal/in_sleep.h"
 #include "kern/thread/lwp.h"
+#include "lib/libkern/rounding.h"
 #include "machine/cache_line.h"
 #include "uvm/amap/anon.h"
 #include "uvm/map/map.h"
@@ -295,7 +296,7 @@ int uvm_page_lookup_freelist(vm_page *pg)
 std::size_t uvm_pgfl_bucket_size(unsigned ncolors)
 {
     std::size_t size = sizeof(pgfl_bucket) + ncolors * sizeof(pgfl_bucket::pgb_colors[0]);
-    return (size + coherency_unit - 1) & -std::size_t{coherency_unit};
+    return round_up(size, coherency_unit);
 }
 
 static void init_colors()

@@ -8,6 +8,7 @@
 #include "abi/errno.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
+#include "lib/libkern/rounding.h"
 #include "uvm/page/pdaemon.h"
 #include "uvm/page/pgfl.h"
 #include "uvm/page/pgflcache.h"
@@ -25,11 +26,6 @@ struct request {
 
 static constinit kmutex uvm_pglistalloc_contig_lock =
     {}; /* one hunt for contiguous pages at a time */
-
-static constexpr std::uint64_t round_up(std::uint64_t value, std::uint64_t align)
-{
-    return (value + align - 1) & -align;
-}
 
 static vm_page *page_at(const uvm_physseg &seg, uvm_pfn_t frame)
 {
@@ -99,7 +95,7 @@ static uvm_pfn_t find_run(const uvm_physseg &seg, uvm_pfn_t from, uvm_pfn_t to, 
             i--;
         if (i == known_free)
             return candidate;
-        std::uint64_t step = round_up(i, req.align);
+        std::uint64_t step = round_up(std::uint64_t{i}, req.align);
         candidate += step;
         known_free = step < req.num ? req.num - step : 0;
     }
@@ -283,7 +279,7 @@ int uvm_pglistalloc(std::uint64_t size, uvm_paddr_t low, uvm_paddr_t high, std::
         return EINVAL;
     request req = {
         .num = atop(size + PAGE_MASK),
-        .low = atop(round_up(low, alignment)),
+        .low = atop(round_up(std::uint64_t{low}, alignment)),
         .high = atop(high),
         .align = atop(alignment),
         .boundary = atop(boundary),

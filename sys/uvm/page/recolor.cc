@@ -3,6 +3,7 @@
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
 #include "kern/cpu/cpu.h"
+#include "lib/libkern/rounding.h"
 #include "machine/cache_line.h"
 #include "uvm/page/pgfl.h"
 #include "uvm/page/pgflcache.h"
@@ -101,7 +102,7 @@ static void uvm_page_redim(int newncolors, unsigned newnbuckets)
     std::size_t size =
         VM_NFREELIST * newnbuckets * uvm_pgfl_bucket_size(newncolors) + coherency_unit - 1;
     void *memory = kmem_zalloc(size, KM_SLEEP);
-    vaddr_t aligned = (vaddr_t(memory) + coherency_unit - 1) & -vaddr_t{coherency_unit};
+    vaddr_t aligned = round_up(vaddr_t(memory), coherency_unit);
 
     uvm_pgflcache_pause();
     uvm_pgfl_lock();

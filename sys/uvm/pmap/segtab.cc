@@ -6,6 +6,7 @@
  * of entries stays until the map is destroyed, so a pointer to an entry stays good.
  */
 #include "kern/base/assert.h"
+#include "lib/libkern/rounding.h"
 #include "uvm/page/pdaemon.h"
 #include "uvm/pmap/impl.h"
 
@@ -189,7 +190,7 @@ void pmap_segtab_destroy(pmap *map)
 
 vaddr_t pmap_growkernel(vaddr_t maximum)
 {
-    vaddr_t end = (maximum + NBSEG - 1) & -NBSEG;
+    vaddr_t end = round_up(maximum, NBSEG);
     if (end == 0) /* in the last segment */
         end = VM_MAX_KERNEL_ADDRESS;
 

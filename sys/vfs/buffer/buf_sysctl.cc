@@ -132,9 +132,8 @@ static int sysctl_dobuf(const sysctl_request *r, const sysctlnode *node)
     int error = EAGAIN;
     for (int tries = 0; error == EAGAIN && tries < 100; tries++) {
         listing ls = {r, std::size_t(element), count, expose, 0, 0};
-        sysctl_unlock();
+        const tree_unlocked open;
         error = list_buffers(ls);
-        sysctl_relock();
         if (error == 0)
             *r->oldlenp = ls.needed;
     }
@@ -164,13 +163,10 @@ static int sysctl_bufvm_update(const sysctl_request *r, const sysctlnode *node)
         bufmem_hiwater = value;
     }
 
-    sysctl_unlock();
-    {
-        mutex_guard guard(bufcache_lock);
-        while (bufmem > bufmem_hiwater && buf_drain((bufmem - bufmem_hiwater) / 2048) > 0)
-            ;
-    }
-    sysctl_relock();
+    const tree_unlocked open;
+    mutex_guard guard(bufcache_lock);
+    while (bufmem > bufmem_hiwater && buf_drain((bufmem - bufmem_hiwater) / 2048) > 0)
+        ;
     return 0;
 }
 

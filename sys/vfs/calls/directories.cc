@@ -263,6 +263,7 @@ int do_sys_getvfsstat(lwp *l, const vfsstat_request &request, register_t *retval
         if (request.buffer && count < most) {
             if (dostatvfs(mp, sb, l, request.flags, false))
                 continue;
+            walk.let_go();
             if (int error = tell())
                 return error;
             saw_root |= strcmp(sb->f_mntonname, "/") == 0;

@@ -17,7 +17,8 @@
 
 struct mountlist_entry {
     tailq_link<mountlist_entry> me_list;
-    mount *me_mount; /* a marker: that the walk has busy, or null */
+    mount *me_mount; /* a marker: that the walk has a reference to, or null */
+    bool me_is_busy; /* a marker: it has that one busy, too */
     enum : int { ME_MOUNT = 0, ME_MARKER = 1 } me_type;
 };
 
@@ -88,10 +89,33 @@ void mountlist_iterator_init(mount_iterator_t *marker)
     mountlist.push_front(*marker);
 }
 
+void mountlist_iterator_let_go(mount_iterator_t marker)
+{
+    if (marker->me_is_busy)
+        fstrans_done(marker->me_mount);
+    marker->me_is_busy = false;
+}
+
+bool mountlist_iterator_take_again(mount_iterator_t marker)
+{
+    KASSERT(marker->me_mount && !marker->me_is_busy);
+    if (vfs_busy(marker->me_mount))
+        return false;
+    vfs_rele(marker->me_mount); /* the marker has one already */
+    return marker->me_is_busy = true;
+}
+
+static void leave(mount_iterator_t marker)
+{
+    mountlist_iterator_let_go(marker);
+    if (marker->me_mount)
+        vfs_rele(marker->me_mount);
+    marker->me_mount = nullptr;
+}
+
 void mountlist_iterator_destroy(mount_iterator_t marker)
 {
-    if (marker->me_mount)
-        vfs_unbusy(marker->me_mount);
+    leave(marker);
     {
         mutex_guard guard(mountlist_lock);
         mountlist.remove(marker);
@@ -118,15 +142,14 @@ static mount *step(mount_iterator_t marker)
 
 static mount *next_busy(mount_iterator_t marker, int (*make_busy)(mount *))
 {
-    if (marker->me_mount) {
-        vfs_unbusy(marker->me_mount);
-        marker->me_mount = nullptr;
-    }
+    leave(marker);
     while (mount *mp = step(marker)) {
         const int error = make_busy(mp);
         vfs_rele(mp);
-        if (error == 0)
-            return marker->me_mount = mp;
+        if (error)
+            continue;
+        marker->me_is_busy = true;
+        return marker->me_mount = mp;
     }
     return nullptr;
 }
@@ -203,10 +226,22 @@ void vfs_vnode_iterator_destroy(vnode_iterator_t marker)
     if (marker->v_usecount != 0) {
         mount *mp = marker->v_mount;
         mutex_guard guard(*mp->mnt_vnodelock);
-        mp->mnt_vnodelist.remove(marker);
+        if (marker->v_usecount != 0) /* still: it may just have been unmounted */
+            mp->mnt_vnodelist.remove(marker);
         marker->v_usecount = 0;
     }
     vnfree_marker(marker);
+}
+
+void vfs_end_vnode_iterators(mount *mp)
+{
+    mutex_guard guard(*mp->mnt_vnodelock);
+    while (vnode *vp = mp->mnt_vnodelist.first()) {
+        if (!vnis_marker(vp))
+            return;
+        mp->mnt_vnodelist.remove(vp);
+        vp->v_usecount = 0;
+    }
 }
 
 /*

@@ -94,6 +94,7 @@ static int suspend_and_unmount(mount *mp, int flags, lwp *l, bool also_covered)
     if (suspend)
         vfs_resume(mp);
     mountlist_remove(mp);
+    vfs_end_vnode_iterators(mp);
     {
         mutex_guard guard(*mp->mnt_vnodelock);
         if (!mp->mnt_vnodelist.empty())

@@ -49,6 +49,31 @@ KTEST(no_file_system_goes_from_below_another)
     vfs_rele(lower);
 }
 
+/* As when a listing of its vnodes waits for a program. */
+KTEST(who_has_let_a_file_system_go_may_find_it_gone)
+{
+    mount *mp = mount_anywhere();
+    vnode *root;
+    KREQUIRE(VFS_ROOT(mp, LK_NONE, &root) == 0);
+    vrele(root);
+    {
+        mount_walk mounts;
+        while (mounts.next() != mp)
+            ;
+        vnode_walk vnodes(mp);
+        vnode *vp = vnodes.next();
+        KCHECK(vp == root);
+        vrele(vp);
+        mounts.let_go();
+        KREQUIRE(mounts.take_again());
+        mounts.let_go();
+        KCHECK_EQ(dounmount(mp, MNT_FORCE, curlwp), 0);
+        KCHECK(!mounts.take_again());
+    }
+    KCHECK_EQ(mp->mnt_refcnt, 1);
+    vfs_rele(mp);
+}
+
 static void find_by_handle(void *mp)
 {
     const fhandle fh = {.fh_fsid = static_cast<mount *>(mp)->mnt_stat.f_fsidx, .fh_fid = {}};

@@ -26,6 +26,12 @@ void mountlist_iterator_init(mount_iterator_t *);
 void mountlist_iterator_destroy(mount_iterator_t);
 mount *mountlist_iterator_next(mount_iterator_t);
 mount *mountlist_iterator_trynext(mount_iterator_t);
+/*
+ * Let the mount go before the next one is asked for, to wait for a program, and have it back.
+ * False: it has been unmounted.
+ */
+void mountlist_iterator_let_go(mount_iterator_t);
+bool mountlist_iterator_take_again(mount_iterator_t);
 
 /* For the debugger: no lock, no reference. Null: the first one. */
 mount *_mountlist_next(mount *);
@@ -36,6 +42,7 @@ mount *vfs_unmount_next(std::uint64_t generation);
 /* The vnode comes with a reference, which the caller gives up. */
 void vfs_vnode_iterator_init(mount *, vnode_iterator_t *);
 void vfs_vnode_iterator_destroy(vnode_iterator_t);
+void vfs_end_vnode_iterators(mount *); /* of who has let the mount go, which is unmounted now */
 vnode *vfs_vnode_iterator_next(vnode_iterator_t, vnode_filter_t *, void *context);
 }
 
@@ -49,6 +56,8 @@ public:
 
     mount *next() { return mountlist_iterator_next(at_); }
     mount *trynext() { return mountlist_iterator_trynext(at_); }
+    void let_go() { mountlist_iterator_let_go(at_); }
+    bool take_again() { return mountlist_iterator_take_again(at_); }
 
 private:
     mount_iterator_t at_;

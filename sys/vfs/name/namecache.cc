@@ -716,9 +716,10 @@ static int cache_stat_sysctl(const sysctl_request *r, const sysctlnode *)
     if (*r->oldlenp == 0)
         return 0;
     std::uint64_t stats[NCS_COUNT];
-    sysctl_unlock();
-    cache_update_stats(stats);
-    sysctl_relock();
+    {
+        const tree_unlocked open;
+        cache_update_stats(stats);
+    }
     *r->oldlenp = min(sizeof(stats), *r->oldlenp);
     return sysctl_copyout(r->l, stats, r->oldp, *r->oldlenp);
 }

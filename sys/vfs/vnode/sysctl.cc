@@ -4,6 +4,7 @@
 #include "abi/fileinfo.h"
 #include "kern/alloc/vmem.h"
 #include "kern/process/proc.h"
+#include "kern/sysctl/records.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
@@ -13,21 +14,6 @@
 #include "vfs/vnode/vfs_impl.h"
 #include "vfs/vnode/vnode_impl.h"
 
-namespace
-{
-
-/* While a handler sleeps in file systems, the tree is open for others. */
-class tree_unlocked
-{
-public:
-    tree_unlocked() { sysctl_unlock(); }
-    ~tree_unlocked() { sysctl_relock(); }
-    tree_unlocked(const tree_unlocked &) = delete;
-    tree_unlocked &operator=(const tree_unlocked &) = delete;
-};
-
-} // namespace
-
 int sysctl_vfs_generic_fstypes(const sysctl_request *r, const sysctlnode *)
 {
     if (r->newp)
@@ -35,7 +21,7 @@ int sysctl_vfs_generic_fstypes(const sysctl_request *r, const sysctlnode *)
     if (r->namelen != 0)
         return EINVAL;
 
-    tree_unlocked open;
+    const tree_unlocked open;
     if (!r->oldp) {
         std::size_t needed = 0;
         vfs_each_type([&](vfsops *vfs) {
@@ -75,7 +61,7 @@ int sysctl_kern_maxvnodes(const sysctl_request *r, const sysctlnode *node)
     const int old = desiredvnodes;
     desiredvnodes = min(wanted, int(calc_cache_size(memory, 75, 75) / cost));
 
-    tree_unlocked open;
+    const tree_unlocked open;
     if (int error = vfs_drainvnodes()) {
         desiredvnodes = old;
         return error;
@@ -122,37 +108,56 @@ static void describe_vnode(vnode *vp, bool expose, vnode_record *record)
     keep(vp->v_tag);
 }
 
+/* The vnodes of the mount that the walk has come to. ENOMEM: there are more than room for them. */
+static int list_vnodes(mount_walk &mounts, mount *mp, bool expose, std::size_t *room,
+                       sysctl_records *records)
+{
+    vnode_walk vnodes(mp);
+    while (vnode *vp = vnodes.next()) {
+        const bool fits = *room > 0;
+        if (fits)
+            describe_vnode(vp, expose, static_cast<vnode_record *>(records->add()));
+        vrele(vp);
+        if (!fits)
+            return ENOMEM;
+        --*room;
+        if (!records->is_full())
+            continue;
+        mounts.let_go();
+        if (int error = records->copy_out())
+            return error;
+        if (!mounts.take_again())
+            break;
+    }
+    return 0;
+}
+
 int sysctl_kern_vnode(const sysctl_request *r, const sysctlnode *)
 {
+    constexpr std::size_t size = sizeof(vnode_record);
+
     if (r->namelen != 0)
         return EOPNOTSUPP;
     if (r->newp)
         return EPERM;
     if (!r->oldp) {
-        *r->oldlenp = (numvnodes + 10) * sizeof(vnode_record);
+        *r->oldlenp = (numvnodes + 10) * size;
         return 0;
     }
 
     const bool expose = !r->l || get_expose_address(r->l->l_proc);
-    const std::size_t room = *r->oldlenp;
-    std::size_t done = 0;
+    std::size_t room = *r->oldlenp / size;
     int error = 0;
-    vnode_record record;
 
-    tree_unlocked open;
+    const tree_unlocked open;
+    sysctl_records records(r->l, size, size, r->oldp);
     mount_walk mounts;
-    while (mount *mp = error ? nullptr : mounts.next()) {
-        vnode_walk vnodes(mp);
-        while (vnode *vp = error ? nullptr : vnodes.next()) {
-            describe_vnode(vp, expose, &record);
-            vrele(vp);
-            error = room - done < sizeof(record)
-                        ? ENOMEM
-                        : sysctl_copyout(r->l, &record, r->oldp + done, sizeof(record));
-            done += error ? 0 : sizeof(record);
-        }
-    }
-    *r->oldlenp = done;
+    while (mount *mp = error ? nullptr : mounts.next())
+        error = list_vnodes(mounts, mp, expose, &room, &records);
+    mounts.let_go();
+    if (int late_error = records.copy_out())
+        error = late_error;
+    *r->oldlenp = records.end().address() - r->oldp.address();
     return error;
 }
 

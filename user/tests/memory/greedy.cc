@@ -6,6 +6,7 @@
  * usage: greedy MILLISECONDS LONGEST_WAIT [WAY]...
  */
 #include "children.h"
+#include "measure.h"
 #include "threads.h"
 #include <errno.h>
 #include <fcntl.h>
@@ -22,13 +23,6 @@
 
 static constexpr unsigned PAGE = 8192, MUCH = 1700u << 20, PAGES_OF_OTHER = (20 << 20) / PAGE;
 static constexpr uid_t GREEDY = 1000, OTHER = 1001;
-
-static int now() /* in milliseconds */
-{
-    timespec time;
-    clock_gettime(CLOCK_MONOTONIC, &time);
-    return int(time.tv_sec * 1000 + time.tv_nsec / 1000000);
-}
 
 [[noreturn]] static void keep()
 {
@@ -299,10 +293,10 @@ static bool command_works()
     name[12] = moved[12] = uid == 0 ? '0' : '1';
     close(open(name, O_CREAT | O_WRONLY, 0600));
     for (;; sleep_a_moment(50)) {
-        own->start = now();
+        own->start = milliseconds();
         own->failures += !command_works() || rename(name, moved) != 0 || rename(moved, name) != 0;
         own->commands++;
-        const int took = now() - own->start;
+        const int took = milliseconds() - own->start;
         if (took > own->longest)
             own->longest = took;
     }
@@ -356,7 +350,7 @@ static void try_way(const char *name, void (*take)(), int duration, int limit)
     const bool commanders_live = waitpid(commanders[0], nullptr, WNOHANG) == 0 &&
                                  waitpid(commanders[1], nullptr, WNOHANG) == 0;
     for (int i = 0; i < 2; i++) { /* the last one may still wait */
-        const int waits = now() - experiences[i].start;
+        const int waits = milliseconds() - experiences[i].start;
         if (waits > experiences[i].longest)
             experiences[i].longest = waits;
     }

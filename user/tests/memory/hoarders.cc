@@ -13,6 +13,7 @@ static constexpr unsigned PAGE = 8192, MEGABYTE = 1 << 20, SHARE = 4 * MEGABYTE;
 {
     auto *memory = static_cast<volatile unsigned *>(
         mmap(nullptr, SHARE, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANON, -1, 0));
+    CHECK(memory != MAP_FAILED);
     const auto word = [=](unsigned page) -> volatile unsigned &
     {
         return memory[page * (PAGE / sizeof(*memory))];
@@ -21,8 +22,7 @@ static constexpr unsigned PAGE = 8192, MEGABYTE = 1 << 20, SHARE = 4 * MEGABYTE;
         word(page) = page + seed;
     for (random_state = seed;; sleep_a_moment(1)) {
         const unsigned page = random_below(SHARE / PAGE);
-        if (word(page) != page + seed)
-            print("hoarders: a page is another");
+        CHECK(word(page) == page + seed);
         word(page) = page + seed;
     }
 }
@@ -33,7 +33,7 @@ int main(int argc, char **words)
     for (const char *digit = argc == 2 ? words[1] : ""; *digit; digit++)
         megabytes = megabytes * 10 + unsigned(*digit - '0');
     for (unsigned seed = 1; seed <= megabytes * MEGABYTE / SHARE; seed++)
-        if (fork() == 0)
+        if (started(fork()) == 0)
             hoard(seed);
     while (wait(nullptr) > 0)
         continue;

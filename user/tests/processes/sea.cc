@@ -8,6 +8,7 @@
  * A wait is in milliseconds. With 45 processes, the users need more than 64 MiB.
  */
 #include "children.h"
+#include "measure.h"
 #include "numbers.h"
 #include "sea_calls.h"
 #include "settings.h"
@@ -20,13 +21,6 @@
 static constexpr uid_t USERS[] = {1000, 1001};
 static constexpr int CHILDREN = 8; /* of a user, always */
 static constexpr int ZOMBIE = 5;   /* a process's state */
-
-static int now() /* in milliseconds */
-{
-    timespec time;
-    clock_gettime(CLOCK_MONOTONIC, &time);
-    return int(time.tv_sec * 1000 + time.tv_nsec / 1000000);
-}
 
 /* --- Everyday things. --- */
 
@@ -203,13 +197,13 @@ static void do_everyday_things()
     while (!load(course->over)) {
         const unsigned thing = random_below(THINGS);
         course->thing = thing;
-        store(course->start, now());
+        store(course->start, milliseconds());
         everyday_things[thing].act();
         if (failed_checks > 0) {
             print("failed: ", everyday_things[thing].name);
             _exit(1);
         }
-        const int took = now() - course->start;
+        const int took = milliseconds() - course->start;
         if (took > course->longest[thing])
             course->longest[thing] = took;
         store(course->start, 0);
@@ -297,8 +291,9 @@ static void end_all()
             CHECK(setuid(uid) == 0);
             kill(-1, SIGKILL);
         }));
-    const int start = now();
-    while (processes_left() > 0 && now() - start < 10000) /* the image with checks is slow */
+    const int start = milliseconds();
+    /* The image with checks is slow. */
+    while (processes_left() > 0 && milliseconds() - start < 10000)
         sleep_a_moment(10);
     CHECK(processes_left(true) == 0);
 }
@@ -333,11 +328,11 @@ static void clean_up()
 /* Until the time is over, or something takes too long. */
 static void watch_superuser(int seconds, int longest_wait)
 {
-    const int begin = now();
-    while (now() - begin < seconds * 1000) {
+    const int begin = milliseconds();
+    while (milliseconds() - begin < seconds * 1000) {
         sleep_a_moment(50);
         const int start = load(course->start);
-        if (start != 0 && now() - start > longest_wait) {
+        if (start != 0 && milliseconds() - start > longest_wait) {
             print("too long: ", everyday_things[course->thing].name);
             show_threads(-1);
             failed_checks++;

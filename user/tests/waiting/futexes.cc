@@ -247,13 +247,6 @@ static void changing_and_waking()
         CHECK(futex(words, FUTEX_WAKE_OP, 1, nullptr, &words[1], 1, wrong) == -EINVAL);
 }
 
-static long long now(clockid_t clock)
-{
-    timespec time;
-    clock_gettime(clock, &time);
-    return time.tv_sec * 1000000000ll + time.tv_nsec;
-}
-
 static void time_limits()
 {
     static constexpr timespec endless = {INT64_MAX, 999999999};
@@ -263,12 +256,12 @@ static void time_limits()
 
     for (int clock : {0, int{FUTEX_CLOCK_REALTIME}}) {
         const clockid_t id = clock ? CLOCK_REALTIME : CLOCK_MONOTONIC;
-        const long long end = now(id) + LENGTH;
+        const long long end = nanoseconds(id) + LENGTH;
         const timespec absolute = {end / 1000000000, std::int32_t(end % 1000000000)};
         CHECK(futex(&word, FUTEX_WAIT_BITSET | clock, 0, &absolute, nullptr, 0, 1) == -ETIMEDOUT);
-        CHECK(now(id) >= end && now(id) < end + 3 * LENGTH);
+        CHECK(nanoseconds(id) >= end && nanoseconds(id) < end + 3 * LENGTH);
         CHECK(futex(&word, FUTEX_WAIT | clock, 0, &relative) == -ETIMEDOUT);
-        CHECK(now(id) >= end + LENGTH && now(id) < end + 6 * LENGTH);
+        CHECK(nanoseconds(id) >= end + LENGTH && nanoseconds(id) < end + 6 * LENGTH);
     }
     CHECK(futex(&word, FUTEX_WAIT, 0, &none) == -ETIMEDOUT);
     CHECK(futex(&word, FUTEX_WAIT, 0, &past) == -ETIMEDOUT);

@@ -3,6 +3,7 @@
 #include "arch/mips/trap/intr.h"
 #include "kern/base/printf.h"
 #include "kern/thread/lwp.h"
+#include "lib/libkern/rounding.h"
 #include "uvm/page/page.h"
 #include "uvm/page/physseg.h"
 #include <span>
@@ -24,10 +25,6 @@ struct range {
 
 static constexpr std::uint64_t MiB = 1 << 20;
 
-static constexpr std::uint64_t round_up(std::uint64_t address)
-{
-    return (address + PAGE_MASK) & ~std::uint64_t{PAGE_MASK};
-}
 static constexpr std::uint64_t round_down(std::uint64_t address)
 {
     return address & ~std::uint64_t{PAGE_MASK};
@@ -94,13 +91,14 @@ void mips_page_physload(vaddr_t kernel_start, vaddr_t kernel_end, const phys_ram
     std::span clusters(ram, count);
     std::span lists(freelists, nfreelists);
     range kernel = {round_down(kernel_start & MIPS_PHYS_MASK),
-                    round_up(kernel_end & MIPS_PHYS_MASK)};
+                    round_up(std::uint64_t{kernel_end & MIPS_PHYS_MASK}, PAGE_SIZE)};
 
     if (lists.empty())
         lists = lists_for(clusters);
 
     for (const phys_ram_seg_t &cluster : clusters) {
-        range segment = {round_up(cluster.start), round_down(cluster.start + cluster.size)};
+        range segment = {round_up(cluster.start, PAGE_SIZE),
+                         round_down(cluster.start + cluster.size)};
 
         if (segment.empty()) {
             printf("phys segment: %#llx @ %#llx (short)\n", cluster.size, cluster.start);

@@ -7,6 +7,7 @@
 #include "kern/cpu/info.h"
 #include "kern/process/proc.h"
 #include "lib/libkern/minmax.h"
+#include "lib/libkern/rounding.h"
 #include "uvm/map/km.h"
 #include "uvm/pager/buf.h"
 #include "uvm/pager/pager.h"
@@ -34,7 +35,7 @@ static std::size_t count_kernel_entries()
     vsize_t bytes = (vsize_t(ubc_nwins) << ubc_winshift) + pager_map_size + pager_server_map_size +
                     OTHER_SUBMAPS + buffers;
     std::size_t count = std::size_t(atop(bytes)) + maxproc + nkmempages + OTHER_PAGES;
-    return (count + NPTEPG - 1) & -std::size_t{NPTEPG};
+    return round_up(count, NPTEPG);
 }
 
 static void find_limits(std::size_t *count)

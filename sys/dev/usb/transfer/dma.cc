@@ -2,6 +2,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/sync/mutex.h"
+#include "lib/libkern/rounding.h"
 #include "lib/libkern/string.h"
 
 static constexpr std::size_t USB_MEM_SMALL = 128;
@@ -162,7 +163,7 @@ int usb_allocmem(bus_dma_tag *tag, std::size_t size, std::size_t align, unsigned
     if (size <= USB_MEM_SMALL && align <= USB_MEM_SMALL)
         return allocate_fragment(tag, size, flags, dma);
 
-    size = (size + USB_MEM_BLOCK - 1) & ~(USB_MEM_BLOCK - 1);
+    size = round_up(size, USB_MEM_BLOCK);
     if (int error = usb_block_allocmem(tag, size, align, flags, &dma->udma_block))
         return error;
     dma->udma_block->flags |= UDMA_WHOLE;

@@ -57,7 +57,7 @@ static int sysctl_unpcblist(const sysctl_request *r, const sysctlnode *node)
         return EINVAL;
 
     const int type = node->sysctl_parent->sysctl_num;
-    sysctl_unlock();
+    const tree_unlocked open;
     file_listing ls = {
         .request = r,
         .describe = describe_socket,
@@ -73,7 +73,6 @@ static int sysctl_unpcblist(const sysctl_request *r, const sysctlnode *node)
     };
     const int error = list_files(ls);
     *r->oldlenp = r->oldp ? ls.needed : ls.needed + 20 * sizeof(pcbinfo);
-    sysctl_relock();
     return error;
 }
 

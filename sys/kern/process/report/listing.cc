@@ -182,11 +182,10 @@ int sysctl_doeproc(const sysctl_request *r, const sysctlnode *node)
     };
     if (int error = read_name(r, &ls))
         return error;
-    sysctl_unlock();
+    const tree_unlocked open;
     ls.record = kmem_new<process_record>();
     const int error = list_processes(ls);
     kmem_delete(ls.record);
-    sysctl_relock();
     if (error && error != LAST)
         return error;
 

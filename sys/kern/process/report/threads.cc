@@ -182,9 +182,8 @@ int sysctl_kern_lwp(const sysctl_request *r, const sysctlnode *node)
         .needed = 0,
         .records = {},
     };
-    sysctl_unlock();
+    const tree_unlocked open;
     const int error = list_threads_of(ls, r->name[0]);
-    sysctl_relock();
     if (error)
         return error;
     if (!r->oldp) {
