@@ -278,9 +278,9 @@ static void copy_shared()
             const bool kept = *memory == 5 && *last == 0;
             *memory = 7;
             /* What the copy gains is new, too. */
-            const bool grown = mremap(memory, size * PAGE, memory, 2 * size * PAGE, MAP_FIXED) ==
-                                   memory &&
-                               last[PAGE] == 0;
+            const bool grown =
+                mremap(memory, size * PAGE, memory, 2 * size * PAGE, MAP_FIXED) == memory &&
+                last[PAGE] == 0;
             last[PAGE] = 8;
             _exit(told && kept && grown);
         }
