@@ -19,6 +19,7 @@
 #include "vfs/file/move.h"
 #include "vfs/file/resident.h"
 #include "vfs/mount/mount.h"
+#include "vfs/name/crossing.h"
 #include "vfs/vnode/vnode_impl.h"
 #include "vfs/vnode/vnode_lock.h"
 #include <limits>
@@ -230,12 +231,12 @@ struct passed_directory {
 static constinit list<passed_directory, &passed_directory::pd_link>
     passed_directories GUARDED_BY(filelist_lock);
 
+/* With the reference to the other one. */
 static void go_to_directory_below(file *fp, vnode *vp, vnode *below)
 {
     auto *passed = kmem_new<passed_directory>();
     passed->pd_file = fp;
     passed->pd_vnode = vp;
-    vref(below);
     {
         mutex_guard guard(fp->f_lock);
         if (vnode_of(fp) == vp) {
@@ -295,10 +296,10 @@ int vn_readdir(file *fp, char *buffer, uio_seg seg, unsigned count, int *done, l
             if (vp != before)
                 continue;
         }
-        mount *mp = vp->v_mount;
-        if (!(vp->v_vflag & VV_ROOT) || !(mp->mnt_flag & MNT_UNION) || !mp->mnt_vnodecovered)
+        vnode *below = vp->v_mount->mnt_flag & MNT_UNION ? covered_directory(vp) : nullptr;
+        if (!below)
             return 0;
-        go_to_directory_below(fp, vp, mp->mnt_vnodecovered);
+        go_to_directory_below(fp, vp, below);
     }
 }
 

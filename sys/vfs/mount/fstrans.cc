@@ -25,7 +25,7 @@ static constinit bool suspension_hears_signals WRITES_GUARDED_BY(vfs_suspend_loc
 static constinit bool suspension_has_limit WRITES_GUARDED_BY(vfs_suspend_lock) = false;
 static constinit unsigned suspension_began WRITES_GUARDED_BY(vfs_suspend_lock) = 0; /* in ticks */
 static constinit kcondvar fstrans_state_cv = {};
-static constinit kcondvar fstrans_count_cv = {};
+static constinit kcondvar fstrans_count_cv = {}; /* also of those who wait for other mounts */
 static constinit pool_cache_of<fstrans_lwp_info> *fstrans_lwp_cache = nullptr;
 static constinit list<fstrans_lwp_info, &fstrans_lwp_info::fli_list>
     fstrans_fli_head GUARDED_BY(fstrans_lock);
@@ -285,7 +285,7 @@ static lwp *suspender(const void *info)
     if (grant(fmi, kind) || (kind == FSTRANS_LAZY && !wait && fmi->fmi_draining))
         return 0;
     fli->fli_trans_cnt = 0;
-    cv_signal(&fstrans_count_cv);
+    cv_broadcast(&fstrans_count_cv);
     if (!wait)
         return EBUSY;
     const wait_watch watch("the suspended file system", fmi, suspender);
@@ -337,7 +337,7 @@ static void fstrans_left(const fstrans_lwp_info *fli)
 {
     if (fli->fli_mountinfo->fmi_state != FSTRANS_NORMAL) {
         mutex_guard guard(fstrans_lock);
-        cv_signal(&fstrans_count_cv);
+        cv_broadcast(&fstrans_count_cv);
     }
     if (fli->fli_unmounts != fstrans_unmounts)
         forget_gone_mounts();
@@ -604,7 +604,7 @@ static void cow_enter(fstrans_lwp_info *fli)
         return;
     mutex_guard guard(fstrans_lock);
     fli->fli_cow_cnt = 0;
-    cv_signal(&fstrans_count_cv);
+    cv_broadcast(&fstrans_count_cv);
     while (fli->fli_mountinfo->fmi_cow_change)
         cv_wait(&fstrans_state_cv, &fstrans_lock);
     fli->fli_cow_cnt = 1;
@@ -615,7 +615,7 @@ static void cow_exit(fstrans_lwp_info *fli)
     fli->fli_cow_cnt = fli->fli_cow_cnt - 1;
     if (fli->fli_cow_cnt == 0 && fli->fli_mountinfo->fmi_cow_change) {
         mutex_guard guard(fstrans_lock);
-        cv_signal(&fstrans_count_cv);
+        cv_broadcast(&fstrans_count_cv);
     }
 }
 
