@@ -42,6 +42,22 @@ int find_setting(const char *name, int *path, sysctlnode *found)
     return -1;
 }
 
+void *read_setting(const int *path, unsigned length, std::size_t *size)
+{
+    /* There may be more meanwhile than there is room for, or the system is short of memory. */
+    for (int attempts = 10; attempts > 0; attempts--) {
+        if (sysctl(path, length, nullptr, size, nullptr, 0) != 0)
+            return nullptr;
+        void *value = malloc(*size);
+        if (!value || sysctl(path, length, value, size, nullptr, 0) == 0)
+            return value;
+        free(value);
+        if (errno != ENOMEM)
+            return nullptr;
+    }
+    return nullptr;
+}
+
 void *read_setting(const char *name, std::size_t *size, std::initializer_list<int> more)
 {
     int path[CTL_MAXNAME];
@@ -52,14 +68,5 @@ void *read_setting(const char *name, std::size_t *size, std::initializer_list<in
         return nullptr;
     for (int number : more)
         path[length++] = number;
-    for (;;) {
-        if (sysctl(path, length, nullptr, size, nullptr, 0) != 0)
-            return nullptr;
-        void *value = malloc(*size);
-        if (!value || sysctl(path, length, value, size, nullptr, 0) == 0)
-            return value;
-        free(value);
-        if (errno != ENOMEM) /* it has grown meanwhile */
-            return nullptr;
-    }
+    return read_setting(path, length, size);
 }

@@ -90,20 +90,11 @@ static void print_own_address(const rt_msghdr *message)
 static void show()
 {
     const int path[] = {CTL_NET, AF_ROUTE, 0, 0, NET_RT_DUMP, 0};
-    char *list = nullptr;
     std::size_t size = 0;
+    auto *list = static_cast<char *>(read_setting(path, 6, &size));
 
-    /* There may be more meanwhile than there is room for, or the system is short of memory. */
-    for (int attempts = 10;; attempts--) {
-        free(list);
-        if (sysctl(path, 6, nullptr, &size, nullptr, 0) != 0)
-            err(1, "the list of routes");
-        list = static_cast<char *>(malloc(size));
-        if (list && sysctl(path, 6, list, &size, nullptr, 0) == 0)
-            break;
-        if (!list || errno != ENOMEM || attempts == 0)
-            err(1, "the list of routes");
-    }
+    if (!list)
+        err(1, "the list of routes");
 
     for (const char *at = list; at < list + size;) {
         auto *message = reinterpret_cast<const rt_msghdr *>(at);

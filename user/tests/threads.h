@@ -27,13 +27,19 @@ inline void thread_begin(thread *self)
     thread_call(SYS__lwp_exit);
 }
 
-inline int start_thread(thread *t, void (*function)(int), int argument, unsigned flags = 0)
+/* Without a mask of its own, it has the caller's. */
+inline int start_thread(thread *t, void (*function)(int), int argument, unsigned flags = 0,
+                        const sigset_t *mask = nullptr)
 {
     ucontext_t context = {};
 
     t->function = function;
     t->argument = argument;
     context.uc_flags = _UC_CPU | _UC_TLSBASE;
+    if (mask) {
+        context.uc_flags |= _UC_SIGMASK;
+        context.uc_sigmask = *mask;
+    }
     context.uc_mcontext.__gregs[4] = unsigned(t);
     context.uc_mcontext.__gregs[29] = unsigned(t->stack + sizeof(t->stack) - 32);
     context.uc_mcontext.__gregs[_REG_EPC] = unsigned(thread_begin);

@@ -308,6 +308,17 @@ KTEST(a_transfer_that_is_cut_keeps_its_place)
     KCHECK(wake_disk());
 }
 
+/* Nobody has asked for an empty packet. */
+KTEST(a_transfer_of_nothing_is_refused)
+{
+    constexpr moved nothing = {USBD_INVAL, 0};
+
+    KREQUIRE(take_disk() && wake_disk());
+    KCHECK(send(nullptr, 0) == nothing);
+    KCHECK(receive(nullptr, 0) == nothing);
+    KCHECK(wake_disk());
+}
+
 KTEST(a_refused_request_leaves_the_device_usable)
 {
     KREQUIRE(take_disk());

@@ -35,7 +35,6 @@ static int aio_create_worker(lwp *l, aioproc *aio)
                                  {.entry = {.function = aio_worker},
                                   .uarea = uarea,
                                   .flags = LWP_DETACHED,
-                                  .sched_class = l->l_class,
                                   .sigmask = &mask},
                                  &aio->aio_worker);
     if (error)

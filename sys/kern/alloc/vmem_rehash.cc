@@ -1,6 +1,8 @@
 /*
  * Every ten seconds, in a thread of its own: hash tables of arenas that fit the number of
- * ranges that were busy of late. They grow at once and shrink step by step.
+ * ranges that were busy of late. They grow at once. The number that counts is halved only when
+ * a table is replaced: one whose ranges were free by then shrinks step by step, and another one
+ * stays as it is until it has to grow again.
  */
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/vmem_impl.h"

@@ -5,6 +5,7 @@
 #include "kern/test/ktest.h"
 #include "kern/thread/kthread.h"
 #include "lib/libkern/string.h"
+#include <array>
 #include <initializer_list>
 
 static constexpr vmem_size_t QUANTUM = 0x1000;
@@ -215,24 +216,30 @@ KTEST(sleeper_gets_what_is_freed_for_it)
     vmem_destroy(vm);
 }
 
-/* The table follows the number of busy ranges up at once, and down by halves. */
+/*
+ * The table follows the number of busy ranges up at once, and down by halves; but not down if they
+ * are still busy while it grows.
+ */
 KTEST(hash_table_follows_the_load)
 {
     static constexpr unsigned sizes_after[] = {512, 256, 128, 64, 32, 16, 16};
-    vmem *vm =
-        vmem_create({.name = "hashed", .size = 0x1000000, .quantum = QUANTUM, .flags = VM_SLEEP});
     vmem_addr_t addresses[300];
-    for (vmem_addr_t &address : addresses)
-        KREQUIRE(vmem_alloc(vm, QUANTUM, VM_SLEEP | VM_INSTANTFIT, &address) == 0);
-    for (unsigned i = 10; i < 300; i++)
-        vmem_free(vm, addresses[i], QUANTUM);
-    for (unsigned size : sizes_after) {
-        vmem_rehash_arenas();
-        KCHECK_EQ(vm->vm_hashsize, size);
+
+    for (unsigned freed_before : {0, 1}) {
+        vmem *vm = vmem_create(
+            {.name = "hashed", .size = 0x1000000, .quantum = QUANTUM, .flags = VM_SLEEP});
+        for (vmem_addr_t &address : addresses)
+            KREQUIRE(vmem_alloc(vm, QUANTUM, VM_SLEEP | VM_INSTANTFIT, &address) == 0);
+        for (unsigned step = 0; step < std::size(sizes_after); step++) {
+            for (unsigned i = 10; step == freed_before && i < 300; i++)
+                vmem_free(vm, addresses[i], QUANTUM);
+            vmem_rehash_arenas();
+            KCHECK_EQ(vm->vm_hashsize, sizes_after[freed_before == 0 ? step : 0]);
+        }
+        for (unsigned i = 0; i < 10; i++)
+            vmem_free(vm, addresses[i], QUANTUM);
+        vmem_destroy(vm);
     }
-    for (unsigned i = 0; i < 10; i++)
-        vmem_free(vm, addresses[i], QUANTUM);
-    vmem_destroy(vm);
 }
 
 static char printed[256];

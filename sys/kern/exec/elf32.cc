@@ -94,7 +94,9 @@ int elf32_load_psection(vmcmd_set *set, vnode *vp, const elf32_segment *ph, vadd
         return EINVAL;
     start -= before;
     std::uint32_t offset = ph->p_offset - before;
-    const vsize_t in_file = ph->p_filesz + before, in_memory = ph->p_memsz + before;
+    /* One without contents may have its place behind the end of the file. */
+    const vsize_t in_file = ph->p_filesz > 0 ? ph->p_filesz + before : 0;
+    const vsize_t in_memory = ph->p_memsz + before;
 
     auto add = [&](int (*proc)(lwp *, vmcmd *), vsize_t length, vaddr_t at, vnode *from,
                    std::uint32_t from_offset) {

@@ -63,15 +63,26 @@ static const char *judge_elf_note(exec_image *epp, const elf32_note *note, const
     }
 }
 
+static void complain_of_note(const exec_image *epp, const elf32_note *note, const char *name,
+                             const char *oddity)
+{
+    char file[64], owner[64];
+
+    strlcpy(file, epp->ep_kname, sizeof(file));
+    snprintf(owner, sizeof(owner), "%-*.*s", note->n_namesz, note->n_namesz, name);
+    exec_silence_controls(file);
+    exec_silence_controls(owner);
+    printf("%s: Unknown elf note type %d (%s): [namesz=%d, descsz=%d name=%s]\n", file,
+           note->n_type, oddity, note->n_namesz, note->n_descsz, owner);
+}
+
 int quarix_elf32_note(exec_image *epp, const elf32_note *note, const char *name, const char *desc)
 {
     bool tagged = false;
     const char *oddity = judge_elf_note(epp, note, name, desc, &tagged);
 
     if (oddity && !is_named(note, name, "GNU", 4) && exec_may_complain())
-        printf("%s: Unknown elf note type %d (%s): [namesz=%d, descsz=%d name=%-*.*s]\n",
-               epp->ep_kname, note->n_type, oddity, note->n_namesz, note->n_descsz, note->n_namesz,
-               note->n_namesz, name);
+        complain_of_note(epp, note, name, oddity);
     return tagged;
 }
 

@@ -168,14 +168,6 @@ static int load_image(lwp *l, exec_image *epp)
     return error;
 }
 
-/* The console shows it in messages, whose lines and terminal it must not touch. */
-static void silence_controls(char *name)
-{
-    for (; *name; name++)
-        if (std::uint8_t(*name) < ' ' || *name == 0x7f)
-            *name = '?';
-}
-
 /* A program that was given by its descriptor may have no name. */
 static void name_process(proc *p, const char *path)
 {
@@ -184,7 +176,7 @@ static void name_process(proc *p, const char *path)
 
     mutex_enter(p->p_lock);
     strlcpy(p->p_comm, slash ? slash + 1 : "*fexecve*", sizeof(p->p_comm));
-    silence_controls(p->p_comm);
+    exec_silence_controls(p->p_comm);
     std::swap(p->p_path, name);
     mutex_exit(p->p_lock);
     kmem_strfree(name);
@@ -265,11 +257,8 @@ void exec_show_process(lwp *l, bool is_spawn)
 {
     proc *p = l->l_proc;
 
-    if (!is_spawn && (p->p_slflag & PSL_TRACED)) {
-        mutex_enter(&proc_lock);
-        mutex_enter(curproc()->p_lock);
-        eventswitch(TRAP_EXEC, 0, 0); /* releases both */
-    }
+    if (!is_spawn)
+        eventswitch_if(0, TRAP_EXEC, 0, 0);
     if (p->p_sflag & PS_STOPEXEC) {
         mutex_guard guard(*p->p_lock);
         stop_for_a_look(p);

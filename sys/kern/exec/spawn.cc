@@ -295,21 +295,8 @@ static int copy_actions(const proc *p, user_ptr<const posix_spawn_file_actions_t
     return error;
 }
 
-/* The parent's debugger learns of the child once it has a program. */
-[[gnu::noinline]] static void report_spawn(proc *p, pid_t child)
-{
-    mutex_enter(&proc_lock);
-    if ((p->p_slflag & (PSL_TRACED | PSL_TRACESPAWN)) != (PSL_TRACED | PSL_TRACESPAWN)) {
-        mutex_exit(&proc_lock);
-        return;
-    }
-    mutex_enter(curproc()->p_lock);
-    eventswitch(TRAP_CHLD, PTRACE_POSIX_SPAWN, child); /* releases both locks */
-}
-
 static int do_posix_spawn(lwp *l, spawn_exec_data *data, pid_t *pid)
 {
-    proc *p = l->l_proc;
     register_t child[2];
 
     data->sed_refcnt = 2;
@@ -329,8 +316,8 @@ static int do_posix_spawn(lwp *l, spawn_exec_data *data, pid_t *pid)
     if (data->sed_error)
         return data->sed_error;
     *pid = child[0];
-    if (p->p_slflag & PSL_TRACED)
-        report_spawn(p, *pid);
+    /* The parent's debugger learns of the child once it has a program. */
+    eventswitch_if(PSL_TRACESPAWN, TRAP_CHLD, PTRACE_POSIX_SPAWN, *pid);
     return 0;
 }
 
@@ -359,7 +346,10 @@ int sys_posix_spawn(lwp *l, const sys_posix_spawn_args *uap, register_t *retval)
     data->sed_refcnt = 1;
     mutex_init(&data->sed_mtx_child, MUTEX_DEFAULT, IPL_NONE);
     cv_init(&data->sed_cv_child_ready, "pspawn");
-    *retval = spawn(l, uap, data);
+    const int error = spawn(l, uap, data);
     spawn_exec_data_release(data);
+    if (error == ERESTART)
+        return error; /* the child was stopped before it had its program: another one begins anew */
+    *retval = error;
     return 0;
 }

@@ -53,6 +53,22 @@ void eventswitch(int code, int event, int entity)
     trace_own_signal(l, &ksi);
 }
 
+void eventswitch_if(unsigned wanted, int code, int event, int entity)
+{
+    proc *p = curproc();
+    wanted |= PSL_TRACED;
+
+    if ((p->p_slflag & wanted) != wanted)
+        return;
+    mutex_enter(&proc_lock);
+    if ((p->p_slflag & wanted) != wanted) { /* the debugger has just gone */
+        mutex_exit(&proc_lock);
+        return;
+    }
+    mutex_enter(curproc()->p_lock);
+    eventswitch(code, event, entity);
+}
+
 void eventswitchchild(proc *p, int code, int event)
 {
     constexpr unsigned born_traced = PSL_TRACED | PSL_TRACEDCHILD;

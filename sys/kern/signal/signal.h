@@ -46,10 +46,11 @@ void siginit(proc *);        /* process 0 */
 extern sigset_t contsigmask; /* all that continue a process */
 
 /*
- * Stop the current process to tell its debugger something. The second one takes the locks, and asks
- * whether the debugger wants to know.
+ * Stop the current process to tell its debugger something. The others take the locks, and ask
+ * whether the debugger wants to know: `wanted` are flags that say so, beside that there is one.
  */
 void eventswitch(int code, int event, int entity) RELEASES(proc_lock, curproc()->p_lock);
+void eventswitch_if(unsigned wanted, int code, int event, int entity);
 void eventswitchchild(proc *, int code, int event);
 
 /* A signal may wait for the thread: let it look. */

@@ -21,29 +21,13 @@
 
 static constexpr stack_t lwp_ss_init = {.ss_flags = SS_DISABLE};
 
-static bool debugger_wants_to_know(const proc *p)
-{
-    constexpr unsigned wanted = PSL_TRACED | PSL_TRACELWP_CREATE;
-
-    return (p->p_slflag & wanted) == wanted;
-}
-
 /* Where a new thread begins, on its way to user mode. */
 static void mi_startlwp(void *context)
 {
-    lwp *l = curlwp;
-    proc *p = l->l_proc;
+    const lwp *l = curlwp;
 
-    p->p_emul->e_startlwp(context);
-    if (!debugger_wants_to_know(p))
-        return;
-    mutex_enter(&proc_lock);
-    if (!debugger_wants_to_know(p)) {
-        mutex_exit(&proc_lock);
-        return;
-    }
-    mutex_enter(curproc()->p_lock);
-    eventswitch(TRAP_LWP, PTRACE_LWP_CREATE, l->l_lid); /* releases both locks */
+    l->l_proc->p_emul->e_startlwp(context);
+    eventswitch_if(PSL_TRACELWP_CREATE, TRAP_LWP, PTRACE_LWP_CREATE, l->l_lid);
 }
 
 int do_lwp_create(lwp *l, ucontext_t *context, unsigned flags, lwp **created, const sigset_t *mask)
@@ -56,7 +40,6 @@ int do_lwp_create(lwp *l, ucontext_t *context, unsigned flags, lwp **created, co
                            {.entry = {.function = mi_startlwp, .argument = context},
                             .uarea = uarea,
                             .flags = flags & LWP_DETACHED,
-                            .sched_class = l->l_class,
                             .sigmask = mask,
                             .sigstk = &lwp_ss_init},
                            created);

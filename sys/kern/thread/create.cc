@@ -14,6 +14,7 @@
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/fate.h"
 #include "kern/sync/sleepq.h"
 #include "kern/sync/turnstile.h"
 #include "kern/sysctl/sysctl.h"
@@ -22,6 +23,7 @@
 #include "machine/thread.h"
 #include "uvm/glue.h"
 #include "uvm/pmap/pmap.h"
+#include <utility>
 
 constinit pool_cache_of<lwp> *lwp_cache = nullptr;
 constinit int maxlwp = 0;
@@ -141,30 +143,41 @@ static int count_new_lwp(lwp *creator, proc *p, uid_t uid)
     return EAGAIN;
 }
 
-/* A record for the thread: that of one that is gone and that nobody will ask for, or a new one. */
+/* That of a thread that is gone and that nobody will ask for, or null. */
+static lwp *take_spare_record(proc *p) REQUIRES(p->p_lock)
+{
+    lwp *l = std::exchange(p->p_zomblwp, nullptr);
+
+    if (!l)
+        return nullptr;
+    lwp_free(p, l, true);
+    KASSERT(l->l_inheritedprio == -1);
+    KASSERT(!l->l_pi_lenders);
+    KASSERT(l->l_ts != NULL);
+    mutex_enter(p->p_lock);
+    return l;
+}
+
+/* A record for the thread. The one that is gone counts no more when this one is counted. */
 static int get_record(lwp *creator, proc *p, lwp **record, uid_t *counted_for)
 {
+    int error = 0;
+
     mutex_enter(p->p_lock);
+    lwp *l = take_spare_record(p);
     *counted_for = NOT_COUNTED;
     if (lwps_are_counted(p)) {
         *counted_for = kauth_cred_getuid(p->p_cred);
-        if (int error = count_new_lwp(creator, p, *counted_for)) {
-            mutex_exit(p->p_lock);
-            return error;
-        }
+        error = count_new_lwp(creator, p, *counted_for);
     }
-
-    lwp *l = p->p_zomblwp;
-    if (l) {
-        p->p_zomblwp = nullptr;
-        lwp_free(p, l, true);
-        KASSERT(l->l_inheritedprio == -1);
-        KASSERT(!l->l_pi_lenders);
-        KASSERT(l->l_ts != NULL);
-    } else {
-        mutex_exit(p->p_lock);
+    mutex_exit(p->p_lock);
+    if (error) {
+        if (l)
+            pool_cache_put(lwp_cache, l);
+        return error;
+    }
+    if (!l)
         l = pool_cache_get(lwp_cache, PR_WAITOK);
-    }
     static_cast<lwp_common &>(*l) = {};
     static_cast<lwp_fresh &>(*l) = {};
     *record = l;
@@ -176,10 +189,8 @@ static void lwp_inherit(lwp *l, lwp *creator, const lwp_setup &setup) HAS_IT_ALO
 {
     proc *p = l->l_proc;
 
-    l->l_class = setup.sched_class;
     l->l_kpriority = (setup.flags & LWP_VFORK) != 0;
     l->l_kpribase = PRI_KERNEL;
-    l->l_priority = creator->l_priority;
     l->l_inheritedprio = -1;
     l->l_protectprio = -1;
     l->l_auxprio = -1;
@@ -223,10 +234,14 @@ static void lwp_inherit_state(lwp *l, lwp *creator, const lwp_setup &setup) HAS_
     l->l_sigstk = setup.sigstk ? *setup.sigstk : creator->l_sigstk;
     l->l_sigmask = setup.sigmask ? *setup.sigmask : creator->l_sigmask;
     l->l_sigpend.sp_info_last = &l->l_sigpend.sp_info_first;
+    if (has_signals(l))
+        l->l_flag |= LW_PENDSIG; /* the others may block what is pending */
     kauth_cred_hold(l->l_proc->p_cred);
     l->l_cred = l->l_proc->p_cred;
 
     lwp_lock(creator);
+    l->l_class = setup.sched_class == SCHED_NONE ? creator->l_class : setup.sched_class;
+    l->l_priority = creator->l_priority;
     if (creator->l_affinity) {
         kcpuset_use(creator->l_affinity);
         l->l_affinity = creator->l_affinity;

@@ -16,7 +16,7 @@ struct lwp_setup {
     lwp_entry entry;
     void *uarea; /* the thread's from then on */
     unsigned flags = 0;
-    int sched_class = SCHED_OTHER;
+    int sched_class = SCHED_NONE;      /* the creator's */
     const sigset_t *sigmask = nullptr; /* null: the creator's; and so with the signal stack */
     const stack_t *sigstk = nullptr;
 };

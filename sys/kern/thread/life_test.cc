@@ -120,6 +120,10 @@ static void create_too_many(void *identity)
     KCHECK_EQ(dosetrlimit(curlwp, curlwp->l_proc, RLIMIT_NTHR, &limit), 0);
     KCHECK_EQ(sys_setuid(curlwp, &user, nullptr), 0);
     KCHECK_EQ(create_idle_thread(), 0);
+    lwp *gone;
+    KREQUIRE(create_thread([](void *) { lwp_exit(curlwp); }, &gone) == 0);
+    lwp_start(gone, 0);
+    KCHECK(reaches(gone, LSZOMB)); /* and leaves its place */
     KCHECK_EQ(create_idle_thread(), 0);
     KCHECK_EQ(create_idle_thread(), user.uid == 0 ? 0 : EAGAIN);
     KCHECK_EQ(chglwpcnt(user.uid, 0), user.uid == 0 ? 3 : 2);
@@ -139,6 +143,16 @@ static void change_real_user(uid_t uid)
     KCHECK_EQ(do_setresuid(curlwp, uid, uid_t(-1), uid_t(-1), 0), 0);
 }
 
+/* As sched_setparam() does, for all threads that there are. */
+static void change_class(const proc *p, int sched_class) REQUIRES(p->p_lock)
+{
+    for (lwp &l : p->p_lwps) {
+        lwp_lock(&l);
+        l.l_class = sched_class;
+        lwp_unlock(&l);
+    }
+}
+
 static void create_and_look(void *)
 {
     const proc *p = curproc();
@@ -148,6 +162,7 @@ static void create_and_look(void *)
     {
         mutex_guard guard(*p->p_lock);
         KCHECK(l->l_cred == p->p_cred || (l->l_prflag & LPR_CRMOD));
+        KCHECK_EQ(l->l_class, SCHED_FIFO);
     }
     lwp_exit(l); /* which never ran */
     lwp_exit(curlwp);
@@ -155,9 +170,9 @@ static void create_and_look(void *)
 
 /*
  * The creator has to wait for each lock that it takes on its way. It gets one only when the next
- * is taken, so that the user can change in between.
+ * is taken, so that the process can change in between.
  */
-static void change_user_while_thread_is_created()
+static void change_process_while_thread_is_created()
 {
     proc *p = curproc();
     lwp *creator;
@@ -170,6 +185,7 @@ static void change_user_while_thread_is_created()
     mutex_enter(p->p_lock);
     mutex_exit(&proc_lock);
     KCHECK(wait_until_asleep_on(creator, p->p_lock));
+    change_class(p, SCHED_FIFO);
     const bool is_between = mutex_tryenter(&proc_lock); /* or the creator has both already */
     mutex_exit(p->p_lock);
     if (is_between) {
@@ -183,7 +199,7 @@ static void change_user_while_thread_is_created()
     KCHECK_EQ(chglwpcnt(1000, 0), 0);
 }
 
-KTEST(a_new_thread_has_no_rights_that_its_process_gave_up)
+KTEST(a_new_thread_is_like_the_others_of_its_process)
 {
-    run_process(change_user_while_thread_is_created);
+    run_process(change_process_while_thread_is_created);
 }

@@ -141,6 +141,10 @@ static bool replace(vnode *vp, const vattr &va, const timespec &asked, int flags
     /* What was written here may still be on its way. */
     const bool ahead = np->n_flag & NMODIFIED && va.va_size < np->n_size;
     const bool resized = !ahead && va.va_size != np->n_size;
+    if (resized && !(flags & NAC_RESIZED)) {
+        np->n_resized++;
+        np->n_grown += va.va_size > np->n_size;
+    }
     if (ahead)
         np->n_vattr->va_size = np->n_size;
     else
@@ -268,7 +272,7 @@ int nfs_attrtimeo(const nfsmnt *nmp, const nfsnode *np)
     return int(max(shortest, min(age / 10, longest)));
 }
 
-bool nfs_has_attributes(const vnode *vp)
+static bool has_attributes(const vnode *vp)
 {
     const nfsnode *np = VTONFS(vp);
 
@@ -278,7 +282,7 @@ bool nfs_has_attributes(const vnode *vp)
 
 int nfs_getattrcache(vnode *vp, vattr *vap)
 {
-    if (!nfs_has_attributes(vp)) {
+    if (!has_attributes(vp)) {
         nfsstats.attributes_missed++;
         return ENOENT;
     }

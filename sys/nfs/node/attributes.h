@@ -27,11 +27,12 @@ struct componentname;
 inline constexpr int NAC_NOTRUNC = 0x1;
 /* Of calls that change the file while it is locked: nothing that was asked for before is newer. */
 inline constexpr int NAC_CHANGED = 0x2;
+/* Of those that set its size: another one than before is no news. */
+inline constexpr int NAC_RESIZED = 0x4;
 
 extern "C" {
 /* ENOENT: they are not known, or too old. */
 int nfs_getattrcache(vnode *, vattr *);
-bool nfs_has_attributes(const vnode *);             /* would it know them? */
 int nfs_attrtimeo(const nfsmnt *, const nfsnode *); /* for how many seconds they are good */
 void nfs_delayedtruncate(vnode *);
 

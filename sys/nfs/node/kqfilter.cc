@@ -16,6 +16,7 @@
 #include "miscfs/genfs/genfs.h"
 #include "nfs/node/attributes.h"
 #include "nfs/node/ops.h"
+#include <utility>
 
 namespace
 {
@@ -27,7 +28,9 @@ struct nfs_kqentry {
     bool known;    /* the rest is from the server */
     timespec mtime;
     timespec ctime;
-    nlink_t nlink;
+    unsigned nlink;
+    unsigned resized; /* `n_resized` */
+    unsigned grown;   /* `n_grown` */
 };
 } // namespace
 
@@ -37,49 +40,51 @@ static constinit list<nfs_kqentry, &nfs_kqentry::link> kevlist GUARDED_BY(nfskq_
 static constinit lwp *nfskq_thread GUARDED_BY(nfskq_lock) = nullptr;
 static constinit bool nfskq_thread_exit GUARDED_BY(nfskq_lock) = false;
 
-static void note_state(nfs_kqentry *entry, const vattr &va)
+static bool is_news(timespec *known, const timespec &now)
 {
-    entry->known = true;
-    entry->mtime = va.va_mtime;
-    entry->ctime = va.va_ctime;
-    entry->nlink = va.va_nlink;
+    return !nfs_same_time(std::exchange(*known, now), now);
 }
 
-/* What has happened to the file since then, as far as one can see. */
-static std::uint32_t compare(const nfs_kqentry &before, off_t size_before, const vattr &va)
+static bool is_news(unsigned *known, unsigned now)
 {
-    const auto size = off_t(va.va_size);
+    return std::exchange(*known, now) != now;
+}
+
+/* What has happened to the file since the last time, as far as one can see. With its lock. */
+static std::uint32_t take_news(nfs_kqentry *entry, const vattr &va)
+{
+    const nfsnode *np = VTONFS(entry->vp);
+    const bool resized = is_news(&entry->resized, np->n_resized);
     std::uint32_t events = 0;
 
-    if (!before.known)
-        return 0;
-    if (size != size_before || !nfs_same_time(before.mtime, va.va_mtime))
+    if (is_news(&entry->mtime, va.va_mtime) || resized)
         events |= NOTE_WRITE;
-    if (size > size_before)
+    if (is_news(&entry->grown, np->n_grown))
         events |= NOTE_EXTEND;
-    if (!nfs_same_time(before.ctime, va.va_ctime))
+    if (is_news(&entry->ctime, va.va_ctime))
         events |= NOTE_ATTRIB;
-    if (before.nlink != va.va_nlink)
+    if (is_news(&entry->nlink, va.va_nlink))
         events |= NOTE_LINK;
-    return events;
+    return std::exchange(entry->known, true) ? events : 0;
 }
 
-/* Who waits for the server here would keep all other files waiting, if the vnode's lock did. */
+/*
+ * Who waits for the server here would keep all other files waiting, if the vnode's lock did. As
+ * long as the attributes are good, the server is not asked: others may have done so.
+ */
 static void look_at_watched(nfs_kqentry *entry)
 {
     vnode *vp = entry->vp;
+    std::uint32_t events = 0;
     vattr va;
 
     if (vn_lock(vp, LK_SHARED | LK_NOWAIT))
         return;
-    const off_t size_before = vp->v_size;
-    const bool asked = !nfs_has_attributes(vp) && VOP_GETATTR(vp, &va, curlwp->l_cred) == 0;
+    if (VOP_GETATTR(vp, &va, curlwp->l_cred) == 0)
+        events = take_news(entry, va);
     VOP_UNLOCK(vp);
-    if (!asked)
-        return;
-    if (std::uint32_t events = compare(*entry, size_before, va))
+    if (events)
         vn_knote_post(vp, events);
-    note_state(entry, va);
 }
 
 static void release_watched(nfs_kqentry *entry) REQUIRES(nfskq_lock)
@@ -181,14 +186,13 @@ int nfs_kqfilter(vop_kqfilter_args *ap)
     default:
         return EINVAL;
     }
-    vn_lock(vp, LK_SHARED | LK_RETRY);
-    const bool known = VOP_GETATTR(vp, &va, curlwp->l_cred) == 0;
-    VOP_UNLOCK(vp);
-
     auto *fresh = kmem_new<nfs_kqentry>();
     fresh->vp = vp;
-    if (known)
-        note_state(fresh, va);
+    vn_lock(vp, LK_SHARED | LK_RETRY);
+    if (VOP_GETATTR(vp, &va, curlwp->l_cred) == 0)
+        take_news(fresh, va);
+    VOP_UNLOCK(vp);
+
     bool taken = false;
     const int error = watch(fresh, &taken);
     if (!taken)

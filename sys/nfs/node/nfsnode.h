@@ -71,6 +71,10 @@ struct nfsnode {
     timespec n_mtime;         /* of the data that is cached here */
     std::int64_t n_ctime;     /* when the names of this file were cached */
 
+    /* How often others turned out to have given it another size, and a greater one. */
+    unsigned n_resized;
+    unsigned n_grown;
+
     /* The last answer to: may this user do that? */
     std::int64_t n_accstamp; /* by the time since start; -1: none */
     uid_t n_accuid;

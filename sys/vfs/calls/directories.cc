@@ -11,6 +11,7 @@
 #include "vfs/calls/syscalls.h"
 #include "vfs/mount/mounting.h"
 #include "vfs/mount/walk.h"
+#include "vfs/name/crossing.h"
 #include "vfs/name/cwd.h"
 #include "vfs/vnode/vfs_impl.h"
 #include <utility>
@@ -51,19 +52,23 @@ int sys_chdir(lwp *l, const sys_unlink_args *uap, register_t *)
     return path.error() ? path.error() : do_sys_chdir(l, path);
 }
 
-/* From a covered directory to the root that one sees there. Both are locked and referenced. */
+static int may_enter(vnode *vp, lwp *l)
+{
+    const vnode_lock_guard guard(vp, LK_SHARED);
+    return vp->v_type == VDIR ? VOP_ACCESS(vp, VEXEC, l->l_cred) : ENOTDIR;
+}
+
+/* From a covered directory to the root that one sees there, with the reference. */
 static int enter_mounts(vnode **vpp)
 {
-    while (mount *mp = (*vpp)->v_mountedhere) {
-        if (int error = vfs_busy(mp))
+    for (;;) {
+        vnode *root;
+        if (int error = mounted_root(*vpp, &root))
             return error;
-        vput(std::exchange(*vpp, nullptr));
-        const int error = VFS_ROOT(mp, LK_SHARED, vpp);
-        vfs_unbusy(mp);
-        if (error)
-            return error;
+        if (!root)
+            return 0;
+        vrele(std::exchange(*vpp, root));
     }
-    return 0;
 }
 
 int sys_fchdir(lwp *l, const sys_fsync_args *uap, register_t *)
@@ -72,20 +77,12 @@ int sys_fchdir(lwp *l, const sys_fsync_args *uap, register_t *)
     if (file.error())
         return file.error();
     vnode *vp = file;
-    vref(vp);
-    vn_lock(vp, LK_SHARED | LK_RETRY);
-    int error = vp->v_type == VDIR ? VOP_ACCESS(vp, VEXEC, l->l_cred) : ENOTDIR;
-    if (error == 0)
-        error = enter_mounts(&vp);
-    if (error) {
-        if (vp)
-            vput(vp);
+    if (int error = may_enter(vp, l))
         return error;
-    }
-    VOP_UNLOCK(vp);
-
-    cwdinfo *cwdi = l->l_proc->p_cwdi;
-    {
+    vref(vp);
+    int error = enter_mounts(&vp);
+    if (error == 0) {
+        cwdinfo *cwdi = l->l_proc->p_cwdi;
         rw_write_guard guard(cwdi->cwdi_lock);
         if (cwdi->cwdi_rdir && !vn_isunder(vp, cwdi->cwdi_rdir, l))
             error = EPERM;
@@ -156,11 +153,8 @@ int sys_fchroot(lwp *l, const sys_fsync_args *uap, register_t *)
     if (file.error())
         return file.error();
     vnode *vp = file;
-    {
-        vnode_lock_guard guard(vp, LK_SHARED);
-        if (int error = vp->v_type == VDIR ? VOP_ACCESS(vp, VEXEC, l->l_cred) : ENOTDIR)
-            return error;
-    }
+    if (int error = may_enter(vp, l))
+        return error;
     vref(vp);
     change_root(vp);
     return 0;

@@ -87,7 +87,14 @@ int sys___fhstat50(lwp *l, const sys___fhstat50_args *uap, register_t *)
 int do_fhstatvfs(lwp *l, user_ptr<const void> handle, std::size_t size, int flags, statvfs *sb)
 {
     handled_vnode vp(l, handle, size);
-    return vp.error() ? vp.error() : do_vnode_statvfs(vp, sb, l, flags);
+    if (vp.error())
+        return vp.error();
+    /* The way from the process's root to the mount may lead by this very file. */
+    vnode *unlocked = vp.keep();
+    VOP_UNLOCK(unlocked);
+    const int error = do_vnode_statvfs(unlocked, sb, l, flags);
+    vrele(unlocked);
+    return error;
 }
 
 int sys___fhstatvfs190(lwp *l, const sys___fhstatvfs190_args *uap, register_t *)

@@ -25,7 +25,7 @@ struct lockf {
     off_t lf_start;
     off_t lf_end; /* the last byte; -1: to the end, wherever that will be */
     void *lf_id;
-    vnode *lf_vnode; /* null when the file was taken away from it */
+    vnode *lf_vnode; /* by way of which it was asked for */
     lockf **lf_head;
     lockf *lf_next; /* of a request: the lock that it waits for */
     tailq_link<lockf> lf_owned;
@@ -183,6 +183,12 @@ static bool is_deadlock(const lockf *blocker) REQUIRES(lockf_lock)
 
 static void unlock_range(lockf **head, const lockf &range, lockf **spare) REQUIRES(lockf_lock);
 
+/* Whoever sees that no lock keeps the file has its locks taken away later, or not at all. */
+static bool has_lost_file(const vnode *vp)
+{
+    return VNODE_TO_VIMPL(vp)->vi_state >= VS_RECLAIMING;
+}
+
 /* Until nobody is in the way. */
 static int wait_for_others(lockf *request) REQUIRES(lockf_lock)
 {
@@ -204,7 +210,7 @@ static int wait_for_others(lockf *request) REQUIRES(lockf_lock)
             still->lf_blkhd.remove(request);
         if (error)
             return error;
-        if (!request->lf_vnode)
+        if (has_lost_file(request->lf_vnode))
             return EBADF;
     }
     return 0;
@@ -355,7 +361,7 @@ int lf_advlock(vop_advlock_args *ap, lockf **head, off_t size)
     bool taken = false;
     {
         mutex_guard guard(lockf_lock);
-        if (VNODE_TO_VIMPL(ap->a_vp)->vi_state >= VS_RECLAIMING)
+        if (has_lost_file(ap->a_vp))
             error = EBADF;
         else if (ap->a_op == F_SETLK)
             error = set_lock(request, &spare, &taken);
@@ -381,10 +387,8 @@ int vn_advlock(vop_advlock_args *ap)
 static void refuse_waiters(lockf *lock, const vnode *vp) REQUIRES(lockf_lock)
 {
     for (lockf &waiter : lock->lf_blkhd)
-        if (waiter.lf_vnode == vp) {
-            waiter.lf_vnode = nullptr;
+        if (waiter.lf_vnode == vp)
             cv_broadcast(&waiter.lf_cv);
-        }
 }
 
 void lf_purge(lockf **head, const vnode *vp)

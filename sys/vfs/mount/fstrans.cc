@@ -18,6 +18,7 @@
 #include "vfs/mount/fstrans_impl.h"
 #include "vfs/mount/mount.h"
 #include "vfs/vnode/vnode_impl.h"
+#include <utility>
 
 constinit kmutex fstrans_lock = {};
 static constinit kmutex vfs_suspend_lock = {}; /* one file system at a time */
@@ -25,7 +26,7 @@ static constinit bool suspension_hears_signals WRITES_GUARDED_BY(vfs_suspend_loc
 static constinit bool suspension_has_limit WRITES_GUARDED_BY(vfs_suspend_lock) = false;
 static constinit unsigned suspension_began WRITES_GUARDED_BY(vfs_suspend_lock) = 0; /* in ticks */
 static constinit kcondvar fstrans_state_cv = {};
-static constinit kcondvar fstrans_count_cv = {};
+static constinit kcondvar fstrans_count_cv = {}; /* also of those who wait for other mounts */
 static constinit pool_cache_of<fstrans_lwp_info> *fstrans_lwp_cache = nullptr;
 static constinit list<fstrans_lwp_info, &fstrans_lwp_info::fli_list>
     fstrans_fli_head GUARDED_BY(fstrans_lock);
@@ -204,7 +205,9 @@ static void forget_gone_mounts()
     free_records(done);
 }
 
-/* Null: nobody knows the mount, or there is no memory. */
+static fstrans_lwp_info *get_record(mount *, bool make);
+
+/* Null: nobody knows the mount. */
 static fstrans_lwp_info *new_record(mount *mp)
 {
     mutex_enter(&fstrans_lock);
@@ -216,10 +219,14 @@ static fstrans_lwp_info *new_record(mount *mp)
         return nullptr;
 
     fstrans_lwp_info *bottom = nullptr;
-    if (fmi->fmi_lower_info && !(bottom = new_record(fmi->fmi_lower_info->fmi_mount))) {
-        mutex_guard guard(fstrans_lock);
-        release_info(fmi);
-        return nullptr;
+    if (fmi->fmi_lower_info) {
+        bottom = get_record(fmi->fmi_lower_info->fmi_mount, true);
+        if (!bottom) {
+            mutex_guard guard(fstrans_lock);
+            release_info(fmi);
+            return nullptr;
+        }
+        bottom->fli_alias_cnt++;
     }
 
     fstrans_lwp_info *fli = pool_cache_get(fstrans_lwp_cache, PR_WAITOK);
@@ -229,13 +236,14 @@ static fstrans_lwp_info *new_record(mount *mp)
     fli->fli_mount = mp;
     fli->fli_mountinfo = fmi;
     fli->fli_state = &fmi->fmi_state;
+    if (bottom) {
+        fli->fli_alias = bottom;
+        fli->fli_succ = std::exchange(bottom->fli_succ, fli);
+        return bottom;
+    }
     fli->fli_succ = first_record();
     curlwp->l_fstrans = fli;
-    if (!bottom)
-        return fli;
-    fli->fli_alias = bottom;
-    bottom->fli_alias_cnt++;
-    return bottom;
+    return fli;
 }
 
 /* Not the last mount that the thread was in: look for it, and put it first. */
@@ -244,10 +252,12 @@ static fstrans_lwp_info *new_record(mount *mp)
     auto **link = reinterpret_cast<fstrans_lwp_info **>(&curlwp->l_fstrans);
     for (; fstrans_lwp_info *fli = *link; link = &fli->fli_succ)
         if (fli->fli_mount == mp) {
+            if (fli->fli_alias)
+                return fli->fli_alias;
             *link = fli->fli_succ;
             fli->fli_succ = first_record();
             curlwp->l_fstrans = fli;
-            return fli->fli_alias ? fli->fli_alias : fli;
+            return fli;
         }
     return make ? new_record(mp) : nullptr;
 }
@@ -255,7 +265,7 @@ static fstrans_lwp_info *new_record(mount *mp)
 static inline fstrans_lwp_info *get_record(mount *mp, bool make)
 {
     fstrans_lwp_info *fli = first_record();
-    if (fli && fli->fli_mount == mp && !fli->fli_alias)
+    if (fli && fli->fli_mount == mp)
         return fli;
     return find_lwp_info(mp, make);
 }
@@ -285,7 +295,7 @@ static lwp *suspender(const void *info)
     if (grant(fmi, kind) || (kind == FSTRANS_LAZY && !wait && fmi->fmi_draining))
         return 0;
     fli->fli_trans_cnt = 0;
-    cv_signal(&fstrans_count_cv);
+    cv_broadcast(&fstrans_count_cv);
     if (!wait)
         return EBUSY;
     const wait_watch watch("the suspended file system", fmi, suspender);
@@ -337,7 +347,7 @@ static void fstrans_left(const fstrans_lwp_info *fli)
 {
     if (fli->fli_mountinfo->fmi_state != FSTRANS_NORMAL) {
         mutex_guard guard(fstrans_lock);
-        cv_signal(&fstrans_count_cv);
+        cv_broadcast(&fstrans_count_cv);
     }
     if (fli->fli_unmounts != fstrans_unmounts)
         forget_gone_mounts();
@@ -604,7 +614,7 @@ static void cow_enter(fstrans_lwp_info *fli)
         return;
     mutex_guard guard(fstrans_lock);
     fli->fli_cow_cnt = 0;
-    cv_signal(&fstrans_count_cv);
+    cv_broadcast(&fstrans_count_cv);
     while (fli->fli_mountinfo->fmi_cow_change)
         cv_wait(&fstrans_state_cv, &fstrans_lock);
     fli->fli_cow_cnt = 1;
@@ -615,7 +625,7 @@ static void cow_exit(fstrans_lwp_info *fli)
     fli->fli_cow_cnt = fli->fli_cow_cnt - 1;
     if (fli->fli_cow_cnt == 0 && fli->fli_mountinfo->fmi_cow_change) {
         mutex_guard guard(fstrans_lock);
-        cv_signal(&fstrans_count_cv);
+        cv_broadcast(&fstrans_count_cv);
     }
 }
 

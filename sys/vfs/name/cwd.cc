@@ -64,13 +64,19 @@ void cwdshare(proc *child)
     child->p_cwdi = cwdi;
 }
 
+/* With proc_lock, others take a share of what the process has. */
+static void replace_directories(proc *p, cwdinfo *with)
+{
+    mutex_enter(&proc_lock);
+    cwdinfo *old = std::exchange(p->p_cwdi, with);
+    mutex_exit(&proc_lock);
+    cwdfree(old);
+}
+
 void cwdunshare(proc *p)
 {
-    cwdinfo *cwdi = p->p_cwdi;
-    if (cwdi->cwdi_refcnt > 1) {
-        p->p_cwdi = cwdinit();
-        cwdfree(cwdi);
-    }
+    if (p->p_cwdi->cwdi_refcnt > 1)
+        replace_directories(p, cwdinit());
 }
 
 void cwdfree(cwdinfo *cwdi)
@@ -102,5 +108,5 @@ void cwd_fork(proc *, proc *child, int flags)
 
 void cwd_exit(proc *p)
 {
-    cwdfree(std::exchange(p->p_cwdi, nullptr));
+    replace_directories(p, nullptr);
 }

@@ -7,6 +7,7 @@
 #include "kern/time/timer/ratecheck.h"
 #include "vfs/mount/fstrans.h"
 #include "vfs/mount/mount.h"
+#include "vfs/name/crossing.h"
 #include "vfs/name/cwd.h"
 #include "vfs/name/namecache.h"
 #include "vfs/name/namei_impl.h"
@@ -83,10 +84,9 @@ static bool go_up(namei_state &state, search_directory &dir, vnode **found)
                 dir.lock_as(lock_type(state, dir.vp));
             return true;
         }
-        if (!(dir.vp->v_vflag & VV_ROOT) || state.cnp->cn_flags & NOCROSSMOUNT)
+        vnode *covered = state.cnp->cn_flags & NOCROSSMOUNT ? nullptr : covered_directory(dir.vp);
+        if (!covered)
             return false;
-        vnode *covered = dir.vp->v_mount->mnt_vnodecovered;
-        vref(covered);
         dir.replace(covered);
     }
 }
@@ -142,26 +142,6 @@ int lookup_once(namei_state &state, search_directory &dir, vnode **found)
     if (*found && (flags & keep_locked) != keep_locked)
         dir.unlock();
     return 0;
-}
-
-/* The root of the mount that is there when its transaction has begun. Null: there is none. */
-static int mounted_root(vnode *covered, vnode **root)
-{
-    *root = nullptr;
-    for (;;) {
-        mount *mp = covered->v_mountedhere;
-        if (!mp)
-            return 0;
-        const fstrans_guard transaction(mp);
-        if (!fstrans_held(mp) || mp != covered->v_mountedhere)
-            continue;
-        const int error = VFS_ROOT(mp, LK_NONE, root);
-        if (error == 0)
-            cache_enter_mount(covered, *root);
-        else
-            *root = nullptr;
-        return error;
-    }
 }
 
 int lookup_crossmount(namei_state &state, search_directory &dir, vnode **result)

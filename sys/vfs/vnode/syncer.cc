@@ -196,13 +196,11 @@ static void turn_wheel(syncer *s)
 /* Uses up the reference. True: the file system was suspended meanwhile, so there may be more. */
 static bool flush_ahead_of_sync(vnode *vp)
 {
-    mount *mp = vp->v_mount;
-    vfs_ref(mp);
+    const mount_record mp(vp);
     bool is_left = vflush_ahead(vp, FSYNC_LAZY) == EBUSY;
     vrele(vp);
     if (is_left && (is_left = vfs_busy(mp) == 0))
         vfs_unbusy(mp);
-    vfs_rele(mp);
     return is_left;
 }
 

@@ -20,6 +20,7 @@
 #include "vfs/vnode/spec.h"
 #include "vfs/vnode/vnode_impl.h"
 #include <span>
+#include <utility>
 
 using vcache_chain = list<vnode_impl, &vnode_impl::vi_hash>;
 
@@ -215,11 +216,12 @@ int vcache_rehash()
         return 0;
     unsigned long mask;
     auto *table = hashinit<vcache_chain>(desiredvnodes, HASH_LIST, true, &mask);
-    vcache_chain *old = vcache_hashtab;
-    const unsigned long oldmask = vcache_hashmask;
+    vcache_chain *old;
+    unsigned long oldmask;
     {
         mutex_guard guard(vcache_lock);
-        vcache_hashtab = table;
+        old = std::exchange(vcache_hashtab, table);
+        oldmask = vcache_hashmask;
         vcache_hashmask = mask;
         vcache_hashsize = desiredvnodes;
         for (unsigned long i = 0; i <= oldmask; i++)

@@ -3,6 +3,8 @@
 #include "dev/switch/number.h"
 #include "kern/auth/cred.h"
 #include "kern/test/ktest.h"
+#include "kern/test/threads.h"
+#include "vfs/file/advlock.h"
 #include "vfs/vnode/vnode_call.h"
 #include "vfs/vnode/vnode_impl.h"
 
@@ -19,6 +21,37 @@ KTEST(a_vnode_that_is_gone_stays_while_it_is_held)
     KCHECK_EQ(numvnodes, count);
     holdrele(vp);
     KCHECK_EQ(numvnodes, count - 1);
+}
+
+static int lock_whole(vnode *vp, void *owner, int operation)
+{
+    flock whole = {.l_type = F_WRLCK, .l_whence = SEEK_SET};
+    vop_advlock_args args = {&vop_advlock_args::desc, vp, owner, operation, &whole,
+                             F_FLOCK | F_WAIT};
+    return vn_advlock(&args);
+}
+
+/* It was somebody's turn to lock the file, and then he did not run before it was gone. */
+KTEST(a_vnode_that_is_gone_is_locked_by_nobody)
+{
+    vnode *vp;
+    int owner;
+    KREQUIRE(cdevvp(null_device, &vp) == 0);
+    vref(vp);
+    KCHECK_EQ(lock_whole(vp, &owner, F_SETLK), 0);
+    test_threads threads;
+    threads.start(
+        [](void *file) {
+            KCHECK_EQ(lock_whole(static_cast<vnode *>(file), file, F_SETLK), EBADF);
+            kthread_exit(0);
+        },
+        vp);
+    kpause("test", false, 1, nullptr);
+    KCHECK_EQ(lock_whole(vp, &owner, F_UNLCK), 0);
+    vgone(vp);
+    threads.join();
+    KCHECK(!VNODE_TO_VIMPL(vp)->vi_locks);
+    vrele(vp);
 }
 
 KTEST(whoever_may_not_wait_for_a_vnode_shares_its_lock_or_goes_without)

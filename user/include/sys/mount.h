@@ -16,6 +16,8 @@ int fstatvfs1(int fd, struct statvfs *, int flags) asm("__fstatvfs190");
 int getfh(const char *path, void *handle, std::size_t *size) asm("__getfh30");
 int fhopen(const void *handle, std::size_t size, int flags) asm("__fhopen40");
 int fhstat(const void *handle, std::size_t size, struct stat *) asm("__fhstat50");
+int fhstatvfs1(const void *handle, std::size_t size, struct statvfs *,
+               int flags) asm("__fhstatvfs190");
 }
 
 inline constexpr int MNT_WAIT = 1; /* ask the volumes, instead of what they said last */

@@ -13,8 +13,8 @@ int list_settings(const int *path, unsigned length, sysctlnode *children, unsign
 /* From "kern.ostype" to the node and its numbers, whose count is the result; -1: there is none. */
 int find_setting(const char *name, int *path, sysctlnode *found);
 
-/*
- * A list or text of any size, in memory from malloc(); `more` are numbers behind those of the name.
- * Null: there is none, as errno tells.
- */
+/* A list or text of any size, in memory from malloc(). Null: there is none, as errno tells. */
+void *read_setting(const int *path, unsigned length, std::size_t *size);
+
+/* The same by name; `more` are numbers behind those of the name. */
 void *read_setting(const char *name, std::size_t *size, std::initializer_list<int> more = {});

@@ -1,4 +1,5 @@
 /* Files by their handles: they outlast names, but not files or mounts. */
+#include "children.h"
 #include "on_disk.h"
 #include <fcntl.h>
 #include <stdio.h>
@@ -30,6 +31,14 @@ static int use_handles()
         CHECK(fhstat(handle, size, &st) == -1 && errno == ESTALE);
         CHECK(getfh("new", handle, &size) == 0 && unlink("new") == 0);
     }
+
+    /* For whoever has a root of his own, its path is looked for, beginning with that very file. */
+    CHECK(getfh(".", handle, &size) == 0);
+    expect_success(in_child([=] {
+        static struct statvfs info;
+        CHECK(chroot(".") == 0 && fhstatvfs1(handle, size, &info, MNT_WAIT) == 0);
+        CHECK(strcmp(info.f_mntonname, "/") == 0);
+    }));
 
     CHECK(fhopen(handle, size, O_RDWR | O_CREAT) == -1 && errno == EINVAL);
     CHECK(fhopen(handle, 27, O_RDWR) == -1 && errno == EINVAL);

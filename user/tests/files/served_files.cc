@@ -230,26 +230,51 @@ static void see_changes_of_others()
     CHECK(unlink("moved") == 0);
 }
 
-static void watch_changes_of_others()
+static void watch(int queue, int fd)
 {
-    fill("file", "short");
-    const int fd = open("file", O_RDONLY), queue = kqueue();
     struct kevent change = {};
     change.ident = fd;
     change.filter = EVFILT_VNODE;
     change.flags = EV_ADD | EV_CLEAR;
     change.fflags = NOTE_WRITE | NOTE_EXTEND | NOTE_LINK;
     CHECK(kevent(queue, &change, 1, nullptr, 0, nullptr) == 0);
+}
+
+static void watch_changes_of_others()
+{
+    fill("file", "short");
+    const int fd = open("file", O_RDONLY), queue = kqueue();
+    watch(queue, fd);
     constexpr timespec patience = {100, 0};
     struct kevent event = {};
     fill("/other/file", "longer than before");
     CHECK(kevent(queue, nullptr, 0, &event, 1, &patience) == 1);
     CHECK((event.fflags & (NOTE_WRITE | NOTE_EXTEND)) == (NOTE_WRITE | NOTE_EXTEND));
+    /* Also when somebody here has seen it before the watcher hears of it. */
+    fill("/other/file", "even longer than that");
+    CHECK(holds("file", "even longer than that"));
+    CHECK(kevent(queue, nullptr, 0, &event, 1, &patience) == 1);
+    CHECK((event.fflags & (NOTE_WRITE | NOTE_EXTEND)) == (NOTE_WRITE | NOTE_EXTEND));
+    /* What grows here is known at once, and is no news when the server has it. */
+    fill("file", "longer once more, and this time it is us");
+    CHECK(kevent(queue, nullptr, 0, &event, 1, &patience) == 1 && event.fflags & NOTE_EXTEND);
     CHECK(link("/other/file", "/other/link") == 0);
-    CHECK(kevent(queue, nullptr, 0, &event, 1, &patience) == 1 && event.fflags & NOTE_LINK);
-    close(queue);
+    do {
+        CHECK(kevent(queue, nullptr, 0, &event, 1, &patience) == 1);
+        CHECK(!(event.fflags & NOTE_EXTEND));
+    } while (!(event.fflags & NOTE_LINK) && failed_checks == 0);
     close(fd);
     CHECK(unlink("file") == 0 && unlink("link") == 0);
+
+    /* Nothing happens in this one. */
+    CHECK(mkdir("folder", 0755) == 0);
+    const int folder = open("folder", O_RDONLY);
+    constexpr timespec a_while = {20, 0};
+    watch(queue, folder);
+    CHECK(kevent(queue, nullptr, 0, &event, 1, &a_while) == 0);
+    close(folder);
+    close(queue);
+    CHECK(rmdir("folder") == 0);
 }
 
 /* Whatever size a process may give to its own files. */

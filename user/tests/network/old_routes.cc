@@ -102,7 +102,7 @@ static void change_routes()
     request.rtm.rtm_addrs |= RTA_IFP | RTA_IFA;
     CHECK(ask(request, &answer) == 0 && answer.rtm.rtm_index == 1);
     CHECK(answer.rtm.rtm_rmx.rmx_mtu == 1300);
-    CHECK(answer.rtm.rtm_rmx.rmx_expire - now.tv_sec - 59 <= 2);
+    CHECK(std::uint32_t(answer.rtm.rtm_rmx.rmx_expire - now.tv_sec - 59) <= 2);
     CHECK((answer.rtm.rtm_addrs & 0x37) == 0x37);
     sockaddr_in to;
     memcpy(&to, &answer.rtm + 1, sizeof(to));

@@ -247,6 +247,24 @@ static void refuse_what_is_no_program()
         unlink(path);
 }
 
+/* Memory that begins empty has a place in the file, too, but there may be nothing. */
+static void run_with_empty_segment()
+{
+    static constexpr elf32_segment empty = {PT_LOAD, 0x7fff1000, 0x20001000,  0,
+                                            0,       0x3000,     PF_R | PF_W, 0x10000};
+    const unsigned size = read_file(self);
+    const auto *header = reinterpret_cast<const elf32_header *>(buffer);
+    auto *segments = reinterpret_cast<elf32_segment *>(buffer + header->e_phoff);
+    unsigned i = 0;
+    while (i < header->e_phnum && (segments[i].p_type == PT_LOAD || segments[i].p_type == PT_NOTE))
+        i++;
+    CHECK(i < header->e_phnum);
+    segments[i] = empty;
+    write_file("/tmp/empty", buffer, size);
+    CHECK(run("/tmp/empty", "nothing") == 0);
+    unlink("/tmp/empty");
+}
+
 static void keep_what_belongs_to_the_process()
 {
     CHECK(in_child([] {
@@ -590,6 +608,27 @@ static int spawn_child_at_fifo()
     return spawned("nothing", &actions, nullptr);
 }
 
+/* The child stops while it opens a file, goes on, and is started all the same. */
+static void stop_while_spawning()
+{
+    int status = 0;
+    const pid_t parent = started(fork());
+    if (parent == 0) {
+        setsid();
+        _exit(spawn_child_at_fifo() != 0);
+    }
+    sleep_milliseconds(100);
+    kill(-parent, SIGSTOP);
+    CHECK(waitpid(parent, &status, WUNTRACED) == parent && WIFSTOPPED(status));
+    sleep_milliseconds(100);
+    kill(-parent, SIGCONT);
+    sleep_milliseconds(100);
+    const int fifo = open("/tmp/fifo", O_WRONLY | O_NONBLOCK);
+    CHECK(fifo >= 0 && close(fifo) == 0);
+    CHECK(waitpid(parent, &status, 0) == parent && status == 0);
+    CHECK(unlink("/tmp/fifo") == 0);
+}
+
 /* Processes that stop for somebody to look at them keep nobody else, and go on only when told. */
 static void stop_for_a_look()
 {
@@ -670,6 +709,7 @@ static int try_everything()
     pass_arguments();
     pass_as_much_as_possible();
     refuse_what_is_no_program();
+    run_with_empty_segment();
     keep_what_belongs_to_the_process();
     run_from_a_descriptor();
     run_by_strange_name();
@@ -681,6 +721,7 @@ static int try_everything()
     spawn_programs();
     kill_while_spawning(spawn_child_at_fifo);
     CHECK(unlink("/tmp/fifo") == 0);
+    stop_while_spawning();
     stop_for_a_look();
     leave_threads_behind();
     return failed_checks != 0;

@@ -213,8 +213,19 @@ static void prefer_convention()
     CHECK(unlink(usual) == 0 && rmdir("/libexec") == 0);
 }
 
+/* What the console shows of a file does nothing to its terminal. */
+static void be_named_with_controls()
+{
+    build_program();
+    memcpy(header().name, "\33[2J\r\n", 7);
+    write_image("/tmp/program");
+    CHECK(run("/tmp/program") == -ENOEXEC);
+    CHECK(times_logged("Unknown elf note") == 1 && times_logged("\33") == 0);
+}
+
 int main()
 {
+    be_named_with_controls();
     build_program();
     write_image("/tmp/program");
     CHECK(run("/tmp/program") == 7 << 8);

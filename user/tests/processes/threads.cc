@@ -248,6 +248,23 @@ static void signals_for_one_thread()
     CHECK(thread_call(SYS__lwp_kill, first.id, SIGUSR1) == -ESRCH);
 }
 
+/* One that all others block waits for a thread that does not. */
+static void new_thread_takes_what_is_pending()
+{
+    sigset_t mask, before;
+
+    sigemptyset(&mask);
+    sigaddset(&mask, SIGUSR1);
+    CHECK(sigprocmask(SIG_BLOCK, &mask, &before) == 0);
+    handled_by = nullptr;
+    CHECK(kill(getpid(), SIGUSR1) == 0 && handled_by == nullptr);
+    store(stage, 0);
+    CHECK(start_thread(&first, wait_for_stage, 1, 0, &before) == 0);
+    CHECK(becomes_true([] { return handled_by == &first; }, 100));
+    store(stage, 1);
+    CHECK(join_thread(&first) == 0 && sigprocmask(SIG_SETMASK, &before, nullptr) == 0);
+}
+
 static void end_process(int status)
 {
     sleep_milliseconds(20);
@@ -317,6 +334,7 @@ int main()
     waking_up();
     closing_what_another_one_reads();
     signals_for_one_thread();
+    new_thread_takes_what_is_pending();
     identity();
     ends_of_processes();
     return failed_checks;

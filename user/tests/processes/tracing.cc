@@ -159,6 +159,32 @@ static void lose_debugger()
     CHECK(waitpid(bystander, &status, 0) == bystander && WTERMSIG(status) == SIGKILL);
 }
 
+/* Who loses his parent while he is traced sees that he has another one. */
+static void lose_parent()
+{
+    int pipe_ends[2];
+    pid_t pid = 0;
+    CHECK(pipe(pipe_ends) == 0);
+    const pid_t parent = started(fork());
+    if (parent == 0) {
+        if (started(fork()) != 0)
+            for (;;)
+                pause();
+        const pid_t before = getppid();
+        pid = getpid();
+        write(pipe_ends[1], &pid, sizeof(pid));
+        _exit(!becomes_true([=] { return getppid() != before; }, 100));
+    }
+    CHECK(read(pipe_ends[0], &pid, sizeof(pid)) == sizeof(pid));
+    close(pipe_ends[0]);
+    close(pipe_ends[1]);
+    const traced process(pid);
+    CHECK(process.ask(PT_ATTACH) == 0 && process.wait() == SIGSTOP);
+    kill(parent, SIGKILL);
+    CHECK(waitpid(parent, nullptr, 0) == parent);
+    CHECK(process.next_stop() == ended_with(0));
+}
+
 /*
  * The debugger, whom nobody here waits for, ends after the process that it traced. Its parent hears
  * of that.
@@ -426,6 +452,7 @@ int main(int, char **arguments)
     see_every_signal();
     replace_signal();
     lose_debugger();
+    lose_parent();
     wait_for_lent_child();
     trace_and_ignore();
     trace_parent();

@@ -165,7 +165,7 @@ static void sockets()
     CHECK(head->cmsg_type == 2 && head->cmsg_len == CMSG_LEN(8) &&
           gettimeofday(&now, nullptr) == 0);
     memcpy(&old, CMSG_DATA(head), sizeof(old));
-    CHECK(now.tv_sec - old.tv_sec <= 1);
+    CHECK(now.tv_sec - old.tv_sec <= 1 && now.tv_sec >= old.tv_sec);
     close(datagrams);
 }
 

@@ -246,6 +246,13 @@ static usbd_status wait_for(usbd_pipe *pipe, usbd_xfer *xfer)
     return xfer->ux_status;
 }
 
+/* Requests and isochronous packets may have no data. Others send an empty packet if told to. */
+static bool may_be_empty(const usbd_xfer *xfer)
+{
+    return (xfer->ux_rqflags & URQ_REQUEST) || xfer->ux_nframes > 0 ||
+           ((xfer->ux_flags & USBD_FORCE_SHORT_XFER) && !usbd_xfer_isread(xfer));
+}
+
 usbd_status usbd_transfer(usbd_xfer *xfer)
 {
     usbd_pipe *pipe = xfer->ux_pipe;
@@ -257,6 +264,8 @@ usbd_status usbd_transfer(usbd_xfer *xfer)
             xfer->ux_buffer = xfer->ux_buf;
         if (has_foreign_buffer(xfer) && !usbd_xfer_isread(xfer))
             memcpy(xfer->ux_buf, xfer->ux_buffer, xfer->ux_length);
+    } else if (!may_be_empty(xfer)) {
+        return USBD_INVAL;
     }
 
     mutex_guard guard(*lock_of(pipe->up_dev->ud_bus));

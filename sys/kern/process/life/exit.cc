@@ -149,13 +149,15 @@ void wake_vfork_parent(lwp *l)
     cv_broadcast(&parent->l_waitcv);
 }
 
-/* Children that the process lent to debuggers do not come back to it. */
+/* Children that the process lent to debuggers do not come back to it, and see that it is gone. */
 static void forget_lent_children(const proc *p) REQUIRES(proc_lock)
 {
     for (auto *processes : {&allproc, &zombproc})
         for (proc &other : *processes)
-            if ((other.p_flag & PK_MARKER) == 0 && other.p_opptr == p && other.p_pptr != p)
+            if ((other.p_flag & PK_MARKER) == 0 && other.p_opptr == p && other.p_pptr != p) {
                 other.p_opptr = nullptr;
+                other.p_ppid = initproc->p_pid;
+            }
 }
 
 static void release_traced_child(proc *p, proc *child) REQUIRES(proc_lock)

@@ -154,14 +154,10 @@ static int reserve_place(lwp *l, uid_t uid)
 /* The plain part of the record. */
 static void inherit_record(proc *child, const proc *parent, int flags) HAS_IT_ALONE
 {
-    constexpr unsigned inherited = PK_SUGID | PK_NOCLDWAIT | PK_CLDSIGIGN | PK_32;
-
     static_cast<proc_fresh &>(*child) = {};
     static_cast<proc_inherited &>(*child) = *parent;
     child->p_sigpend.sp_info_last = &child->p_sigpend.sp_info_first;
-    child->p_flag = parent->p_flag & inherited;
-    if (flags & FORK_SYSTEM)
-        child->p_flag |= PK_SYSTEM | PK_NOCLDWAIT;
+    child->p_flag = flags & FORK_SYSTEM ? PK_SYSTEM | PK_NOCLDWAIT : 0;
     child->p_sflag = 0;
     child->p_slflag = 0;
     child->p_lflag = flags & FORK_PPWAIT ? unsigned{PL_PPWAIT} : 0;
@@ -196,6 +192,16 @@ static void create_locks(proc *child, proc *parent, int flags)
     }
 }
 
+/*
+ * What goes with the credentials and the signal actions. Another thread may have changed them since
+ * the record was copied, and the child must not pass for one that has always been its user's.
+ */
+static void inherit_what_changed(proc *child, const proc *parent) HAS_IT_ALONE
+{
+    child->p_sigctx = parent->p_sigctx;
+    child->p_flag |= parent->p_flag & (PK_SUGID | PK_NOCLDWAIT | PK_CLDSIGIGN | PK_32);
+}
+
 /* What has records of its own, shared or copied. */
 static void inherit_belongings(proc *child, proc *parent, int flags)
 {
@@ -213,6 +219,7 @@ static void inherit_belongings(proc *child, proc *parent, int flags)
         child->p_limit = limits;
     }
     child->p_sigacts = sigactsinit(parent, flags & FORK_SHARESIGS);
+    inherit_what_changed(child, parent);
     child->p_stats = pstatscopy(parent->p_stats);
 
     if (parent->p_traceflag & KTR_INHERIT) {
@@ -241,8 +248,7 @@ static lwp *create_first_thread(lwp *l, proc *child, void *uarea, const fork_set
                    .stack = setup.entry.stack,
                    .stack_size = setup.entry.stack_size},
          .uarea = uarea,
-         .flags = setup.flags & FORK_PPWAIT ? unsigned{LWP_VFORK} : 0,
-         .sched_class = l->l_class},
+         .flags = setup.flags & FORK_PPWAIT ? unsigned{LWP_VFORK} : 0},
         &first);
     KASSERT(error == 0); /* there is a place for the first thread, which is not counted */
     first->l_private = l->l_private;

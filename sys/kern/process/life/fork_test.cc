@@ -6,9 +6,13 @@
 #include "kern/process/limits/pstats.h"
 #include "kern/process/syscalls.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/sigacts.h"
+#include "kern/signal/sigset.h"
 #include "kern/test/processes.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
+#include "kern/thread/ras.h"
+#include "kern/thread/syscalls.h"
 #include "uvm/glue.h"
 #include "uvm/page/page.h"
 
@@ -328,6 +332,53 @@ static void end_threads()
 KTEST(an_exit_ends_all_threads)
 {
     run_process(end_threads);
+}
+
+/* What the process remembers of its actions is as they are. */
+static void look_at_action(void *)
+{
+    const proc *p = curproc();
+    const sigact_sigdesc &action = p->p_sigacts->sa_sigdesc[SIGUSR1];
+
+    KCHECK(!sig_is_default(action) && sigismember(&p->p_sigctx.ps_sigcatch, SIGUSR1));
+    KCHECK(p->p_flag & PK_CLDSIGIGN);
+    end_process(0);
+}
+
+/* A fork has to wait, and meanwhile another thread changes what the process does with a signal. */
+static void change_action_while_forking()
+{
+    constexpr vaddr_t CODE = 0x10000;
+    const sys_rasctl_args sequence = {user_ptr<void>(CODE), 4, RAS_INSTALL};
+    const struct sigaction caught = {.sa_handler = reinterpret_cast<void (*)(int)>(CODE)};
+    const struct sigaction ignored = {.sa_handler = reinterpret_cast<void (*)(int)>(1)};
+    proc *p = curproc();
+    lwp *forker;
+
+    KREQUIRE(sys_rasctl(curlwp, &sequence, nullptr) == 0);
+    KREQUIRE(lwp_create(curlwp, p,
+                        {.entry = {.function =
+                                       [](void *) {
+                                           start_process(look_at_action);
+                                           lwp_exit(curlwp);
+                                       }},
+                         .uarea = uvm_uarea_alloc(),
+                         .flags = LWP_DETACHED},
+                        &forker) == 0);
+    {
+        mutex_guard guard(p->p_auxlock);
+        lwp_start(forker, 0);
+        kpause("test", false, 3, nullptr);
+        KCHECK_EQ(sigaction1(curlwp, SIGUSR1, &caught, nullptr, CODE, SIGTRAMP_SIGINFO), 0);
+        KCHECK_EQ(sigaction1(curlwp, SIGCHLD, &ignored, nullptr, 0, 0), 0);
+    }
+    kpause("test", false, 3, nullptr);
+    KCHECK_EQ(wait_for(P_ALL, 0).error, 0);
+}
+
+KTEST(a_child_has_the_actions_of_one_moment)
+{
+    run_process(change_action_while_forking);
 }
 
 /* The signal was for all of the group, and did not find the child. */
