@@ -96,7 +96,7 @@ KTEST(marks_follow_the_speed)
     }
 }
 
-/* What comes in while the driver is busy with the new modes is discarded, too, and not left over. */
+/* What comes in while the driver sets the new modes is discarded, too, and not left over. */
 KTEST(no_line_is_left_in_the_way)
 {
     pseudo_terminal pty;
