@@ -565,6 +565,24 @@ KTEST(late_answers)
     KCHECK(peer.tp()->t_mtudisc);
 }
 
+/* The same, and each time somebody presses the interrupt key before the answer comes. */
+KTEST(late_answers_to_urgent_data)
+{
+    tcp_peer peer;
+    char key = 3;
+
+    peer.connect();
+    for (int round = 1; round < 2 * TCP_MAXRXTSHIFT; round++) {
+        buffer_uio u(UIO_WRITE, &key, 1, 0);
+        peer.write(100);
+        peer.run_out(TCPT_REXMT);
+        KCHECK_EQ(sosend(peer.so, {.uio = &u, .flags = MSG_OOB | MSG_DONTWAIT}), 0);
+        peer.say({.ack = round * 101});
+        KREQUIRE(peer.tp() != nullptr);
+    }
+    KCHECK(peer.tp()->t_mtudisc);
+}
+
 /* What the peer may send never becomes less, and an acknowledgement may have been overtaken. */
 KTEST(windows_and_late_segments)
 {
