@@ -9,7 +9,7 @@ enum : int {
 };
 inline constexpr char PCI_QUIRK_BITS[] =
     "\20\1multifn\2singlefn\3skipfunc0\4skipfunc1\5skipfunc2\6skipfunc3"
-    "\7skipfunc4\10skipfunc5\11skipfunc6\12skipfunc7";
+    "\7skipfunc4\10skipfunc5\11skipfunc6\12skipfunc7\13oddbars";
 
 struct pci_quirkdata {
     unsigned short vendor;

@@ -97,7 +97,9 @@ int sys_flock(lwp *, const sys_flock_args *uap, register_t *)
     default:
         return EINVAL;
     }
-    /* Before the lock is there: the last close must not miss it. */
-    atomic_or_uint(&fp->f_flag, FHASLOCK);
-    return VOP_ADVLOCK(vp, fp, F_SETLK, &whole, waits ? F_FLOCK | F_WAIT : int{F_FLOCK});
+    const int error = VOP_ADVLOCK(vp, fp, F_SETLK, &whole, waits ? F_FLOCK | F_WAIT : int{F_FLOCK});
+    /* Who else has the file may have given up a lock meanwhile. The last close is still to come. */
+    if (error == 0)
+        atomic_or_uint(&fp->f_flag, FHASLOCK);
+    return error;
 }

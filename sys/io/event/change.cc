@@ -87,11 +87,10 @@ static void look_at_note(kqueue *kq, knote *kn, std::uint32_t flags)
     }
 }
 
-/* They may take this part of memory for one program. */
-static unsigned most_notes()
+int note_check_share(const filedesc *fdp)
 {
-    constexpr unsigned SHARE = 8;
-    return unsigned(ptoa(uvmexp.npages) / SHARE / sizeof(note_record));
+    constexpr unsigned SHARE = 8; /* of all memory, for one program */
+    return fdp->fd_notes < ptoa(uvmexp.npages) / SHARE / sizeof(note_record) ? 0 : ENOMEM;
 }
 
 /* Null in `kn`: there is none. EBADF: the descriptor is being closed. */
@@ -111,9 +110,7 @@ static int look_for(const struct kevent *kev, bool on_descriptor, kqueue *kq, kn
 
 static int may_add(const kqueue *kq, std::uint32_t flags) REQUIRES(kq->kq_fdp->fd_lock)
 {
-    if (!(flags & EV_ADD))
-        return ENOENT;
-    return kq->kq_fdp->fd_notes < most_notes() ? 0 : ENOMEM;
+    return flags & EV_ADD ? note_check_share(kq->kq_fdp) : ENOENT;
 }
 
 static int change_note(kqueue *kq, struct kevent *kev, kfilter *filter, note_record **fresh)

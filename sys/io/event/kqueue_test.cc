@@ -5,6 +5,7 @@
 #include "io/pipe/pipe.h"
 #include "kern/test/ktest.h"
 #include "kern/test/open_files.h"
+#include "kern/test/processes.h"
 #include "kern/test/threads.h"
 #include "lib/libkern/string.h"
 #include <span>
@@ -49,6 +50,35 @@ KTEST(filters_of_others)
     KCHECK_EQ(second, first); /* a free number is used again */
     KCHECK_EQ(kfilter_unregister("second"), 0);
     KCHECK_EQ(kfilter_unregister("third"), 0);
+}
+
+static unsigned change_count_of_notes(int by)
+{
+    filedesc *table = curlwp->l_fd;
+    const mutex_guard guard(table->fd_lock);
+
+    return table->fd_notes += by;
+}
+
+/* A child that is followed takes two notes, as long as the program has not had its share. */
+KTEST(followed_children_count)
+{
+    run_process([] {
+        constexpr int MANY = 1 << 30;
+        struct kevent kev = {.ident = std::uint32_t(curproc()->p_pid),
+                             .filter = EVFILT_PROC,
+                             .flags = EV_ADD,
+                             .fflags = NOTE_TRACK};
+        int fd;
+
+        KCHECK_EQ(kqueue1(curlwp, 0, &fd), 0);
+        KCHECK_EQ(kqueue_register(static_cast<kqueue *>(fd_guard(fd)->f_data), &kev), 0);
+        for (const int others : {0, MANY}) {
+            change_count_of_notes(others);
+            KCHECK_EQ(wait_for(P_PID, start_process([](void *) { end_process(0); })).error, 0);
+            KCHECK_EQ(change_count_of_notes(-others), 3);
+        }
+    });
 }
 
 /*

@@ -166,6 +166,8 @@ static int hang_up(kqueue *kq, proc *child, knote *own, knote *report, bool *use
 
     if (kq->kq_count & KQ_CLOSING)
         return 0;
+    if (int error = note_check_share(fdp))
+        return error;
     {
         const mutex_guard child_guard(*child->p_lock);
         if (!may_watch(child))

@@ -96,6 +96,9 @@ inline note_list &notes_about(filedesc *fdp, std::uint32_t ident) REQUIRES(fdp->
 void note_enter_hash(knote *, filedesc *fdp)
     REQUIRES(fdp->fd_lock); /* which is made for the first one */
 
+/* ENOMEM: the program has its share of notes. */
+int note_check_share(const filedesc *fdp) REQUIRES(fdp->fd_lock);
+
 note_record *note_alloc(unsigned flags);
 void note_free(note_record *);
 

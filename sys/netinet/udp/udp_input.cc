@@ -52,7 +52,8 @@ static bool wants(const inpcb &inp, const arrival &a)
     const in_addr local = inp.inp_local_addr();
     const in_addr foreign = inp.inp_foreign_addr();
 
-    return inp.inp_lport == a.udp->uh_dport && (local == zeroin_addr || local == a.ip->ip_dst) &&
+    return inp.inp_lport == a.udp->uh_dport && a.ip->ip_ttl >= inp.inp_min_ttl &&
+           (local == zeroin_addr || local == a.ip->ip_dst) &&
            (foreign == zeroin_addr ||
             (foreign == a.ip->ip_src && inp.inp_fport == a.udp->uh_sport));
 }

@@ -203,8 +203,10 @@ static int announce_journal(ufsmount *ump)
     if (error == 0)
         error = wapbl_cache_sync(ump->um_devvp);
     fs->fs_clean = clean;
-    if (error)
+    if (error) {
         fs->fs_flags &= ~FS_DOWAPBL;
+        fs->fs_fmod = 1; /* the disk may say so all the same, and that the volume is clean */
+    }
     return error;
 }
 
@@ -297,6 +299,7 @@ int ffs_wapbl_stop(mount *mp, bool force)
 /*
  * What the log had is at home. The superblock gives the log up before anything else changes, such
  * as files without a name that go now: replayed once more, the log would bring back half of them.
+ * If the disk refuses that, and the volume is used all the same, the next sync says it again.
  */
 static int give_up_log(ufsmount *ump)
 {
@@ -313,7 +316,7 @@ static int give_up_log(ufsmount *ump)
     if (error == 0)
         error = wapbl_cache_sync(ump->um_devvp);
     if (error)
-        fs->fs_flags |= FS_DOWAPBL;
+        fs->fs_fmod = 1;
     return error;
 }
 
@@ -323,9 +326,10 @@ int ffs_begin_changes(mount *mp)
     int error = 0;
     if (mp->mnt_flag & MNT_LOG)
         error = ffs_wapbl_start(mp);
-    else if (mp->mnt_wapbl_replay)
-        error = give_up_log(ump);
-    else
+    else if (mp->mnt_wapbl_replay && (error = give_up_log(ump)))
+        ump->um_fs->fs_flags |=
+            FS_DOWAPBL; /* nothing changes, and what is in the log still holds */
+    else if (!mp->mnt_wapbl_replay)
         ump->um_fs->fs_flags &= ~FS_DOWAPBL; /* it could not be read */
     if (error == 0)
         ffs_wapbl_replay_finish(mp);
@@ -341,11 +345,22 @@ int ffs_leave_log(mount *mp)
 
 int ffs_end_changes(mount *mp, bool forced)
 {
-    ffs_free_put_aside(VFSTOUFS(mp));
-    int error = ffs_wapbl_stop(mp, false);
-    if (error == 0)
-        error = ffs_write_clean(VFSTOUFS(mp));
-    else if (forced)
+    ufsmount *ump = VFSTOUFS(mp);
+    fs *fs = ump->um_fs;
+    ffs_free_put_aside(ump);
+    if (int error = ffs_wapbl_stop(mp, false)) {
+        if (!forced)
+            return error;
         ffs_wapbl_stop(mp, true); /* the next mount goes on with what is in the log */
-    return forced ? 0 : error;
+        return 0;
+    }
+    const std::uint8_t clean = fs->fs_clean;
+    const int error = ffs_write_clean(ump);
+    if (error == 0 || forced)
+        return 0;
+    /* The volume is used on, now like one that never had a log, and the next sync says so. */
+    fs->fs_clean = clean;
+    fs->fs_flags &= ~FS_DOWAPBL;
+    fs->fs_fmod = 1;
+    return error;
 }

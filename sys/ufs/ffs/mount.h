@@ -15,7 +15,7 @@ void ffs_free_old_parts(ufsmount *);
 int ffs_mount_device(mount *mp, vnode *devvp) REQUIRES(mp->mnt_updating);
 int ffs_unmount(mount *, int flags);
 int ffs_statvfs(mount *, statvfs *);
-int ffs_become_read_only(mount *);
+int ffs_become_read_only(mount *mp) REQUIRES(mp->mnt_updating);
 int ffs_become_writable(mount *mp) REQUIRES(mp->mnt_updating);
 
 /* The volume as a whole is on the disk, and says so. */

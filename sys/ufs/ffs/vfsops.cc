@@ -319,6 +319,14 @@ static void begin_discarding(ufsmount *ump)
         ump->um_discarddata = ffs_discard_init(ump);
 }
 
+/* The volume was to end, or not to be written any more. Its journal may have ended already. */
+static void go_on_changing(mount *mp, bool has_journal) REQUIRES(mp->mnt_updating)
+{
+    if (has_journal && !mp->mnt_wapbl)
+        ffs_wapbl_start(mp);
+    begin_discarding(VFSTOUFS(mp));
+}
+
 static int ffs_mountfs(vnode *devvp, mount *mp) REQUIRES(mp->mnt_updating)
 {
     vn_lock(devvp, LK_EXCLUSIVE | LK_RETRY);
@@ -416,12 +424,12 @@ int ffs_unmount(mount *mp, int flags) REQUIRES(mp->mnt_updating)
 {
     ufsmount *ump = VFSTOUFS(mp);
     ffs_discard_finish(ump);
-    const bool forced = flags & MNT_FORCE;
+    const bool forced = flags & MNT_FORCE, has_journal = mp->mnt_wapbl;
     const int how = forced ? int{FORCECLOSE} : 0;
     int error = vflush(mp, nullptr, how | SKIPSYSTEM);
     if (error) {
         if (!ump->um_fs->fs_ronly)
-            begin_discarding(ump);
+            go_on_changing(mp, has_journal);
         return error;
     }
     ffs_snapshot_unmount(mp);
@@ -433,7 +441,7 @@ int ffs_unmount(mount *mp, int flags) REQUIRES(mp->mnt_updating)
     if (error) {
         ffs_snapshot_mount(mp);
         if (!ump->um_fs->fs_ronly)
-            begin_discarding(ump);
+            go_on_changing(mp, has_journal);
         return error;
     }
     let_go_of_volume(mp);
@@ -491,7 +499,7 @@ int ffs_mount_device(mount *mp, vnode *devvp)
 int ffs_become_read_only(mount *mp)
 {
     ufsmount *ump = VFSTOUFS(mp);
-    const bool forced = mp->mnt_flag & MNT_FORCE;
+    const bool forced = mp->mnt_flag & MNT_FORCE, has_journal = mp->mnt_wapbl;
     ffs_discard_finish(ump); /* which changes the groups */
     /* Of what stays in memory, vflush() writes regular files only, and nobody can do it later. */
     int error = ffs_sync(mp, MNT_WAIT, FSCRED);
@@ -500,7 +508,7 @@ int ffs_become_read_only(mount *mp)
     if (error == 0)
         error = ffs_end_changes(mp, forced);
     if (error) {
-        begin_discarding(ump);
+        go_on_changing(mp, has_journal);
         return error;
     }
     fs *fs = ump->um_fs;

@@ -51,13 +51,17 @@ int ufs_check_unnamed(const vnode *vp, const componentname *cnp)
                : ENOSPC;
 }
 
+/*
+ * Once an entry has changed, nothing takes that back. A record that cannot be read for the rest of
+ * the change stays in memory as one that is still to be written.
+ */
+
 /* The name that led to it is gone. */
-static int lose_name(inode *ip)
+static void lose_name(inode *ip)
 {
-    const int error = ufs_change_links(ip, -1, 0);
+    ufs_change_links(ip, -1, 0);
     if (ip->i_din.flags & SF_SNAPSHOT && ip->i_din.nlink <= 0)
         ffs_snapgone(ip);
-    return error;
 }
 
 /*
@@ -92,6 +96,8 @@ static int append_chunk(vnode *dvp, off_t offset, direct *entry, const component
 {
     inode *dp = VTOI(dvp);
     const unsigned size = ufs_dirsiz(entry->namlen);
+    if (offset > INT32_MAX - UFS_DIRBLKSIZ) /* nobody could load it any more */
+        return EFBIG;
     buf *bp;
     if (int error = ffs_balloc(dvp, offset, UFS_DIRBLKSIZ, cnp->cn_cred, BA_CLRBUF | BA_SYNC, &bp))
         return error;
@@ -190,7 +196,8 @@ int ufs_direnter(vnode *dvp, const ufs_lookup_results &place, direct *entry,
     }
     if (place.ulr_useful_end > 0 && std::uint64_t(place.ulr_useful_end) < dp->i_din.size)
         ffs_truncate(dvp, ffs_next_cut(dvp, place.ulr_useful_end), IO_SYNC, cnp->cn_cred);
-    return ffs_log_update(dvp, UPD_DIROP);
+    ffs_log_update(dvp, UPD_DIROP);
+    return 0;
 }
 
 int ufs_dirremove(vnode *dvp, const ufs_lookup_results &place, inode *loser,
@@ -234,11 +241,10 @@ int ufs_remove_entry(inode *dp, buf *bp, const ufs_lookup_results &place, inode 
     ufs_lookup_results left;
     if (error && (!loser || look_again(dvp, place.ulr_offset, number, &left) != ENOENT))
         return error;
-    error = 0;
     if (loser)
-        error = lose_name(loser);
-    const int update_error = ffs_log_update(dvp, 0);
-    return error ? error : update_error;
+        lose_name(loser);
+    ffs_log_update(dvp, 0);
+    return 0;
 }
 
 int ufs_dirrewrite(inode *dp, off_t offset, inode *loser, std::uint32_t number, std::uint8_t type,
@@ -253,16 +259,16 @@ int ufs_dirrewrite(inode *dp, off_t offset, inode *loser, std::uint32_t number, 
     if (has_types(dp))
         entry->type = type;
     dp->i_state |= state;
-    int error = bwrite(bp);
+    const int error = bwrite(bp);
     ufs_lookup_results written;
     if (error && look_again(dvp, offset, number, &written))
         return error;
-    error = lose_name(loser);
-    const int update_error = ffs_log_update(dvp, UPD_DIROP);
-    return error ? error : update_error;
+    lose_name(loser);
+    ffs_log_update(dvp, UPD_DIROP);
+    return 0;
 }
 
-bool ufs_dirempty(inode *ip, ino_t parent)
+int ufs_expect_empty(inode *ip, ino_t parent)
 {
     bool empty = true;
     const int error = ufs_each_entry(ip, 0, [&](const direct &entry, off_t) {
@@ -273,7 +279,7 @@ bool ufs_dirempty(inode *ip, ino_t parent)
                            entry.ino == parent;
         return empty = itself || above;
     });
-    return error == 0 && empty;
+    return error || empty ? error : ENOTEMPTY;
 }
 
 static std::size_t fill_dirent(dirent *out, const direct &entry)

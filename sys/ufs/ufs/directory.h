@@ -47,7 +47,7 @@ int ufs_remove_name(vnode *directory, componentname *, inode *loser);
 int ufs_find_place(vnode *directory, componentname *);
 int ufs_dirrewrite(inode *directory, off_t, inode *loser, std::uint32_t number, std::uint8_t type,
                    std::uint32_t state);
-bool ufs_dirempty(inode *, ino_t parent);
+int ufs_expect_empty(inode *, ino_t parent); /* but for "." and "..". ENOTEMPTY */
 
 /* Removed: it has lost its entries, but somebody still has it open. */
 inline bool ufs_rmdired_p(const vnode *vp)

@@ -333,13 +333,26 @@ int ufs_inactive(vop_inactive_args *ap)
 static void lose_inode(const inode *ip, int error)
 {
     ufsmount *ump = ip->i_ump;
+    const mount *mp = ump->um_mountp;
     bool first;
+    if (mp->mnt_wapbl) /* which would wait for ever for a file without a name to go */
+        mp->mnt_wapbl_op->wo_wapbl_unregister_inode(mp->mnt_wapbl, ip->i_number);
     {
         mutex_guard guard(ump->um_lock);
         first = ump->um_lost_inodes++ == 0;
     }
     if (first)
         ffs_damaged(ump, "inode %llu not written, error %d", ip->i_number, error);
+}
+
+static int write_last_record(vnode *vp)
+{
+    const inode *ip = VTOI(vp);
+    if (int error = ffs_update(vp, nullptr, nullptr, UPD_CLOSE))
+        return error;
+    return ip->i_freed_mode && !(vp->v_mount->mnt_flag & MNT_RDONLY)
+               ? ffs_vfree(ip->i_ump, ip->i_number, ip->i_freed_mode)
+               : 0;
 }
 
 /* Cannot fail: what cannot be written any more is lost, and a check of the volume finds it. */
@@ -351,10 +364,8 @@ int ffs_reclaim(vop_reclaim_args *ap)
     {
         journal_transaction transaction(vp->v_mount);
         int error = transaction.error();
-        if (error == 0)
-            error = ffs_update(vp, nullptr, nullptr, UPD_CLOSE);
-        if (error == 0 && ip->i_freed_mode && !(vp->v_mount->mnt_flag & MNT_RDONLY))
-            error = ffs_vfree(ip->i_ump, ip->i_number, ip->i_freed_mode);
+        if (error == 0 && write_last_record(vp) != 0)
+            error = write_last_record(vp); /* what the disk refuses is tried once more */
         if (error)
             lose_inode(ip, error);
     }

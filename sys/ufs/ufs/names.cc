@@ -183,14 +183,14 @@ int ufs_rmdir(vop_rmdir_args *ap)
 {
     vnode *dvp = ap->a_dvp, *vp = ap->a_vp;
     inode *dp = VTOI(dvp), *ip = VTOI(vp);
-    int error = 0;
+    int error;
     if (dvp == vp || vp->v_mountedhere)
         error = EINVAL;
-    else if (ip->i_din.nlink != 2 || !ufs_dirempty(ip, dp->i_number))
-        error = ENOTEMPTY;
-    else if (dp->i_din.flags & APPEND || ip->i_din.flags & (IMMUTABLE | APPEND))
-        error = EPERM;
     else
+        error = ip->i_din.nlink != 2 ? int{ENOTEMPTY} : ufs_expect_empty(ip, dp->i_number);
+    if (error == 0 && (dp->i_din.flags & APPEND || ip->i_din.flags & (IMMUTABLE | APPEND)))
+        error = EPERM;
+    if (error == 0)
         error = ufs_may_lose_name(vp, ap->a_cnp);
     if (error == 0) {
         journal_transaction transaction(dvp->v_mount);

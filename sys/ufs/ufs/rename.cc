@@ -43,7 +43,7 @@ static int ufs_gro_lookup(mount *, vnode *dvp, componentname *cnp, void *de, vno
 
 static bool ufs_gro_directory_empty_p(mount *, kauth_cred *, vnode *vp, vnode *dvp)
 {
-    return ufs_dirempty(VTOI(vp), VTOI(dvp)->i_number);
+    return ufs_expect_empty(VTOI(vp), VTOI(dvp)->i_number) == 0;
 }
 
 static unsigned flags_of(const vnode *vp)

@@ -145,6 +145,11 @@ static int find_space(pid_t pid, vmspace_guard *vm)
 
     if (int error = p.find_visible(pid))
         return error;
+    /* Where its memory lies helps to attack a program, and the names of its files are its own. */
+    if (p != curproc())
+        if (int error = kauth_authorize_process(curlwp->l_cred, KAUTH_PROCESS_SEE, p,
+                                                KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_ENV)))
+            return error;
     return proc_vmspace_getref(p, vm->place());
 }
 

@@ -16,10 +16,11 @@
 #include "uvm/fault/fault.h"
 #include "uvm/glue.h"
 #include "uvm/page/page.h"
+#include "uvm/pager/device.h"
 #include "uvm/pmap/pmap.h"
 
 struct locked_page {
-    vm_page *page; /* null: none of ours, such as a device's registers */
+    vm_page *page; /* null: a device shows it, and nobody here owns it */
     vm_anon *anon;
     uvm_object *uobj; /* if no anon has it */
 };
@@ -58,10 +59,11 @@ static bool lock_page(vm_map *map, vaddr_t va, vm_prot_t access, locked_page *lo
         entry_guard guard(entry);
         if (!pmap_extract(map->pmap, va, &pa))
             return false;
-        vm_page *pg = uvm_phys_to_vm_page(trunc_page(vaddr_t(pa)));
-        *locked = {pg, nullptr, nullptr};
-        if (!pg)
+        const uvm_object *uobj = entry->object.uvm_obj;
+        *locked = {};
+        if (uobj && uobj->pgops == &uvm_deviceops)
             return true;
+        vm_page *pg = locked->page = uvm_phys_to_vm_page(trunc_page(vaddr_t(pa)));
         if ((pg->flags & PG_BUSY) || pg->loan_count != 0 ||
             ((access & VM_PROT_WRITE) && !can_be_written(entry, pg)))
             return false;

@@ -22,11 +22,12 @@ static int continue_entry(vm_map_entry *blank)
 
     uvm_object *uobj = prev->object.uvm_obj;
     blank->entry_type = prev->entry_type;
-    if (!(prev->entry_type & UVM_ET_COPYONWRITE) && (!uobj || uobj->pgops == &aobj_pager)) {
-        /* Shared by those who get it from here on: it is none of what others have. */
-        blank->entry_type = 0;
-        amap_or_object(blank);
-    } else if (uobj) {
+    if (!uobj || uobj->pgops == &aobj_pager) {
+        /* New memory: an anonymous object ends where its mapping did. */
+        blank->entry_type &= UVM_ET_COPYONWRITE;
+        if (!blank->entry_type)
+            amap_or_object(blank); /* shared by those who get it from here on */
+    } else {
         const voff_t size = voff_t(entry_size(prev) + entry_size(blank));
         if (prev->offset > std::numeric_limits<voff_t>::max() - size)
             return E2BIG;

@@ -5,6 +5,7 @@
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
 #include "kern/sync/mutex.h"
+#include "lib/libkern/minmax.h"
 #include "machine/atomic.h"
 #include "uvm/map/map.h"
 #include "uvm/object/aobj_impl.h"
@@ -270,6 +271,10 @@ static int uao_get(uvm_object *uobj, voff_t offset, vm_page **pgs, int *npages, 
         rw_exit(uobj->vmobjlock);
         return 0;
     }
+    /* Who asks for a whole window may mean more than there is. */
+    const std::uint64_t left = uao_of(uobj)->u_pagecount - atop(offset);
+    KASSERT(atop(offset) < uao_of(uobj)->u_pagecount);
+    *npages = int(min(std::uint64_t(*npages), left));
     for (int i = 0; i < *npages;) {
         vm_page *pg;
         if (int error = aobj_get_page(uobj, offset + voff_t(ptoa(i)), flags, &pg)) {

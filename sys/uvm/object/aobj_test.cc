@@ -3,10 +3,13 @@
 #include "kern/test/threads.h"
 #include "machine/pmap_md.h"
 #include "uvm/amap/anon.h"
+#include "uvm/map/map.h"
 #include "uvm/object/aobj.h"
 #include "uvm/object/aobj_impl.h"
 #include "uvm/page/page.h"
+#include "uvm/pager/ubc.h"
 #include "uvm/pmap/pmap.h"
+#include "uvm/uio.h"
 
 /* Small objects keep their slots in an array, larger ones in a hash table. */
 KTEST(every_page_has_its_swap_slot)
@@ -172,5 +175,19 @@ KTEST(a_busy_page_is_waited_for)
         threads.join();
         KCHECK_EQ(awaited->uo_npages, each.pages_left);
         uao_detach(awaited);
+    }
+}
+
+/* Who reads in windows asks for more than there is. */
+KTEST(an_object_has_no_pages_behind_its_end)
+{
+    for (const unsigned npages : {1, 65}) {
+        uvm_object *uobj = uao_create(ptoa(npages), 0);
+        char last = 1;
+        buffer_uio uio(UIO_READ, &last, 1, off_t(ptoa(npages)) - 1);
+        KCHECK_EQ(ubc_uiomove(uobj, &uio, 1, UVM_ADVICE_NORMAL, UBC_READ), 0);
+        KCHECK_EQ(last, 0);
+        KCHECK_EQ(uobj->uo_npages, 1);
+        uao_detach(uobj);
     }
 }

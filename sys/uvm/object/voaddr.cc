@@ -25,6 +25,11 @@ static bool anon_is_missing(const vm_map_entry *entry, vaddr_t va)
     return !amap_lookup(&entry->aref, trunc_page(va) - entry->start);
 }
 
+static bool is_settled(const vm_map_entry *entry, vaddr_t va)
+{
+    return !copy_is_due(entry) && !anon_is_missing(entry, va);
+}
+
 /*
  * With the map locked for writing: have the page take its final place. Nobody else changes the
  * map meanwhile. False: it could not be faulted in.
@@ -34,6 +39,8 @@ static bool settle_page(vm_map *map, vm_map_entry *entry, vaddr_t va) REQUIRES(m
     const vaddr_t start = trunc_page(va);
     const vm_prot_t access = entry->max_protection;
 
+    if (is_settled(entry, va))
+        return true; /* by another thread, which may want it to stay wired */
     if (copy_is_due(entry))
         amap_copy(map, entry, 0, start, start + PAGE_SIZE);
     vm_map_busy(map);
@@ -80,7 +87,7 @@ bool uvm_voaddr_acquire(vm_map *map, vaddr_t va, uvm_voaddr *voaddr)
         map_read_guard guard(map);
         if (!find_entry(map, va, &entry))
             return false;
-        if (!copy_is_due(entry) && !anon_is_missing(entry, va))
+        if (is_settled(entry, va))
             return hold_object(entry, va, voaddr);
     }
     map_guard guard(map);

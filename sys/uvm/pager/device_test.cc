@@ -6,6 +6,7 @@
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "kern/test/user_memory.h"
+#include "uvm/glue.h"
 #include "uvm/page/page.h"
 #include "uvm/pager/device.h"
 #include "vfs/file/vnops.h"
@@ -98,6 +99,13 @@ KTEST(programs_see_the_memory_of_a_device)
 
     KCHECK_EQ(uvm_map_pageable(map, BASE, BASE + 2 * PAGE_SIZE, false, 0), 0);
     KCHECK_EQ(uvm_map_pageable(map, BASE, BASE + 2 * PAGE_SIZE, true, 0), 0);
+    KCHECK_EQ(uvm_map_willneed(map, BASE, BASE + 2 * PAGE_SIZE), 0);
+
+    /* There is nobody to hold these pages for a transfer. */
+    auto *buffer = reinterpret_cast<void *>(BASE);
+    KREQUIRE(uvm_vslock(vm, buffer, PAGE_SIZE, rw) == 0);
+    KCHECK(!uvm_vslock_kenter(vm, buffer, PAGE_SIZE, 0));
+    uvm_vsunlock(vm, buffer, PAGE_SIZE);
     uvmspace_free(vm);
 }
 

@@ -66,9 +66,10 @@ static voff_t read_part(uvm_object *uobj, voff_t offset, std::size_t size) REQUI
 
 int uvm_readahead(uvm_object *uobj, voff_t offset, std::size_t size)
 {
+    if (size == 0 || !uobj->pgops->pgo_get)
+        return 0; /* a device is not read */
     rw_write_guard guard(*uobj->vmobjlock);
-    if (size > 0)
-        read_part(uobj, offset, min(size, RA_WINSIZE_MAX));
+    read_part(uobj, offset, min(size, RA_WINSIZE_MAX));
     return 0;
 }
 

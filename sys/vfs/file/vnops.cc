@@ -5,7 +5,6 @@
 #include "abi/signal.h"
 #include "abi/stat.h"
 #include "abi/ttycom.h"
-#include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
 #include "kern/base/assert.h"
 #include "kern/process/limits/limits.h"
@@ -18,6 +17,7 @@
 #include "uvm/uio.h"
 #include "vfs/file/move.h"
 #include "vfs/file/resident.h"
+#include "vfs/file/union_directory.h"
 #include "vfs/mount/mount.h"
 #include "vfs/name/crossing.h"
 #include "vfs/vnode/vnode_impl.h"
@@ -219,52 +219,6 @@ static int read_entries(file *fp, vnode *vp, uio *uio, off_t **cookies, int *nco
     return error;
 }
 
-/*
- * The root of a union mount that an open file has been through. Other threads may be about to use
- * it, by way of the file: it stays until that is closed.
- */
-struct passed_directory {
-    list_link<passed_directory> pd_link;
-    const file *pd_file;
-    vnode *pd_vnode;
-};
-static constinit list<passed_directory, &passed_directory::pd_link>
-    passed_directories GUARDED_BY(filelist_lock);
-
-/* With the reference to the other one. */
-static void go_to_directory_below(file *fp, vnode *vp, vnode *below)
-{
-    auto *passed = kmem_new<passed_directory>();
-    passed->pd_file = fp;
-    passed->pd_vnode = vp;
-    {
-        mutex_guard guard(fp->f_lock);
-        if (vnode_of(fp) == vp) {
-            fp->f_data = below;
-            fp->f_offset = 0;
-            below = nullptr;
-        }
-    }
-    if (below) { /* another thread was faster */
-        vrele(below);
-        kmem_delete(passed);
-        return;
-    }
-    mutex_guard guard(filelist_lock);
-    passed_directories.push_front(passed);
-}
-
-static passed_directory *take_passed_directory(const file *fp)
-{
-    mutex_guard guard(filelist_lock);
-    for (passed_directory &passed : passed_directories)
-        if (passed.pd_file == fp) {
-            passed_directories.remove(&passed);
-            return &passed;
-        }
-    return nullptr;
-}
-
 int vn_readdir(file *fp, char *buffer, uio_seg seg, unsigned count, int *done, lwp *l,
                off_t **cookies, int *ncookies)
 {
@@ -299,7 +253,7 @@ int vn_readdir(file *fp, char *buffer, uio_seg seg, unsigned count, int *done, l
         vnode *below = vp->v_mount->mnt_flag & MNT_UNION ? covered_directory(vp) : nullptr;
         if (!below)
             return 0;
-        go_to_directory_below(fp, vp, below);
+        vn_go_below(fp, vp, below);
     }
 }
 
@@ -488,11 +442,8 @@ static int vn_kqfilter(file *fp, knote *kn)
 
 static int vn_closefile(file *fp)
 {
-    if (!read_unlocked(passed_directories).empty()) /* those of this file are there by now */
-        while (passed_directory *passed = take_passed_directory(fp)) {
-            vrele(passed->pd_vnode);
-            kmem_delete(passed);
-        }
+    if (vnode_of(fp)->v_type == VDIR)
+        vn_forget_passed(fp);
     return vn_close(vnode_of(fp), fp->f_flag, fp->f_cred);
 }
 

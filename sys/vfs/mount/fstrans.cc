@@ -18,6 +18,7 @@
 #include "vfs/mount/fstrans_impl.h"
 #include "vfs/mount/mount.h"
 #include "vfs/vnode/vnode_impl.h"
+#include <utility>
 
 constinit kmutex fstrans_lock = {};
 static constinit kmutex vfs_suspend_lock = {}; /* one file system at a time */
@@ -204,7 +205,9 @@ static void forget_gone_mounts()
     free_records(done);
 }
 
-/* Null: nobody knows the mount, or there is no memory. */
+static fstrans_lwp_info *get_record(mount *, bool make);
+
+/* Null: nobody knows the mount. */
 static fstrans_lwp_info *new_record(mount *mp)
 {
     mutex_enter(&fstrans_lock);
@@ -216,10 +219,14 @@ static fstrans_lwp_info *new_record(mount *mp)
         return nullptr;
 
     fstrans_lwp_info *bottom = nullptr;
-    if (fmi->fmi_lower_info && !(bottom = new_record(fmi->fmi_lower_info->fmi_mount))) {
-        mutex_guard guard(fstrans_lock);
-        release_info(fmi);
-        return nullptr;
+    if (fmi->fmi_lower_info) {
+        bottom = get_record(fmi->fmi_lower_info->fmi_mount, true);
+        if (!bottom) {
+            mutex_guard guard(fstrans_lock);
+            release_info(fmi);
+            return nullptr;
+        }
+        bottom->fli_alias_cnt++;
     }
 
     fstrans_lwp_info *fli = pool_cache_get(fstrans_lwp_cache, PR_WAITOK);
@@ -229,13 +236,14 @@ static fstrans_lwp_info *new_record(mount *mp)
     fli->fli_mount = mp;
     fli->fli_mountinfo = fmi;
     fli->fli_state = &fmi->fmi_state;
+    if (bottom) {
+        fli->fli_alias = bottom;
+        fli->fli_succ = std::exchange(bottom->fli_succ, fli);
+        return bottom;
+    }
     fli->fli_succ = first_record();
     curlwp->l_fstrans = fli;
-    if (!bottom)
-        return fli;
-    fli->fli_alias = bottom;
-    bottom->fli_alias_cnt++;
-    return bottom;
+    return fli;
 }
 
 /* Not the last mount that the thread was in: look for it, and put it first. */
@@ -244,10 +252,12 @@ static fstrans_lwp_info *new_record(mount *mp)
     auto **link = reinterpret_cast<fstrans_lwp_info **>(&curlwp->l_fstrans);
     for (; fstrans_lwp_info *fli = *link; link = &fli->fli_succ)
         if (fli->fli_mount == mp) {
+            if (fli->fli_alias)
+                return fli->fli_alias;
             *link = fli->fli_succ;
             fli->fli_succ = first_record();
             curlwp->l_fstrans = fli;
-            return fli->fli_alias ? fli->fli_alias : fli;
+            return fli;
         }
     return make ? new_record(mp) : nullptr;
 }
@@ -255,7 +265,7 @@ static fstrans_lwp_info *new_record(mount *mp)
 static inline fstrans_lwp_info *get_record(mount *mp, bool make)
 {
     fstrans_lwp_info *fli = first_record();
-    if (fli && fli->fli_mount == mp && !fli->fli_alias)
+    if (fli && fli->fli_mount == mp)
         return fli;
     return find_lwp_info(mp, make);
 }

@@ -30,6 +30,8 @@ struct fstrans_lwp_info : fstrans_lwp_head {
     fstrans_lwp_info *fli_succ; /* of the same thread */
     lwp *fli_self;              /* null: free */
     fstrans_mount_info *fli_mountinfo;
+    /* Of the mount at the bottom of a stack: counts the transactions, and is further ahead. */
+    fstrans_lwp_info *fli_alias;
     int fli_alias_cnt;
     volatile int fli_cow_cnt;
     list_link<fstrans_lwp_info> fli_list;

@@ -5,17 +5,14 @@
 #include "kern/thread/lwp.h"
 #include "vfs/mount/fstrans.h"
 
-struct fstrans_lwp_info;
-
 enum fstrans_kind : int {
     FSTRANS_LAZY = 0,
     FSTRANS_SHARED = 1,
 };
 
-/* `l_fstrans` points to the one of the mount that the thread was in last. */
+/* `l_fstrans` points to the one of the mount that the thread was in last: never to an alias. */
 struct fstrans_lwp_head {
     mount *fli_mount;
-    fstrans_lwp_info *fli_alias; /* that the transactions are counted in */
     const volatile fstrans_state *fli_state;
     volatile int fli_trans_cnt;
     fstrans_kind fli_lock_type;
@@ -32,7 +29,7 @@ void fstrans_finish(mount *);                /* what fstrans_try_leave() has lef
 inline fstrans_lwp_head *fstrans_last_record(const mount *mp)
 {
     auto *record = static_cast<fstrans_lwp_head *>(curlwp->l_fstrans);
-    return (record && record->fli_mount == mp && !record->fli_alias) ? record : nullptr;
+    return record && record->fli_mount == mp ? record : nullptr;
 }
 
 /* False: nothing has happened, and fstrans_start() is needed, which may wait. */

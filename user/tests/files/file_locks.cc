@@ -164,6 +164,21 @@ static void whole_files()
     close(second);
 }
 
+/* One process waits for a lock while another one, with the same open file, gives up what it has. */
+static void given_up_before_it_was_there()
+{
+    const int blocker = open(name, O_RDWR), shared = open(name, O_RDWR);
+    CHECK(lock_all(blocker, LOCK_EX) == 0);
+    const pid_t child = in_child([=] { CHECK(lock_all(shared, LOCK_EX) == 0); });
+    sleep_a_moment(100);
+    CHECK(lock_all(shared, LOCK_UN) == 0 && lock_all(blocker, LOCK_UN) == 0);
+    expect_success(child);
+    CHECK(lock_all(blocker, LOCK_EX | LOCK_NB) == 1);
+    close(shared);
+    CHECK(lock_all(blocker, LOCK_EX | LOCK_NB) == 0);
+    close(blocker);
+}
+
 /* Behind the last offset nothing stays locked. */
 static void up_to_the_last_offset()
 {
@@ -187,6 +202,7 @@ int main()
     random_locks();
     waiting_for_a_lock();
     whole_files();
+    given_up_before_it_was_there();
     up_to_the_last_offset();
     CHECK(unlink(name) == 0);
     return failed_checks != 0;

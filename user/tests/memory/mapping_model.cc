@@ -264,11 +264,12 @@ static void copy_shared()
 {
     for (const int size : {4, 400}) {
         auto *memory = static_cast<char *>(
-            mmap(nullptr, size * PAGE, PROT_READ | PROT_WRITE, MAP_ANON | MAP_SHARED, -1, 0));
+            mmap(nullptr, 2 * size * PAGE, PROT_READ | PROT_WRITE, MAP_ANON | MAP_SHARED, -1, 0));
         char *last = memory + (size - 1) * PAGE;
         int written[2], status;
         char byte = 0;
 
+        CHECK(munmap(memory + size * PAGE, size * PAGE) == 0);
         CHECK(minherit(memory, size * PAGE, INHERIT_COPY) == 0);
         CHECK(pipe(written) == 0);
         *memory = 5;
@@ -276,7 +277,12 @@ static void copy_shared()
             const bool told = read(written[0], &byte, 1) == 1;
             const bool kept = *memory == 5 && *last == 0;
             *memory = 7;
-            _exit(told && kept);
+            /* What the copy gains is new, too. */
+            const bool grown =
+                mremap(memory, size * PAGE, memory, 2 * size * PAGE, MAP_FIXED) == memory &&
+                last[PAGE] == 0;
+            last[PAGE] = 8;
+            _exit(told && kept && grown);
         }
         *memory = *last = 6;
         CHECK(write(written[1], &byte, 1) == 1);

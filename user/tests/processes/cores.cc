@@ -215,21 +215,38 @@ static void changed_identity()
                     {"kern.coredump.setid.mode", 0640, 0600}};
     static constexpr char place[] = "/mnt/rights.%n.core", usual[] = "/var/crash/%n.core";
 
-    CHECK(chmod("/bin/cores", 04755) == 0 && chmod(".", 0777) == 0);
-    CHECK(end_of(crash_with_rights) == CRASHED && size_of("cores.core") == -1);
+    static constexpr struct {
+        gid_t group;
+        mode_t mode;
+    } programs[] = {{0, 04755}, {9, 02755}};
+
+    CHECK(chmod(".", 0777) == 0);
+    for (const auto &p : programs) {
+        CHECK(chown("/bin/cores", 0, p.group) == 0 && chmod("/bin/cores", p.mode) == 0);
+        CHECK(end_of(crash_with_rights) == CRASHED && size_of("cores.core") == -1);
+    }
 
     for (const auto &s : settings)
         set(s.setting, &s.value, sizeof(s.value));
     set("kern.coredump.setid.path", place, sizeof(place));
-    CHECK(end_of(crash_with_rights) == DUMPED && size_of("cores.core") == -1);
-    struct stat status;
-    CHECK(stat("rights.cores.core", &status) == 0 && status.st_size > 0);
-    CHECK(status.st_uid == 7 && status.st_gid == 8 && (status.st_mode & 07777) == 0640);
+    for (const auto &p : programs) {
+        CHECK(chown("/bin/cores", 0, p.group) == 0 && chmod("/bin/cores", p.mode) == 0);
+        CHECK(end_of(crash_with_rights) == DUMPED && size_of("cores.core") == -1);
+        struct stat status;
+        CHECK(stat("rights.cores.core", &status) == 0 && status.st_size > 0);
+        CHECK(status.st_uid == 7 && status.st_gid == 8 && (status.st_mode & 07777) == 0640);
+        CHECK(unlink("rights.cores.core") == 0);
+    }
+    /* The user could have it open still, and read what gets there. */
+    CHECK(close(open("rights.cores.core", O_CREAT | O_WRONLY, 0600)) == 0);
+    CHECK(chown("rights.cores.core", USER, 0) == 0);
+    CHECK(end_of(crash_with_rights) == CRASHED && size_of("rights.cores.core") == 0);
 
     for (const auto &s : settings)
         set(s.setting, &s.before, sizeof(s.before));
     set("kern.coredump.setid.path", usual, sizeof(usual));
-    CHECK(unlink("rights.cores.core") == 0 && chmod("/bin/cores", 0755) == 0);
+    CHECK(unlink("rights.cores.core") == 0 && chown("/bin/cores", 0, 0) == 0);
+    CHECK(chmod("/bin/cores", 0755) == 0);
 }
 
 /* The process ends all the same, and gives back what it can. */

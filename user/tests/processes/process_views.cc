@@ -161,6 +161,13 @@ static void read_bad_arguments()
 
 static pid_t looked_at;
 
+static int ask_for_mappings()
+{
+    constexpr int VM_PROC = 16, VM_PROC_MAP = 1;
+    const int name[] = {CTL_VM, VM_PROC, VM_PROC_MAP, looked_at, 100};
+    return sysctl(name, 5, nullptr, &size, nullptr, 0);
+}
+
 static void ask_without_privileges()
 {
     looked_at = getpid();
@@ -174,6 +181,10 @@ static void ask_without_privileges()
     expect_error(
         USER, "count of it",
         [] { return ask(4, KERN_PROC_ARGS, looked_at, KERN_PROC_NENV) ? -1 : 0; }, EPERM);
+    expect_error(0, "mappings", ask_for_mappings, 0);
+    expect_error(USER, "mappings of another user", ask_for_mappings, EPERM);
+    looked_at = -1;
+    expect_error(USER, "his own mappings", ask_for_mappings, 0);
 }
 
 static void ask_for_places()

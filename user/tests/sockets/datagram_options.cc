@@ -100,6 +100,10 @@ static void multicast()
     CHECK(set(sender, IP_MULTICAST_IF, &address, sizeof(address)) == 0);
     CHECK(sendto(sender, "all", 3, 0, general(to), sizeof(to)) == 3);
     CHECK(recv(fd, text, 4, 0) == 3 && recv(other, text, 4, 0) == 3 && text[2] == 'l');
+    CHECK(set(fd, IP_MINTTL, 2) == 0);
+    CHECK(sendto(sender, "far", 3, 0, general(to), sizeof(to)) == 3);
+    CHECK(recv(other, text, 4, 0) == 3);
+    CHECK(recv(fd, text, 4, MSG_DONTWAIT) == -1 && errno == EAGAIN);
     for (int each : {fd, other, sender})
         close(each);
 }

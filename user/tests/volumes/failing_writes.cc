@@ -1,6 +1,6 @@
 /*
- * The disk refuses single writes, when this program says so on the console. Whatever a call returns
- * then has to be true, and nothing is forgotten.
+ * The disk refuses single writes or reads, when this program says so on the console. Whatever a
+ * call returns then has to be true, and nothing is forgotten.
  */
 #include "on_disk.h"
 #include <fcntl.h>
@@ -121,7 +121,7 @@ static int create()
 }
 
 /* Each either does its work or has not begun. */
-static void change_names(int write)
+static void change_names(void (*fail)(int), int number)
 {
     static char text[200];
     static constexpr struct {
@@ -139,7 +139,7 @@ static void change_names(int write)
     };
     memset(text, 'x', sizeof(text) - 1);
     for (const auto &[what, change, comes, goes] : changes) {
-        fail_write(write);
+        fail(number);
         for (int error = EIO; error == EIO;) {
             error = change() == 0 ? 0 : errno;
             const bool done = error == 0;
@@ -177,7 +177,7 @@ static int refuse()
     write_behind();
     change_mode();
     for (int write : {1, 2, 3})
-        change_names(write);
+        change_names(fail_write, write);
     take_back();
     lose();
     return 0;
@@ -210,6 +210,68 @@ static int begin_journal()
     return failed_checks;
 }
 
+static int mount_anew(int flags)
+{
+    ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
+    return mount("ffs", "/mnt", MNT_UPDATE | flags, &args, sizeof(args));
+}
+
+/* A read that was to fail may not have come until now. */
+template <class Deed>
+static bool works_in_the_end(Deed deed)
+{
+    return deed() || (errno == EIO && deed());
+}
+
+static constexpr off_t INDIRECT = 2 << 20; /* an indirect block leads to so many bytes */
+static constexpr int INDIRECT_BLOCKS = 64;
+
+/* Where a page was not asked for, the indirect block is, and takes the place of older blocks. */
+static void read_other_blocks()
+{
+    static int page = 0;
+    char byte;
+    page++;
+    const int fd = open("sparse", O_RDONLY);
+    for (int i = 1; i < INDIRECT_BLOCKS; i++)
+        CHECK(
+            works_in_the_end([&] { return pread(fd, &byte, 1, i * INDIRECT + page * 8192) == 1; }));
+    close(fd);
+}
+
+/* Of those to come, once what the log had is at home, and not in memory any more. */
+static void fail_read(int number)
+{
+    const timespec moment = {0, 50000000};
+    for (const int flags : {MNT_RDONLY, MNT_LOG})
+        CHECK(works_in_the_end([flags] { return mount_anew(flags) == 0; }));
+    read_other_blocks();
+    print("the disk refuses read ", number);
+    nanosleep(&moment, nullptr);
+}
+
+/* A journal does not end with that. The new files are far from their directory's own record. */
+static int refuse_reads()
+{
+    const int fd = open("sparse", O_CREAT | O_WRONLY, 0600);
+    for (int i = 1; i <= INDIRECT_BLOCKS; i++)
+        CHECK(pwrite(fd, "", 1, i * INDIRECT) == 1);
+    close(fd);
+    char name[] = "file a";
+    for (char &last = name[5]; last <= 'z'; last++)
+        CHECK(close(open(name, O_CREAT | O_WRONLY, 0600)) == 0);
+    const int most = setting("vm.bufmem_hiwater");
+    set("vm.bufmem_lowater", 16384);
+    set("vm.bufmem_hiwater", 131072);
+    for (int read = 1; read <= 6; read++)
+        change_names(fail_read, read);
+    set("vm.bufmem_hiwater", most);
+    for (char &last = name[5]; --last >= 'a';)
+        CHECK(unlink(name) == 0);
+    CHECK(unlink("sparse") == 0);
+    return failed_checks;
+}
+
 static int look()
 {
     struct stat st;
@@ -219,9 +281,10 @@ static int look()
     return 0;
 }
 
-int main()
+int main(int, char **argv)
 {
-    /* A journal would have none of this: it ends with the first write that fails. */
+    const bool is_last_round = argv[1][0] == '2'; /* in which a log may stay */
     return run_on_disk(refuse, 0, "/mnt", false) || close_disk() || begin_journal() ||
+           (is_last_round && run_on_disk(refuse_reads, MNT_LOG, "/mnt", false)) ||
            run_on_disk(look, 0, "/mnt", false);
 }

@@ -149,9 +149,21 @@ static int take_file(const core_io *io, vnode *vp)
         va.va_uid = security_setidcore_owner;
         va.va_gid = security_setidcore_group;
         va.va_mode = security_setidcore_mode;
-        VOP_SETATTR(vp, &va, io->io_cred);
+        /* The process may not give a file away. */
+        return VOP_SETATTR(vp, &va, lwp0.l_cred);
     }
     return 0;
+}
+
+/*
+ * The core file of a program that has changed its identity is not for its user to read. Somebody
+ * may have made one beforehand that is still open, unless it belongs to who gets it anyway.
+ */
+static int has_to_be_new(const core_io *io)
+{
+    return io->io_setid && kauth_cred_geteuid(io->io_cred) != uid_t(security_setidcore_owner)
+               ? O_EXCL
+               : 0;
 }
 
 int coredump_create(void *cookie, std::uint64_t size)
@@ -163,9 +175,10 @@ int coredump_create(void *cookie, std::uint64_t size)
         return EFBIG;
     path_guard path(pathbuf_create(io->io_name));
     vnode *vp;
-    if (int error = vn_open(nullptr, path, 0, O_CREAT | O_NOFOLLOW | O_REGULAR | FWRITE, 0600, &vp,
-                            nullptr, nullptr))
-        return error == EFTYPE ? EACCES : error;
+    if (int error =
+            vn_open(nullptr, path, 0, O_CREAT | O_NOFOLLOW | O_REGULAR | FWRITE | has_to_be_new(io),
+                    0600, &vp, nullptr, nullptr))
+        return error == EFTYPE || error == EEXIST ? EACCES : error;
     const int error = take_file(io, vp);
     VOP_UNLOCK(vp);
     if (error) {
