@@ -426,9 +426,9 @@ KTEST(a_wire_waits_for_what_a_virtual_host_sends)
     KCHECK_EQ(vh.add(shared.s_addr, mask), 0);
     kpause("master", false, 4 * hz, nullptr);
     KCHECK_EQ(vh.state(), CARP_MASTER);
-    KCHECK_EQ(pfil_add_hook(filter_slowly, const_cast<bool *>(&filtering), PFIL_OUT,
-                            link->if_pfilhead),
-              0);
+    KCHECK_EQ(
+        pfil_add_hook(filter_slowly, const_cast<bool *>(&filtering), PFIL_OUT, link->if_pfilhead),
+        0);
     threads.start(
         [](void *vh) {
             ifnet *ifp = *static_cast<virtual_host *>(vh);
