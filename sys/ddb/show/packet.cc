@@ -10,14 +10,6 @@
 #include "net/interface/if.h"
 #include "netinet/ip/in.h"
 
-static constexpr char MBUF_FLAGS[] =
-    "\20\1EXT\2PKTHDR\3EOR\4PROTO1\5AUTHIPHDR\6DECRYPTED\7LOOP\10NONE\11BCAST\12MCAST\13CANFASTFWD"
-    "\14ANYCAST6\15LINK0\16LINK1\17LINK2\20LINK3\21LINK4\22LINK5\23LINK6\24LINK7\25VLANTAG"
-    "\31EXT_CLUSTER\32EXT_PAGES\33EXT_ROMAP\34EXT_RW";
-static constexpr char CHECKSUM_FLAGS[] =
-    "\20\1TCPv4\2UDPv4\3TCP_UDP_BAD\4DATA\5TCPv6\6UDPv6\7IPv4\10IPv4_BAD\11TSOv4\12TSOv6"
-    "\40NO_PSEUDOHDR";
-
 /* The system stands still meanwhile. */
 static constinit char text[512];
 
@@ -54,7 +46,7 @@ static void print_mbuf(const mbuf *m, int number, bool with_data, void (*print)(
 {
     print("MBUF(%d) %p\n", number, m);
     print("  data=%p, len=%d, type=%d, flags=%s\n", m->m_data, m->m_len, m->m_type,
-          names_of(MBUF_FLAGS, m->m_flags));
+          names_of(M_BITS, m->m_flags));
     if (with_data)
         print_bytes(m, print);
     print("  owner=%p, next=%p, nextpkt=%p\n", m->m_owner_rec, m->m_next, m->m_nextpkt);
@@ -62,7 +54,7 @@ static void print_mbuf(const mbuf *m, int number, bool with_data, void (*print)(
           M_TRAILINGSPACE(m), M_DATA_READONLY(m));
     if (m->m_flags & M_PKTHDR)
         print("  pktlen=%d, rcvif=%p, csum_flags=%s, csum_data=0x%x, segsz=%u\n", m->m_pkthdr.len,
-              if_byindex(m->m_pkthdr.rcvif.index), names_of(CHECKSUM_FLAGS, m->m_pkthdr.csum_flags),
+              if_byindex(m->m_pkthdr.rcvif.index), names_of(M_CSUM_BITS, m->m_pkthdr.csum_flags),
               m->m_pkthdr.csum_data, m->m_pkthdr.segsz);
     if (m->m_flags & M_EXT)
         print_storage(m, print);

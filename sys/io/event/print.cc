@@ -3,8 +3,6 @@
 
 void kqueue_printit(kqueue *kq, bool, void (*print)(const char *, ...)) SYSTEM_STANDS_STILL
 {
-    constexpr const char *names =
-        "\20\1ACTIVE\2QUEUED\3DISABLED\4DETACHED\5MARKER\6BUSY\7WILLDETACH";
     const unsigned counted = kq->kq_count & KQ_COUNT;
     unsigned count = 0;
 
@@ -14,7 +12,7 @@ void kqueue_printit(kqueue *kq, bool, void (*print)(const char *, ...)) SYSTEM_S
         const unsigned long id = kn.kn_kevent.ident;
         char status[80];
 
-        snprintb(status, sizeof(status), names, kn.kn_status);
+        snprintb(status, sizeof(status), KN_BITS, kn.kn_status);
         print("    knote %p: kq=%p status=%s\n", &kn, kn.kn_kq, status);
         print("      id=0x%lx (%lu) filter=%d\n", id, id, int(kn.kn_kevent.filter));
         if (kn.kn_kq != kq)

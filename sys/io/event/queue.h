@@ -49,6 +49,8 @@ enum : std::uint32_t {
     KN_BUSY = 0x20,    /* off the queue, being told */
     KN_WILLDETACH = 0x40,
 };
+inline constexpr char KN_BITS[] =
+    "\20\1ACTIVE\2QUEUED\3DISABLED\4DETACHED\5MARKER\6BUSY\7WILLDETACH";
 
 inline kmutex *lock_of(const knote *kn) RETURNS_LOCK(kn->kn_kq->kq_lock)
 {

@@ -86,6 +86,10 @@ enum : int {
                       M_CANFASTFWD | M_ANYCAST6 | M_LINK0 | M_LINK1 | M_LINK2 | M_VLANTAG,
     M_EXTSHARE_FLAGS = M_EXT | M_EXT_KINDS,
 };
+inline constexpr char M_BITS[] =
+    "\20\1EXT\2PKTHDR\3EOR\4PROTO1\5AUTHIPHDR\6DECRYPTED\7LOOP\10NONE\11BCAST\12MCAST\13CANFASTFWD"
+    "\14ANYCAST6\15LINK0\16LINK1\17LINK2\20LINK3\21LINK4\22LINK5\23LINK6\24LINK7\25VLANTAG"
+    "\31EXT_CLUSTER\32EXT_PAGES\33EXT_ROMAP\34EXT_RW";
 static_assert(M_HDRCOPY_FLAGS == 0x00107f76);
 
 /* `csum_flags`: what an interface checked, or shall fill in. */
@@ -102,6 +106,9 @@ enum : int {
     M_CSUM_TSOv6 = 0x200,
     M_CSUM_NO_PSEUDOHDR = static_cast<int>(0x80000000),
 };
+inline constexpr char M_CSUM_BITS[] =
+    "\20\1TCPv4\2UDPv4\3TCP_UDP_BAD\4DATA\5TCPv6\6UDPv6\7IPv4\10IPv4_BAD\11TSOv4\12TSOv6"
+    "\40NO_PSEUDOHDR";
 
 /* A note on a packet's header; `tag_len` bytes follow it. */
 struct m_tag {

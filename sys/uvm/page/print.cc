@@ -3,13 +3,6 @@
 #include "uvm/amap/anon.h"
 #include "uvm/page/pgfl.h"
 
-static constexpr char UVM_PGFLAGBITS[] =
-    "\20\1CLEAN\2DIRTY\3BUSY\5PAGEOUT\6RELEASED\7FAKE\10RDONLY\11ZERO\12TABLED\13AOBJ\14ANON"
-    "\15FILE\16READAHEAD\17FREE\20MARKER\21PAGER1\22PGLCA\23FAILURES_0\24FAILURES_1";
-static constexpr char UVM_PQFLAGBITS[] =
-    "\20\1INTENT_0\2INTENT_1\3INTENT_SET\4INTENT_QUEUED\5PRIVATE1\6PRIVATE2\7PRIVATE3"
-    "\10PRIVATE4\11PRIVATE5\12PRIVATE6\13PRIVATE7\14PRIVATE8\15WANTED";
-
 using printer = void(const char *, ...);
 
 static void check_anon(const vm_page *pg, printer *print)
@@ -47,9 +40,9 @@ void uvm_page_printit(vm_page *pg, bool full, printer *print) SYSTEM_STANDS_STIL
     char bits[128];
 
     print("PAGE %p:\n", (void *)pg);
-    snprintb(bits, sizeof(bits), UVM_PGFLAGBITS, pg->flags);
+    snprintb(bits, sizeof(bits), PG_BITS, pg->flags);
     print("  flags=%s\n", bits);
-    snprintb(bits, sizeof(bits), UVM_PQFLAGBITS, pg->pqflags);
+    snprintb(bits, sizeof(bits), PQ_BITS, pg->pqflags);
     print("  pqflags=%s\n", bits);
     print("  uobject=%p, uanon=%p, offset=0x%llx\n", (void *)pg->uobject, (void *)pg->uanon,
           pg->offset);

@@ -66,7 +66,7 @@ inline buf *const NOLIST = reinterpret_cast<buf *>(0x87654321);
 enum : unsigned {
     B_ASYNC = 0x4,
     B_COWDONE = 0x400,
-    B_SOUND = 0x1000, /* its file system has checked what is in it */
+    B_SOUND = 0x800, /* its file system has checked what is in it */
     B_LOCKED = 0x4000,
     B_PHYS = 0x40000,
     B_RAW = 0x80000,
@@ -75,9 +75,9 @@ enum : unsigned {
     B_MEDIA_DPO = 0x10000000,
 
     BC_AGE = 0x1,
-    BC_USED = 0x2,    /* since it came to its place on the queue */
-    BC_REFUSED = 0x4, /* by the disk, since somebody began to write all of the vnode's */
+    BC_USED = 0x2, /* since it came to its place on the queue */
     BC_BUSY = 0x10,
+    BC_REFUSED = 0x20, /* by the disk, since somebody began to write all of the vnode's */
     BC_INVAL = 0x2000,
     BC_NOCACHE = 0x8000,
     BC_WANTED = 0x800000,
@@ -87,6 +87,10 @@ enum : unsigned {
     BO_OWED = 0x100,  /* such changes are on their way */
     BO_DONE = 0x200,
 };
+inline constexpr char BUFFER_BITS[] =
+    "\20\1AGE\2USED\3ASYNC\4BAD\5BUSY\6REFUSED\10DELWRI\11OWED\12DONE\13COWDONE\14SOUND\15GATHERED"
+    "\16INVAL\17LOCKED\20NOCACHE"
+    "\23PHYS\24RAW\25READ\32DEVPRIVATE\33VFLUSH\34MEDIA_FUA\35MEDIA_DPO";
 
 enum : int {
     BPRIO_NONCRITICAL = 0,

@@ -15,13 +15,6 @@ static constinit const char *const vnode_tags[] = {
 static constinit const char *const vnode_types[] = {"VNON", "VREG",  "VDIR",  "VBLK", "VCHR",
                                                     "VLNK", "VSOCK", "VFIFO", "VBAD"};
 
-static constexpr char vnode_flags[] =
-    "\20\1ROOT\2SYSTEM\3ISTTY\4MAPPED\5MPSAFE\11TEXT\12EXECMAP\13WRMAP\14PAGES\17ONWORKLST"
-    "\20DEADCHECK\31DIROP";
-static constexpr char buffer_flags[] =
-    "\20\1AGE\2USED\3ASYNC\4BAD\5BUSY\10DELWRI\11OWED\12DONE\13COWDONE\15GATHERED\16INVAL\17LOCKED"
-    "\20NOCACHE"
-    "\23PHYS\24RAW\25READ\32DEVPRIVATE\33VFLUSH\34MEDIA_FUA\35MEDIA_DPO";
 static constexpr char mount_flags[] =
     "\20\1MNT_RDONLY\2MNT_SYNCHRONOUS\3MNT_NOEXEC\4MNT_NOSUID\5MNT_NODEV\6MNT_UNION\7MNT_ASYNC"
     "\10MNT_EXRDONLY\11MNT_EXPORTED\12MNT_DEFEXPORTED\13MNT_EXPORTANON"
@@ -29,9 +22,6 @@ static constexpr char mount_flags[] =
     "\21MNT_UPDATE\22MNT_RELATIME\23MNT_RELOAD\24MNT_FORCE\25MNT_IGNORE\26MNT_NFS4ACLS"
     "\27MNT_GETARGS\30MNT_DISCARD\31MNT_EXTATTR\32MNT_LOG\33MNT_NOATIME\34MNT_EXNORESPORT"
     "\35MNT_EXPUBLIC\36MNT_SYMPERM\37MNT_NODEVMTIME\40MNT_SOFTDEP";
-static constexpr char mount_iflags[] =
-    "\20\1IMNT_GONE\2IMNT_UNMOUNT\3IMNT_WANTRDWR\4IMNT_WANTRDONLY\6IMNT_NCLOOKUP\7IMNT_DTYPE"
-    "\10IMNT_SHRLOOKUP\11IMNT_MPSAFE\12IMNT_CAN_RWTORO\13IMNT_ONWORKLIST";
 
 template <std::size_t Size>
 static const char *name_of(const char *const (&names)[Size], unsigned value)
@@ -56,7 +46,7 @@ void vprint_common(vnode *vp, const char *prefix, vfs_print_function *print) SYS
 {
     const vnode_impl *vip = VNODE_TO_VIMPL(vp);
     print("vnode %p flags %s\n", vp,
-          flags_text(vnode_flags, vp->v_iflag | vp->v_vflag | vp->v_uflag).text);
+          flags_text(VNODE_BITS, vp->v_iflag | vp->v_vflag | vp->v_uflag).text);
     print("%stag %s(%d) type %s(%d) mount %p typedata %p\n", prefix, name_of(vnode_tags, vp->v_tag),
           vp->v_tag, name_of(vnode_types, vp->v_type), vp->v_type, vp->v_mount, vp->v_mountedhere);
     print("%susecount %d writecount %d holdcount %d\n", prefix, vrefcnt(vp), vp->v_writecount,
@@ -112,7 +102,7 @@ void vfs_buf_print(buf *bp, int, vfs_print_function *print)
     print("  vp %p lblkno 0x%llx blkno 0x%llx rawblkno 0x%llx dev 0x%x\n", bp->b_vp, bp->b_lblkno,
           bp->b_blkno, bp->b_rawblkno, unsigned(bp->b_dev));
     print("  error %d flags %s\n", bp->b_error,
-          flags_text(buffer_flags, bp->b_flags | bp->b_cflags | bp->b_oflags).text);
+          flags_text(BUFFER_BITS, bp->b_flags | bp->b_cflags | bp->b_oflags).text);
     print("  bufsize 0x%lx bcount 0x%lx resid 0x%lx\n", long(bp->b_bufsize), long(bp->b_bcount),
           long(bp->b_resid));
     print("  data %p saveaddr %p\n", bp->b_data, bp->b_saveaddr);
@@ -173,7 +163,7 @@ void vfs_mount_print(mount *mp, int full, vfs_print_function *print) SYSTEM_STAN
     print("vnodecovered = %p data = %p\n", mp->mnt_vnodecovered, mp->mnt_data);
     print("fs_bshift %d dev_bshift = %d\n", mp->mnt_fs_bshift, mp->mnt_dev_bshift);
     print("flag = %s\n", flags_text(mount_flags, mp->mnt_flag).text);
-    print("iflag = %s\n", flags_text(mount_iflags, mp->mnt_iflag).text);
+    print("iflag = %s\n", flags_text(IMNT_BITS, mp->mnt_iflag).text);
     print("refcnt = %d updating @ %p\n", mp->mnt_refcnt, mp->mnt_updating);
     print_statvfs(mp->mnt_stat, print);
 

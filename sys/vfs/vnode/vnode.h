@@ -58,6 +58,10 @@ enum : int {
     VV_MAPPED = 0x8,
     VV_MPSAFE = 0x10,
 };
+/* Of these two and `v_uflag`, which share no bit. */
+inline constexpr char VNODE_BITS[] =
+    "\20\1ROOT\2SYSTEM\3ISTTY\4MAPPED\5MPSAFE\11TEXT\12EXECMAP\13WRMAP\14PAGES\17ONWORKLST"
+    "\20DEADCHECK\31DIROP";
 
 inline constexpr off_t VSIZENOTSET = -1;
 
