@@ -42,7 +42,7 @@ int com_divisor(int speed, int frequency, int tolerance)
     if (speed < 0)
         return -1;
     const int twice = frequency / 16 * 2 / speed;
-    if (twice <= 0)
+    if (twice <= 0 || twice > 2 * UINT16_MAX) /* the chip has 16 bits for it */
         return -1;
     const int divisor = (twice + 1) / 2;
     const std::int64_t permille = std::int64_t{frequency} * 1000 / 16 * 2 / speed / divisor;

@@ -1,6 +1,10 @@
 #include "arch/mips/mmu/cache.h"
-#include "kern/test/ktest.h"
+#include "arch/mips/mmu/pmap_md.h"
+#include "kern/test/processes.h"
+#include "machine/copy.h"
 #include "machine/ipl.h"
+#include "uvm/map/map.h"
+#include "uvm/pmap/pmap.h"
 
 /*
  * Runs the line counter over a block that marks addresses instead of touching a cache: each
@@ -123,4 +127,21 @@ KTEST(instructions_are_written_back_by_the_data_caches_shape)
         KCHECK_EQ(calls[way].start, 0x80000000 + 8192 * way);
     for (unsigned way = 0; way < 2; way++)
         KCHECK_EQ(calls[4 + way].start, 0x80002000 + 16384 * way);
+}
+
+/* While a long piece of code was read, memory ran out, and the first pages had to go. */
+KTEST(code_may_have_lost_its_page)
+{
+    run_process([] {
+        vm_map *map = &curproc()->p_vmspace->vm_map_;
+        vaddr_t code = 0x00400000;
+        KCHECK_EQ(uvm_map(map, &code, PAGE_SIZE, nullptr, UVM_UNKNOWN_OFFSET, 0,
+                          UVM_MAPFLAG(VM_PROT_ALL, VM_PROT_ALL, UVM_INHERIT_COPY, UVM_ADVICE_NORMAL,
+                                      UVM_FLAG_FIXED | UVM_FLAG_COW)),
+                  0);
+        KCHECK_EQ(_ustore_32(user_ptr<std::uint32_t>(code), 0), 0);
+        pmap_remove(map->pmap, code, code + PAGE_SIZE);
+        pmap_update(map->pmap);
+        pmap_procwr(curproc(), code, PAGE_SIZE / 2);
+    });
 }

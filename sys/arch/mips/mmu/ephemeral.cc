@@ -2,7 +2,6 @@
 #include "arch/mips/cpu/primitives.h"
 #include "kern/base/assert.h"
 #include "kern/cpu/info.h"
-#include "kern/thread/head.h"
 #include "uvm/map/km.h"
 #include "uvm/pmap/impl.h"
 
@@ -148,12 +147,10 @@ void pmap_md_page_syncicache(vm_page_md *md)
     pmap_md_unmap_ephemeral_page(md, va, replaced);
 }
 
-void pmap_procwr(proc *p, vaddr_t va, vsize_t length)
+/* Not by address, also for the current process: its pages may have gone since, to make room. */
+void pmap_procwr(proc *, vaddr_t va, vsize_t length)
 {
-    if (p == curproc() && mips_cache_info.mci_pdcache_way_mask < PAGE_SIZE)
-        mips_cache_ops.icache_sync_range(va, length);
-    else
-        mips_cache_ops.icache_sync_range_index(va, length);
+    mips_cache_ops.icache_sync_range_index(va, length);
 }
 
 void pmap_md_vca_clean(vm_page_md *md)
