@@ -114,6 +114,7 @@ static int control_master(dev_t dev, pt_softc *pti, std::uint32_t command, int *
         /* Who would read the output waits here: it would never be out. */
         mutex_spin_guard guard(tty_lock);
         ndflush(&tp->t_outq, tp->t_outq.c_count);
+        ttypull(tp);
         return EPASSTHROUGH;
     }
     default:
@@ -174,5 +175,6 @@ int ptyioctl(dev_t dev, unsigned long command, void *data, int flags, lwp *l)
         tell_master(pti, TIOCPKT_IOCTL);
     }
     report_flow_control(pti);
+    ptcwakeup(tp, FWRITE); /* input may have been discarded, or be taken in another way */
     return error;
 }

@@ -177,11 +177,12 @@ static int fetch_input(const tty *tp, input &in, std::size_t limit, uio *uio) RE
 /* One block into the line queue, with a 0 to mark its end. */
 static step write_remote(tty *tp, input &in, uio *uio, int *error) REQUIRES(tty_lock)
 {
+    const int longest = tp->t_qsize - 1;
+
     if (tp->t_canq.c_count > 0)
         return step::block;
-    while ((uio->uio_resid > 0 || in.left > 0) && tp->t_canq.c_count < tp->t_qsize) {
-        if (in.left == 0 &&
-            (*error = fetch_input(tp, in, tp->t_qsize - tp->t_canq.c_count, uio)) != 0)
+    while ((uio->uio_resid > 0 || in.left > 0) && tp->t_canq.c_count < longest) {
+        if (in.left == 0 && (*error = fetch_input(tp, in, longest - tp->t_canq.c_count, uio)) != 0)
             return step::failed;
         const int stored = in.left - b_to_q(in.at, in.left, &tp->t_canq);
         in.at += stored;

@@ -50,16 +50,14 @@ static int open_node(lwp *l, mount *mp, dev_t dev, char side, vnode **vpp)
     return 0;
 }
 
-static int publish(lwp *l, new_file &file, vnode *vp, int flags)
+static int publish(new_file &file, vnode *vp, int flags)
 {
+    file.set_exclose(flags & O_CLOEXEC);
     file->f_flag = FREAD | FWRITE | (flags & FMASK);
     file->f_type = DTYPE_VNODE;
     file->f_ops = &vnops;
     file->f_data = vp;
-    const int fd = file.publish();
-    if (flags & O_CLOEXEC)
-        fd_set_exclose(l, fd, true);
-    return fd;
+    return file.publish();
 }
 
 static void close_descriptor(int fd)
@@ -89,7 +87,7 @@ int pty_alloc_master(lwp *l, int *fd, dev_t *dev, mount *mp, int flags)
         if (error != EIO || pty_isfree(number, 1))
             return error;
     }
-    *fd = publish(l, master, vp, flags);
+    *fd = publish(master, vp, flags);
     return 0;
 }
 
@@ -136,7 +134,7 @@ static int open_slave(lwp *l, dev_t master, mount *mp, int *fd)
         return error;
     if (int error = open_node(l, mp, pty_makedev('t', minor(master)), 't', &vp))
         return error;
-    *fd = publish(l, slave, vp, 0);
+    *fd = publish(slave, vp, 0);
     return 0;
 }
 

@@ -71,6 +71,12 @@ KTEST(blocks_pass_unedited)
     KCHECK_EQ(pty.type("c"), 1);
     KCHECK(strcmp(pty.line(), "c") == 0);
 
+    /* As long as the queue can hold, with the mark of its end. */
+    static constinit char block[2000] = {};
+    const int taken = pty.transfer(pty.master, UIO_WRITE, block, sizeof(block));
+    KCHECK_EQ(taken, tty_qsize - 1);
+    KCHECK_EQ(pty.transfer(pty.slave, UIO_READ, block, sizeof(block)), taken);
+
     char c;
     KCHECK_EQ(pty.transfer(pty.slave, UIO_READ, &c, 1), -EWOULDBLOCK);
     KCHECK_EQ(cdev_close(pty.master, pty.OPEN, 0, curlwp), 0);
@@ -336,6 +342,45 @@ KTEST(a_master_that_goes_ends_reads_and_writes)
         pty.master = NODEV;
         threads.join();
         KCHECK(rw == UIO_READ ? result == 0 : result > 0 && result < int(sizeof(text)));
+    }
+}
+
+/* Whoever sleeps until there is room goes on when the other end makes some without reading. */
+KTEST(discarded_text_makes_room)
+{
+    static constexpr struct {
+        bool types;
+        std::uint32_t command; /* of the other end */
+    } cases[] = {{true, TIOCFLUSH}, {true, TIOCSETAF}, {true, TIOCSETA}, {false, TIOCSETA}};
+    static constinit char text[1500] = {};
+    static constinit dev_t end;
+    static constinit volatile int result;
+
+    memset(text, 'x', sizeof(text));
+    for (const auto &c : cases) {
+        pseudo_terminal pty;
+        test_threads threads;
+        const tty *tp = pty.terminal();
+        int input = FREAD;
+
+        termios t = pty.modes();
+        t.c_lflag &= ~(ICANON | ECHO);
+        KCHECK_EQ(pty.set_modes(t), 0);
+        t.c_lflag |= ICANON;
+        end = c.types ? pty.master : pty.slave;
+        result = 0;
+        const lwp *writer = threads.start(
+            [](void *) {
+                result = pseudo_terminal::transfer(end, UIO_WRITE, text, sizeof(text), 0);
+                kthread_exit(0);
+            },
+            nullptr);
+        KCHECK(wait_until_asleep_on(writer, c.types ? &tp->t_rawcvf : &tp->t_outcv));
+        void *argument = c.command == TIOCFLUSH ? static_cast<void *>(&input) : &t;
+        KCHECK_EQ(pty.control(c.types ? pty.slave : pty.master, c.command, argument), 0);
+        KCHECK(wait_until([] { return result == sizeof(text); }));
+        pty.close_slave();
+        threads.join();
     }
 }
 

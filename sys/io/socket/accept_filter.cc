@@ -127,12 +127,10 @@ int accept_filt_getopt(socket *so, sockopt *sopt)
 int accept_filt_clear(socket *so)
 {
     KASSERT(solocked(so));
-    if (!(so->so_options & SO_ACCEPTCONN))
-        return EINVAL;
-    so->so_options &= ~SO_ACCFILTER;
     accept_filter_use *use = so->so_accf;
     if (!use)
-        return 0;
+        return so->so_options & SO_ACCEPTCONN ? 0 : EINVAL;
+    so->so_options &= ~SO_ACCFILTER;
 
     for (socket &waiting : so->so_partialq) {
         /* Also one whose handshake is still to end shall not look for the filter then. */

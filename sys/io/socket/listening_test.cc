@@ -137,6 +137,16 @@ KTEST(a_filter_holds_connections_back)
         soisconnected(late);
         KCHECK_EQ(listening.so->so_completeqlen, 1);
     }
+    {
+        /* A local socket listens no more when its filter goes. */
+        socket *so;
+        KREQUIRE(socreate({.domain = AF_LOCAL, .type = SOCK_STREAM}, &so) == 0);
+        solockacquire(so);
+        so->so_options |= SO_ACCEPTCONN;
+        solockrelease(so);
+        KCHECK_EQ(set_filter(so, "two", ""), 0);
+        soclose(so);
+    }
     KCHECK_EQ(accept_filt_del(&two_bytes), 0);
 }
 

@@ -364,6 +364,7 @@ static mbuf *peek_head(incoming &in) REQUIRES(lock_of(in.so))
         m = m->m_next;
     }
     for (; m && m->m_type == MT_CONTROL; m = m->m_next) {
+        in.messages = true;
         if (!end)
             continue;
         mbuf *copy = has_rights(m) ? nullptr : m_copym(m, 0, m->m_len, M_NOSLEEP);

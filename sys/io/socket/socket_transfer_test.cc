@@ -135,6 +135,21 @@ KTEST(messages_keep_their_bounds)
     KCHECK_EQ(send(pair.one, bytes, 8192, MSG_FDNONBLOCK).error, 0);
 }
 
+/* A control message comes without data, too, and whoever looks for data finds none. */
+KTEST(control_messages_come_alone)
+{
+    for (const int how : {int{MSG_PEEK}, 0}) {
+        socket_pair pair(SOCK_STREAM);
+        mbuf *control = sbcreatecontrol(bytes, 4, SCM_CREDS, SOL_SOCKET);
+        {
+            socket_guard guard(pair.other);
+            sbappendwhole(&pair.other->so_rcv, control);
+        }
+        const result r = receive(pair.other, bytes, 1, how);
+        KCHECK(r.error == 0 && r.moved == 0);
+    }
+}
+
 /* A reader stops where urgent data begins, and knows that he is there. */
 KTEST(reading_stops_at_the_mark)
 {

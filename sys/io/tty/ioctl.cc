@@ -122,10 +122,6 @@ static int set_modes(tty *tp, std::uint32_t command, termios *t)
     if (command != TIOCSETA)
         if (int error = ttywait(tp))
             return error;
-    if (command == TIOCSETAF) {
-        mutex_spin_guard guard(tty_lock);
-        ttyflush(tp, FREAD);
-    }
 
     /* Without tty_lock: the driver may call the terminal's code for its part. */
     spl_guard level(IPL_VM);
@@ -135,7 +131,9 @@ static int set_modes(tty *tp, std::uint32_t command, termios *t)
 
     mutex_spin_guard guard(tty_lock);
     std::uint32_t &lflag = tp->t_termios.c_lflag;
-    if (command != TIOCSETAF && ((t->c_lflag ^ lflag) & ICANON))
+    if (command == TIOCSETAF)
+        ttyflush(tp, FREAD);
+    else if ((t->c_lflag ^ lflag) & ICANON)
         change_canonical(tp, t->c_lflag & ICANON);
     tp->t_termios.c_iflag = t->c_iflag;
     tp->t_termios.c_oflag = t->c_oflag;

@@ -96,6 +96,25 @@ KTEST(marks_follow_the_speed)
     }
 }
 
+/* What comes in while the driver sets the new modes is discarded, too, and not left over. */
+KTEST(no_line_is_left_in_the_way)
+{
+    pseudo_terminal pty;
+    tty *tp = pty.terminal();
+    char c;
+
+    termios t = pty.modes();
+    t.c_lflag &= ~ICANON;
+    tp->t_setmodes = [](tty *busy, termios *) {
+        ttyinput('x', busy);
+        return ttyinput('\n', busy);
+    };
+    KCHECK_EQ(pty.control(pty.slave, TIOCSETAF, &t), 0);
+    tp->t_setmodes = nullptr;
+    KCHECK_EQ(cdev_poll(pty.slave, POLLIN, curlwp), 0);
+    KCHECK_EQ(pty.transfer(pty.slave, UIO_READ, &c, 1), -EWOULDBLOCK);
+}
+
 KTEST(output_that_was_stopped_or_discarded)
 {
     pseudo_terminal pty;

@@ -5,6 +5,7 @@
 #include "kern/test/memory_disk.h"
 #include "kern/test/threads.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/libkern/string.h"
 #include "vfs/buffer/buf_impl.h"
 #include "vfs/mount/fstrans.h"
@@ -84,10 +85,10 @@ static void empty_cache()
     bufmem_lowater = low;
 }
 
-/* Or it would wait for itself. */
+/* Or it would wait for itself, and with a signal pending without a pause in which others run. */
 KTEST(who_has_all_blocks_of_a_full_cache_gets_another)
 {
-    constexpr int blocks = 3;
+    constexpr int blocks = 4;
     memory_disk *md = create_memory_disk(blocks * BLOCK / DEV_BSIZE, DEV_BSIZE);
     vnode *vp;
     buf *held[blocks];
@@ -95,8 +96,13 @@ KTEST(who_has_all_blocks_of_a_full_cache_gets_another)
     empty_cache();
     const unsigned high = std::exchange(bufmem_hiwater, 0);
     const unsigned low = std::exchange(bufmem_lowater, 0);
-    for (int i = 0; i < blocks; i++)
+    for (int i = 0; i < blocks - 1; i++)
         KREQUIRE(bread(vp, i * (BLOCK / DEV_BSIZE), BLOCK, 0, &held[i]) == 0);
+    const unsigned start = getticks();
+    curlwp->l_flag |= LW_CANCELLED;
+    held[blocks - 1] = getblk(vp, (blocks - 1) * (BLOCK / DEV_BSIZE), BLOCK, PCATCH, 0);
+    KREQUIRE(held[blocks - 1]);
+    KCHECK(getticks() - start < unsigned(hz) / 4);
     for (buf *bp : held)
         brelse(bp, 0);
     bufmem_hiwater = high;

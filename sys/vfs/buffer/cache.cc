@@ -380,12 +380,12 @@ static buf *getnewbuf(int slpflag, int slptimeo, bool from_queue) REQUIRES(bufca
         if (!bp) {
             if (from_queue && may_not_wait())
                 return nullptr;
-            /* Those who have all the others may be waiting here, too. */
+            /* Those who have all the others may be waiting here, too, or for the processor. */
             const int most = from_queue ? slptimeo : hz / 4;
             const int error = slpflag & PCATCH
                                   ? cv_timedwait_sig(&needbuffer_cv, &bufcache_lock, most)
                                   : cv_timedwait(&needbuffer_cv, &bufcache_lock, most);
-            return error == EWOULDBLOCK && !from_queue ? new_buffer() : nullptr;
+            return error && !from_queue ? new_buffer() : nullptr;
         }
         if (bp->b_bufsize <= 0)
             panic("buffer %p: on queue but empty", static_cast<void *>(bp));
