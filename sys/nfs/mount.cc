@@ -289,8 +289,8 @@ int nfs_unmount(mount *mp, int flags)
     }
     while (nfs_iodbusy(nmp) > 0)
         kpause("nfsumnt", false, hz, nullptr);
+    vgone(root); /* which may be a file, and have something to write */
     iostat_free(nmp->nm_iostat);
-    vgone(root);
     free_nfsmnt(nmp);
     return 0;
 }

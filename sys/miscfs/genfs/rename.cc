@@ -209,10 +209,15 @@ int renaming::lock_in_order(side &a, side &b, int overlap)
         return EINVAL;
     if (b.vp == a.dvp)
         return EIO; /* a directory with two names */
+    /* A file may have another name in the directory that the other one is. */
+    const bool same = a.vp == b.vp;
+    if (!same && b.vp && b.vp->v_type == VDIR)
+        if (int error = lock_node(b))
+            return error;
     if (a.vp && !a.locked)
         if (int error = lock_node(a))
             return error;
-    return b.vp && b.vp != a.vp ? lock_node(b) : 0;
+    return !same && b.vp && !b.locked ? lock_node(b) : 0;
 }
 
 int renaming::lock()

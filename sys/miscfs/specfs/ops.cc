@@ -426,7 +426,6 @@ int spec_ioctl(vop_ioctl_args *ap)
     spec_io_guard inside(vp);
     if (inside.error())
         return inside.error();
-    check_open_block(vp);
     return calls_of(vp).ioctl(inside.dev(), ap->a_command, ap->a_data, ap->a_fflag, curlwp);
 }
 

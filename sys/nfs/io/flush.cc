@@ -124,11 +124,14 @@ int nfs_vinvalbuf(vnode *vp, int flags, kauth_cred *cred, lwp *l, bool interrupt
     return flush.run(flags, cred);
 }
 
+/* Blocks that are still being read ahead tell where the directory ended: that goes last. */
 static int forget_all(vnode *vp, kauth_cred *cred, lwp *l)
 {
+    const int error = nfs_vinvalbuf(vp, V_SAVE, cred, l, true);
+
     if (vp->v_type == VDIR)
         nfs_invaldircache(vp, 0);
-    return nfs_vinvalbuf(vp, V_SAVE, cred, l, true);
+    return error;
 }
 
 int nfs_flushstalebuf(vnode *vp, kauth_cred *cred, lwp *l, int flags)

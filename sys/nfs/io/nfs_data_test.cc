@@ -324,6 +324,16 @@ KTEST(the_newest_attributes_count)
     KCHECK_EQ(load(before, 6, 400), 10);
     nanouptime(&after);
     KCHECK_EQ(load(after, 3, 20), 20); /* the server's clock was set back */
+
+    /* And now the one here: what is known does not last until it has caught up. */
+    vattr va;
+    timespec now, earlier;
+    KCHECK_EQ(nfs_getattrcache(file.vp, &va), 0);
+    getnanotime(&now);
+    earlier = {now.tv_sec - 1000, 0};
+    tc_setclock(&earlier);
+    KCHECK_EQ(nfs_getattrcache(file.vp, &va), ENOENT);
+    tc_setclock(&now);
 }
 
 /* The way to the server is gone, for a scope. */

@@ -77,8 +77,8 @@ static bool is_end(vnode *vp, std::uint64_t cookie)
 /* What is known of the directory does not fit together any more, or not with the server. */
 static void forget_blocks(vnode *vp, bool interruptible)
 {
-    nfs_invaldircache(vp, 0);
     nfs_vinvalbuf(vp, 0, curlwp->l_cred, curlwp, interruptible);
+    nfs_invaldircache(vp, 0);
 }
 
 static int get_block(vnode *vp, std::uint64_t cookie, buf_guard *block)
@@ -282,6 +282,6 @@ void nfs_cookieheuristic(vnode *vp, int *flags, lwp *l, kauth_cred *cred)
     if (cookie >> 32 == 0 || std::uint32_t(cookie) != 0)
         return;
     *flags |= NMS_SWAPCOOKIE;
-    nfs_invaldircache(vp, 0);
     nfs_vinvalbuf(vp, 0, cred, l, true);
+    nfs_invaldircache(vp, 0);
 }

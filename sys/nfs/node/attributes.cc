@@ -276,8 +276,9 @@ static bool has_attributes(const vnode *vp)
 {
     const nfsnode *np = VTONFS(vp);
 
-    return np->n_attrstamp != 0 &&
-           time_second - np->n_attrstamp < nfs_attrtimeo(VFSTONFS(vp->v_mount), np);
+    /* When the clock was set back, they count as old ones. */
+    return np->n_attrstamp != 0 && std::uint64_t(time_second - np->n_attrstamp) <
+                                       unsigned(nfs_attrtimeo(VFSTONFS(vp->v_mount), np));
 }
 
 int nfs_getattrcache(vnode *vp, vattr *vap)
