@@ -208,12 +208,11 @@ static void bpf_restart(file *fp)
 static int bpf_close(file *fp)
 {
     auto d = static_cast<bpf_desc *>(std::exchange(fp->f_data, nullptr));
+
+    /* Whatever the state says: several may have stopped and started the timer at once. */
+    callout_halt(&d->bd_callout, nullptr);
     {
         const mutex_guard lists(bpf_mtx);
-        {
-            const mutex_guard settings(d->bd_mtx);
-            bpf_stop_timer(d);
-        }
         if (d->bd_bif)
             bpf_detachd(d);
         bpf_dlist.remove(d);

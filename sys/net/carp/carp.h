@@ -7,6 +7,7 @@
 struct ifnet;
 struct in_ifaddr;
 struct mbuf;
+struct psref;
 
 /* IFIOC_SETVH and IFIOC_GETVH, as the interface gets them: the record is in the kernel's memory. */
 struct carp_request {
@@ -23,8 +24,8 @@ void carpattach(int);             /* from then on they can be made: "carp0" */
 void carp_carpdev_state(ifnet *); /* their interface went up or down */
 void carp_ifdetach(ifnet *);      /* or away */
 
-/* The Ethernet interface through which a virtual host talks. */
-ifnet *carp_parent(ifnet *);
+/* The Ethernet interface through which a virtual host talks, with a reference; or null. */
+ifnet *carp_parent(ifnet *, psref *);
 /* A frame came in there. True: it was for a virtual host, which has taken it. */
 bool carp_input(ifnet *, mbuf *);
 /*

@@ -14,10 +14,8 @@ constinit pslist<carp_softc, &carp_softc::sc_list> carp_list;
 /* Only the master speaks. */
 static int carp_output(ifnet *ifp, mbuf *m, const sockaddr *to, const rtentry *rt)
 {
-    const carp_softc *sc = carp_softc_of(ifp);
-
-    if (sc->sc_carpdev && sc->sc_state == CARP_MASTER)
-        return sc->sc_carpdev->if_ops.output(ifp, m, to, rt);
+    if (carp_softc_of(ifp)->sc_state == CARP_MASTER)
+        return ether_output(ifp, m, to, rt);
     m_freem(m);
     return ENETUNREACH;
 }

@@ -6,12 +6,18 @@
 #include "abi/sockio.h"
 #include "kern/alloc/kmem.h"
 #include "kern/thread/bound.h"
+#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "net/carp/carp_impl.h"
 
-ifnet *carp_parent(ifnet *ifp)
+ifnet *carp_parent(ifnet *ifp, psref *ref)
 {
-    return carp_softc_of(ifp)->sc_carpdev;
+    const pserialize_read_guard reading;
+    ifnet *parent = carp_softc_of(ifp)->sc_carpdev;
+
+    if (parent)
+        if_acquire(parent, ref);
+    return parent;
 }
 
 /*
@@ -176,7 +182,7 @@ int carp_addmulti(carp_softc *sc, const sockaddr *group)
 
     auto *mc = kmem_new<carp_mc_entry>(KM_NOSLEEP);
     if (mc)
-        memcpy(&mc->mc_addr, group, group->sa_len);
+        memcpy(&mc->mc_addr, group, min(std::size_t{group->sa_len}, sizeof(mc->mc_addr)));
     error = mc ? change_group(sc, mc, true) : ENOMEM;
     if (error) {
         if (mc)

@@ -11,6 +11,7 @@
 #include "net/ethernet/ether_test_link.h"
 #include "net/interface/link_address.h"
 #include "net/interface/netstat.h"
+#include "net/interface/pfil.h"
 #include "netinet/ip/checksum.h"
 #include <optional>
 
@@ -383,6 +384,60 @@ KTEST(wires_and_virtual_hosts_go_in_any_order)
     }
     KCHECK_EQ(vh.state(), CARP_INIT);
     KCHECK_EQ(carp_suppress_preempt, 0);
+}
+
+/* The length of a group's address is whatever the program says. */
+KTEST(a_group_with_an_impossible_length_is_refused)
+{
+    carp_fixture t;
+    struct {
+        ifreq request;
+        char behind[UINT8_MAX];
+    } given = {};
+
+    *satosin(&given.request.ifr_addr) = in_sockaddr({0xe1020304});
+    given.request.ifr_addr.sa_len = UINT8_MAX;
+    const mutex_guard guard(*t.vh->if_ioctl_lock);
+    KCHECK_EQ(if_ioctl(t.vh, IFIOC_ADDMULTI, &given.request), EFBIG);
+}
+
+static constexpr sockaddr to_nobody = {.sa_len = sizeof(to_nobody), .sa_family = AF_UNSPEC};
+
+/* A filter that takes its time with frames to nobody. Their wire must be there afterwards. */
+static int filter_slowly(void *filtering, mbuf **m, ifnet *wire, int)
+{
+    if (mtod<ether_header>(*m)->ether_dhost[0] == 0) {
+        *static_cast<volatile bool *>(filtering) = true;
+        kpause("filter", false, hz, nullptr);
+        KCHECK_EQ(pfil_head_get(PFIL_TYPE_IFNET, wire), wire->if_pfilhead);
+    }
+    return 0;
+}
+
+KTEST(a_wire_waits_for_what_a_virtual_host_sends)
+{
+    volatile bool filtering = false;
+    virtual_host vh;
+    test_threads threads;
+    test_ethernet link;
+
+    KCHECK_EQ(link.add(host.s_addr, mask), 0);
+    KCHECK_EQ(vh.set(), 0);
+    KCHECK_EQ(vh.add(shared.s_addr, mask), 0);
+    kpause("master", false, 4 * hz, nullptr);
+    KCHECK_EQ(vh.state(), CARP_MASTER);
+    KCHECK_EQ(
+        pfil_add_hook(filter_slowly, const_cast<bool *>(&filtering), PFIL_OUT, link->if_pfilhead),
+        0);
+    threads.start(
+        [](void *vh) {
+            ifnet *ifp = *static_cast<virtual_host *>(vh);
+            ifp->if_ops.output(ifp, m_gethdr(M_MAYSLEEP, MT_DATA), &to_nobody, nullptr);
+            kthread_exit(0);
+        },
+        &vh);
+    while (!filtering)
+        kpause("sender", false, 1, nullptr);
 }
 
 KTEST(a_wire_goes_while_a_virtual_host_moves_to_it)

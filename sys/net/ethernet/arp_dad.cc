@@ -74,12 +74,15 @@ static void arp_dad_end(dadq_entry *dp) RELEASES(arp_dad_lock)
     ifafree(ia);
 }
 
-/* A new record, whose timer ends after some ticks. An address has one at most. */
+/*
+ * A new record, whose timer ends after some ticks. An address has one at most, and none once it
+ * goes: then nobody stops the timer any more.
+ */
 static void arp_dad_begin(in_ifaddr *ia, bool waits, int ticks)
 {
     const mutex_guard guard(arp_dad_lock);
 
-    if (arp_dad_find(ia))
+    if (arp_dad_find(ia) || ifa_is_destroying(ia))
         return;
     auto *dp = kmem_intr_new<dadq_entry>(KM_NOSLEEP);
     if (!dp) {

@@ -339,10 +339,15 @@ KTEST(strangers_cannot_fill_the_memory)
     KCHECK_EQ(t.state_of(neighbour), ND_REACHABLE);
 }
 
-static std::uint32_t flags_of(const ifnet *ifp, in_addr addr)
+static in_ifaddr *address_on(const ifnet *ifp, in_addr addr)
 {
     const pserialize_read_guard reading;
-    const in_ifaddr *ia = in_get_ia_on_iface(addr, ifp);
+    return in_get_ia_on_iface(addr, ifp);
+}
+
+static std::uint32_t flags_of(const ifnet *ifp, in_addr addr)
+{
+    const in_ifaddr *ia = address_on(ifp, addr);
     return ia ? ia->ia_addrflags : ~0u;
 }
 
@@ -365,12 +370,16 @@ KTEST(a_new_address_is_tested_and_then_announced)
     }
     KCHECK_EQ(t.pause(), -1);
 
-    /* One that goes in the middle is forgotten. */
+    /* One that goes in the middle is forgotten, even if the link comes up just then. */
     KCHECK_EQ(t.link.add(stranger.s_addr, mask), 0);
     KCHECK(t.pause() <= 1);
     t.link.forget_sent();
+    in_ifaddr *going = address_on(t.link, stranger);
+    ifaref(going);
     KCHECK_EQ(t.link.remove(stranger.s_addr), 0);
+    arp_dad_start(going);
     KCHECK_EQ(t.pause(), -1);
+    ifafree(going);
 }
 
 /*

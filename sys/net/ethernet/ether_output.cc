@@ -155,13 +155,21 @@ static int send_frame(departing_frame frame)
 
 int ether_output(ifnet *ifp, mbuf *m, const sockaddr *to, const rtentry *rt)
 {
-    const bool virtual_host = ifp->if_type == IFT_CARP;
+    departing_frame frame = {.from = ifp, .through = ifp, .m = m, .to = to, .rt = rt};
 
-    if (virtual_host && ifp->if_link_state == IF_LINK_UP && is_address_of(ifp, to))
+    if (ifp->if_type != IFT_CARP)
+        return send_frame(frame);
+    if (ifp->if_link_state == IF_LINK_UP && is_address_of(ifp, to))
         return looutput(ifp, m, to, rt);
-    return send_frame({.from = ifp,
-                       .through = virtual_host ? carp_parent(ifp) : ifp,
-                       .m = m,
-                       .to = to,
-                       .rt = rt});
+
+    const bound_guard bound;
+    psref ref;
+    int error = ENETUNREACH;
+    frame.through = carp_parent(ifp, &ref);
+    if (frame.through)
+        error = send_frame(frame);
+    else
+        m_freem(m);
+    if_put(frame.through, &ref);
+    return error;
 }

@@ -165,7 +165,7 @@ static void free_parts(ifnet *ifp) HAS_IT_ALONE
 
 static int if_delroute_matcher(rtentry *rt, void *ifp)
 {
-    return rt->rt_ifp == ifp;
+    return rt->rt_ifp == ifp || rt->rt_ifa->ifa_ifp == ifp;
 }
 
 static void delete_routes(ifnet *ifp)

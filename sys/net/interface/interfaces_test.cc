@@ -1,6 +1,7 @@
 #include "abi/errno.h"
 #include "abi/in.h"
 #include "abi/sockio.h"
+#include "io/socket/sockbuf.h"
 #include "kern/base/printf.h"
 #include "kern/hook/simplehook.h"
 #include "kern/sched/preempt.h"
@@ -228,6 +229,24 @@ KTEST(routes_go_before_the_link_level_address)
     ifp.reset();
     KCHECK(v.over);
     KCHECK_EQ(incomplete_routes, 0);
+}
+
+/* Packets to the loopback interface, but with an address of one that goes. */
+KTEST(no_route_keeps_an_address_of_an_interface_that_is_gone)
+{
+    const sockaddr_in network = {
+        .sin_len = sizeof(network), .sin_family = AF_INET, .sin_addr = {0x0b000000}};
+    const auto *destination = reinterpret_cast<const sockaddr *>(&network);
+    {
+        const test_interface ifp(0);
+        rt_addrinfo info = {.rti_info = {destination, ifp->if_dl->ifa_addr}, .rti_flags = RTF_HOST};
+        info.rti_info[RTAX_IFP] = lo0ifp->if_dl->ifa_addr;
+        info.rti_info[RTAX_IFA] = ifp->if_dl->ifa_addr;
+        const mutex_guard guard(*softnet_lock);
+        KCHECK_EQ(rtrequest1(RTM_ADD, &info, nullptr), 0);
+    }
+    const mutex_guard guard(*softnet_lock);
+    KCHECK_EQ(rtrequest(RTM_DELETE, destination, nullptr, nullptr, RTF_HOST, nullptr), ESRCH);
 }
 
 /* What the hooks saw: one digit a state. */

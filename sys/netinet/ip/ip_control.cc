@@ -96,7 +96,7 @@ static int ip_pktinfo_prepare(inpcb *inp, const in_pktinfo &info, ip_pktopts *op
         return error;
 
     ip_moptions &own = opts->ippo_imobuf.emplace(inp->inp_mopts ? *inp->inp_mopts : ip_moptions());
-    own.imo_ifindex = std::uint16_t(info.ipi_ifindex);
+    own.imo_ifindex = info.ipi_ifindex;
     opts->ippo_imo = &own;
     *flags |= IP_ROUTETOIFINDEX;
     return 0;

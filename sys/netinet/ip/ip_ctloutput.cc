@@ -204,7 +204,12 @@ static int get_ip_option(const inpcb *inp, sockopt *option)
     case IP_OPTIONS:
     case IP_RETOPTS: {
         mbuf *m = inp->inp_ipopts ? m_copym(inp->inp_ipopts, 0, M_COPYALL, M_NOSLEEP) : nullptr;
-        return m ? sockopt_setmbuf(option, m) : inp->inp_ipopts ? ENOBUFS : 0;
+        if (!m)
+            return inp->inp_ipopts ? ENOBUFS : 0;
+        const int error = sockopt_setmbuf(option, m);
+        if (error)
+            m_freem(m);
+        return error;
     }
     case IP_MULTICAST_IF:
     case IP_MULTICAST_TTL:

@@ -58,7 +58,7 @@ static int set_interface(ip_moptions *imo, const sockopt *option)
             return EADDRNOTAVAIL;
         ifindex = ifp->if_index;
     }
-    imo->imo_ifindex = std::uint16_t(ifindex);
+    imo->imo_ifindex = ifindex;
     imo->imo_ifaddr = is_index(addr) ? addr : zeroin_addr;
     return 0;
 }

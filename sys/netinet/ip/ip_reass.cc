@@ -291,9 +291,9 @@ static int check_fragment(const ip_header *ip)
  * The datagram that the new fragment completes; or null with the fragment kept, or dropped. With an
  * error the fragment is as it was.
  */
-static int add_fragment(mbuf *m, ip_header *ip, partial **completed, partial_list &doomed)
-    REQUIRES(ipfr_lock)
+static int add_fragment(mbuf *m, partial **completed, partial_list &doomed) REQUIRES(ipfr_lock)
 {
+    auto *ip = mtod<ip_header>(m);
     const int security = m->m_flags & SECURITY;
     const unsigned header_length = ip->header_length();
     partial *p = find_partial(ip);
@@ -334,15 +334,22 @@ static int add_fragment(mbuf *m, ip_header *ip, partial **completed, partial_lis
 
 int ip_reass_packet(mbuf **datagram)
 {
-    auto *ip = mtod<ip_header>(*datagram);
     partial *completed = nullptr;
     partial_list doomed;
 
-    if (int error = check_fragment(ip))
+    if (int error = check_fragment(mtod<ip_header>(*datagram)))
         return error;
+    /* The header of the first will be the whole datagram's, and others may share it. */
+    if (M_DATA_READONLY(*datagram)) {
+        *datagram = m_pullup(*datagram, int(mtod<ip_header>(*datagram)->header_length()));
+        if (!*datagram) {
+            ip_statinc(IP_STAT_RCVMEMDROP);
+            return ENOMEM;
+        }
+    }
     {
         const mutex_spin_guard guard(ipfr_lock);
-        if (int error = add_fragment(*datagram, ip, &completed, doomed))
+        if (int error = add_fragment(*datagram, &completed, doomed))
             return error;
     }
     free_all(doomed);

@@ -29,14 +29,17 @@ static mbuf *fragment(unsigned id, piece p, bool more)
 }
 
 /* Null: it is not complete yet. */
-static mbuf *give(unsigned id, piece p, bool more)
+static mbuf *give(mbuf *m)
 {
     const mutex_guard guard(*softnet_lock);
-    mbuf *m = fragment(id, p, more);
 
     if (ip_reass_packet(&m) != 0)
         m = m_freem(m);
     return m;
+}
+static mbuf *give(unsigned id, piece p, bool more)
+{
+    return give(fragment(id, p, more));
 }
 
 static bool is_whole(mbuf *m, unsigned length)
@@ -143,6 +146,25 @@ KTEST(contradicting_fragments_are_dropped)
     KREQUIRE(whole);
     KCHECK(is_whole(whole, 900));
     m_freem(whole);
+}
+
+/* A broadcast comes back to its sender while the interface still has it to send. */
+KTEST(fragments_that_others_share)
+{
+    mbuf *m = m_getcl(M_MAYSLEEP, MT_DATA, M_PKTHDR);
+    mbuf *model = fragment(3, {0, 800}, true);
+
+    m->m_len = m->m_pkthdr.len = model->m_pkthdr.len;
+    m_copydata(model, 0, model->m_pkthdr.len, m->m_data);
+    m_freem(model);
+    mbuf *sent = m_copypacket(m, M_MAYSLEEP);
+    KCHECK(!give(m));
+    mbuf *whole = give(3, {800, 100}, false);
+    KREQUIRE(whole);
+    KCHECK(is_whole(whole, 900));
+    KCHECK_EQ(mtod<ip_header>(sent)->ip_len, sizeof(ip_header) + 800);
+    m_freem(whole);
+    m_freem(sent);
 }
 
 KTEST(too_many_datagrams_and_those_that_wait_too_long)

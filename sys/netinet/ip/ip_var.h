@@ -97,8 +97,8 @@ inline constexpr unsigned IP_MAX_MEMBERSHIPS = 20;
 
 /* What a socket asked for about multicast. Who has none has the values given here. */
 struct ip_moptions {
-    std::uint16_t imo_ifindex = 0; /* the interface to send through; 0: the route's */
-    in_addr imo_ifaddr = {};       /* as it was named, if that was by 0.0.0.index */
+    unsigned imo_ifindex = 0; /* the interface to send through; 0: the route's */
+    in_addr imo_ifaddr = {};  /* as it was named, if that was by 0.0.0.index */
     std::uint8_t imo_ttl = 1;
     std::uint8_t imo_loop = 1; /* groups of this host get a copy */
     std::uint16_t imo_count = 0;

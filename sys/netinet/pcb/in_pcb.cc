@@ -266,13 +266,15 @@ int inpcb_connect(inpcb *inp, const sockaddr_in *sin, lwp *l)
             inp->inp_fport = 0;
             return error;
         }
+        inp->inp_bind_on_send = false;
     }
     inpcb_set_state(inp, INPCB_ST_CONNECTED);
     return 0;
 }
 
-void inpcb_disconnect(inpcb *inp)
+void inpcb_disconnect(inpcb *inp, in_addr local)
 {
+    inp->inp_local_addr() = local;
     inp->inp_foreign_addr() = zeroin_addr;
     inp->inp_fport = 0;
     inpcb_set_state(inp, INPCB_ST_BOUND);

@@ -124,7 +124,8 @@ void inpcb_destroy(inpcb *) REQUIRES(softnet_lock);
 int inpcb_bind(inpcb *, const sockaddr_in *, lwp *) REQUIRES(softnet_lock);
 int inpcb_choose_port(inpcb *, lwp *) REQUIRES(softnet_lock); /* its address is known */
 int inpcb_connect(inpcb *, const sockaddr_in *, lwp *) REQUIRES(softnet_lock);
-void inpcb_disconnect(inpcb *) REQUIRES(softnet_lock);
+/* The port stays. So may the address, if the program chose it. */
+void inpcb_disconnect(inpcb *, in_addr local) REQUIRES(softnet_lock);
 int inpcb_bindableaddr(const inpcb *, const sockaddr_in *, kauth_cred *);
 
 /*

@@ -61,8 +61,11 @@ static bool inpcb_hash_resize(inpcb_hash<Link> *hash, unsigned long length,
     if (!heads)
         return false;
     if (hash->heads) {
+        chain reversed; /* so that the first of those who share a port is the first again */
         for (unsigned long i = 0; i <= hash->mask; i++) {
             while (inpcb *inp = hash->heads[i].pop_front())
+                reversed.push_front(inp);
+            while (inpcb *inp = reversed.pop_front())
                 heads[key_of(inp) & (length - 1)].push_front(inp);
         }
         kmem_intr_free(hash->heads, (hash->mask + 1) * sizeof(chain));

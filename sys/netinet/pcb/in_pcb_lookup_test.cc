@@ -120,6 +120,18 @@ KTEST(the_table_grows_with_its_blocks)
     KCHECK_EQ(inpcb_lookup(&fixture.table, host2, 19999, host1, 80, nullptr), nullptr);
 }
 
+/* Of two that share a port, one gets the datagrams, however many others there are. */
+KTEST(growing_changes_no_receiver)
+{
+    constexpr unsigned count = 100;
+    pcb_fixture fixture(count);
+
+    for (unsigned i = 0; i < count; i++) {
+        fixture.set(fixture.blocks[i], INPCB_ST_BOUND, host1, std::uint16_t(i < 2 ? 53 : 1000 + i));
+        KCHECK_EQ(inpcb_lookup_bound(&fixture.table, host1, 53), &fixture.blocks[i > 0]);
+    }
+}
+
 KTEST(who_has_a_port)
 {
     constexpr in_addr any = zeroin_addr;

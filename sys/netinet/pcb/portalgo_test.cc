@@ -104,6 +104,27 @@ KTEST(ports_that_depend_on_the_peer_wait_for_it)
     KCHECK(!inp->inp_bind_on_send);
 }
 
+/* Also where the way to choose has changed since, each datagram comes from the same port. */
+KTEST(ports_that_waited_stay)
+{
+    port_fixture fixture(62100, 62110);
+    const sockaddr_in peer = in_sockaddr({0x0a000001}, 53);
+    const in_addr local = {0x0a000009};
+    inpcb *inp = fixture.at(0);
+
+    inp->inp_foreign_addr() = zeroin_addr;
+    inp->inp_local_addr() = local;
+    portalgo_algo_index_select(inp, 3);
+    KCHECK_EQ(fixture.take(0), 0);
+    portalgo_algo_index_select(inp, 0);
+    const mutex_guard guard(*softnet_lock);
+    KCHECK_EQ(inpcb_connect(inp, &peer, curlwp), 0);
+    const int port = inp->inp_lport;
+    inpcb_disconnect(inp, local);
+    KCHECK_EQ(inpcb_connect(inp, &peer, curlwp), 0);
+    KCHECK_EQ(inp->inp_lport, port);
+}
+
 KTEST(reserved_ports_are_left_out)
 {
     int path[CTL_MAXNAME] = {CTL_NET, AF_INET, IPPROTO_IP};

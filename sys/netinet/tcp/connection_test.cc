@@ -205,6 +205,23 @@ KTEST(written_without_a_way)
     }
 }
 
+/* Who hears that there is no way may try again later, and nothing goes on without him. */
+KTEST(connecting_without_a_way)
+{
+    tcp_peer peer;
+    const sockaddr_in to = in_sockaddr(test_peer, peer.port);
+
+    KREQUIRE(socreate({.domain = AF_INET, .type = SOCK_STREAM}, &peer.so) == 0);
+    const socket_guard guard(peer.so);
+    for (const int error : {EHOSTUNREACH, ENETUNREACH, 0}) {
+        peer.link.failure = error;
+        KCHECK_EQ(soconnect(peer.so, sintocsa(&to), curlwp), error);
+        peer.so->so_state &= ~SS_CONNECTING;
+        KCHECK_EQ(tcp_timer_armed(peer.tp(), TCPT_REXMT), error == 0);
+    }
+    KCHECK(peer.link.count == 1 && peer.link.last().is(TH_SYN));
+}
+
 /* The program reads nothing. What it writes is acknowledged all the same, also behind a probe. */
 KTEST(writing_behind_an_own_closed_window)
 {
@@ -543,6 +560,24 @@ KTEST(late_answers)
         peer.write(100);
         peer.run_out(TCPT_REXMT);
         peer.say({.ack = sent});
+        KREQUIRE(peer.tp() != nullptr);
+    }
+    KCHECK(peer.tp()->t_mtudisc);
+}
+
+/* The same, and each time somebody presses the interrupt key before the answer comes. */
+KTEST(late_answers_to_urgent_data)
+{
+    tcp_peer peer;
+    char key = 3;
+
+    peer.connect();
+    for (int round = 1; round < 2 * TCP_MAXRXTSHIFT; round++) {
+        buffer_uio u(UIO_WRITE, &key, 1, 0);
+        peer.write(100);
+        peer.run_out(TCPT_REXMT);
+        KCHECK_EQ(sosend(peer.so, {.uio = &u, .flags = MSG_OOB | MSG_DONTWAIT}), 0);
+        peer.say({.ack = round * 101});
         KREQUIRE(peer.tp() != nullptr);
     }
     KCHECK(peer.tp()->t_mtudisc);

@@ -160,6 +160,7 @@ static int tcp_connect(socket *so, const sockaddr *to, lwp *l) REQUIRES(softnet_
         if (int error = inpcb_bind(inp, nullptr, l))
             return error;
     }
+    const in_addr local = inp->inp_local_addr();
     if (int error = inpcb_connect(inp, satocsin(to), l))
         return error;
     tcp_template(tp);
@@ -171,7 +172,14 @@ static int tcp_connect(socket *so, const sockaddr *to, lwp *l) REQUIRES(softnet_
     tp->t_state = TCPS_SYN_SENT;
     tcp_timer_arm(tp, TCPT_KEEP, tp->t_keepinit);
     choose_numbers(tp);
-    return tcp_output(tp);
+    const int error = tcp_output(tp);
+    if (error) { /* the program knows, and may try again */
+        tcp_canceltimers(tp);
+        tp->t_rtt_start = 0;
+        tp->t_state = TCPS_CLOSED;
+        inpcb_disconnect(inp, local);
+    }
+    return error;
 }
 
 static int tcp_bind(socket *so, const sockaddr *to, lwp *l) REQUIRES(softnet_lock)

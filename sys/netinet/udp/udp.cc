@@ -87,18 +87,10 @@ static int udp_connect(socket *so, const sockaddr *sa, lwp *l) REQUIRES(softnet_
     return error;
 }
 
-/* The port stays. So may the address, if the program chose it. */
-static void unconnect(inpcb *inp, in_addr local) REQUIRES(softnet_lock)
-{
-    inpcb_disconnect(inp);
-    inp->inp_local_addr() = local;
-    inpcb_set_state(inp, INPCB_ST_BOUND);
-}
-
 static int udp_disconnect(socket *so) REQUIRES(softnet_lock)
 {
     so->so_state &= ~SS_CONNECTED;
-    unconnect(sotoinpcb(so), zeroin_addr);
+    inpcb_disconnect(sotoinpcb(so), zeroin_addr);
     return 0;
 }
 
@@ -165,7 +157,7 @@ static int udp_send(socket *so, mbuf *m, const sockaddr *to, mbuf *control, lwp 
     }
     error = udp_output(m, inp, control, l);
     if (to)
-        unconnect(inp, local);
+        inpcb_disconnect(inp, local);
     return error;
 }
 

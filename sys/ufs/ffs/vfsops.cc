@@ -319,8 +319,7 @@ static void begin_discarding(ufsmount *ump)
         ump->um_discarddata = ffs_discard_init(ump);
 }
 
-/* On a volume that was to end, or not to be written any more. Its journal may have ended already.
- */
+/* The volume was to end, or not to be written any more. Its journal may have ended already. */
 static void go_on_changing(mount *mp, bool has_journal) REQUIRES(mp->mnt_updating)
 {
     if (has_journal && !mp->mnt_wapbl)

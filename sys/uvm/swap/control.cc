@@ -85,20 +85,14 @@ static int find_size(const swapdev *device, lwp *l, std::int64_t *nblocks)
 }
 
 /* The disk of the root file system may be longer than that. What it may use is left alone. */
-static int spare_miniroot(swapdev *device, int first, int usable)
+static std::int64_t pages_of_root(const swapdev *device)
 {
+    if (device->swd_vp != rootvp)
+        return 0;
     const struct statvfs &stat = rootvnode->v_mount->mnt_stat;
     const std::uint64_t blocks = stat.f_blocks * (stat.f_frsize / 512);
     const std::uint64_t size = blocks + blocks / 32 + blocks / 64 + blocks / 128;
-    const std::uint64_t pages = (size + PAGE_BLOCKS - 1) / PAGE_BLOCKS;
-
-    if (pages > std::uint64_t(usable))
-        panic("swap_on: miniroot larger than swap?");
-    if (blist_fill(device->swd_blist, std::uint32_t(first), std::uint32_t(pages)) != pages)
-        panic("swap_on: unable to preserve miniroot");
-    printf("Preserved %d pages of miniroot ", int(pages));
-    printf("leaving %d pages of swap\n", usable - int(pages));
-    return usable - int(pages);
+    return std::int64_t((size + PAGE_BLOCKS - 1) / PAGE_BLOCKS);
 }
 
 static std::size_t encryption_words(const swapdev *device)
@@ -121,11 +115,12 @@ static int lay_onto_drum(swapdev *device, lwp *l)
         return error;
     nblocks = min(nblocks, most_blocks());
     /* A disk's first page may hold its label. */
-    const int first = device->swd_vp->v_type == VBLK ? 1 : 0;
+    const int label = device->swd_vp->v_type == VBLK ? 1 : 0;
+    const std::int64_t root = pages_of_root(device), first = label + root;
     const auto pages = int(nblocks / PAGE_BLOCKS);
-    int usable = pages - first;
-    if (usable < 1)
+    if (pages <= first)
         return EINVAL;
+    const int usable = pages - int(first);
     if (device->swd_vp->v_type == VREG)
         if (int error = sw_reg_attach(device, pages))
             return error;
@@ -135,8 +130,8 @@ static int lay_onto_drum(swapdev *device, lwp *l)
     blist_free(device->swd_blist, std::uint32_t(first), std::uint32_t(usable));
     device->swd_drumsize = pages;
     device->swd_encbits = kmem_zalloc_array<std::uint32_t>(encryption_words(device));
-    if (device->swd_vp == rootvp)
-        usable = spare_miniroot(device, first, usable);
+    if (root > 0)
+        printf("Preserved %d pages of miniroot leaving %d pages of swap\n", int(root), usable);
     vref(device->swd_vp);
 
     vmem_addr_t slot;

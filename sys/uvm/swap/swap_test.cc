@@ -17,7 +17,10 @@
 #include "uvm/pager/swap.h"
 #include "uvm/swap/device.h"
 #include "vfs/mount/fstrans.h"
+#include "vfs/mount/mount.h"
+#include "vfs/mount/root.h"
 #include "vfs/vnode/vnode.h"
+#include <utility>
 
 static constexpr int DISK_PAGES = 1024;
 static constexpr int FREE_PAGES = 350;
@@ -293,6 +296,32 @@ KTEST(a_file_serves_as_swap)
     vn_lock(disk_of_file, LK_EXCLUSIVE | LK_RETRY);
     KCHECK_EQ(VOP_CLOSE(disk_of_file, FREAD | FWRITE, NOCRED), 0);
     VOP_UNLOCK(disk_of_file);
+}
+
+/* Of the disk that the root file system is on, only what lies behind that can be used. */
+KTEST(the_root_file_system_is_spared)
+{
+    swap_disk swap;
+    vnode *const vp = swap.vp();
+    struct statvfs &stat = rootvnode->v_mount->mnt_stat;
+    const struct statvfs usual = stat;
+
+    vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+    KREQUIRE(VOP_OPEN(vp, FREAD | FWRITE, NOCRED) == 0);
+    VOP_UNLOCK(vp);
+    vnode *const root = std::exchange(rootvp, vp);
+    stat.f_frsize = 512;
+    stat.f_blocks = DISK_PAGES * PAGE_BLOCKS;
+    KCHECK_EQ(swap.use(), EINVAL);
+    stat.f_blocks /= 2;
+    KCHECK_EQ(swap.use(), 0);
+    KCHECK_EQ(uvmexp.swpages, DISK_PAGES - 1 - DISK_PAGES / 2 - DISK_PAGES / 2 * 7 / 128);
+    KCHECK_EQ(swap.stop_using(), 0);
+    stat = usual;
+    rootvp = root;
+    vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+    KCHECK_EQ(VOP_CLOSE(vp, FREAD | FWRITE, NOCRED), 0);
+    VOP_UNLOCK(vp);
 }
 
 /* Blocks that begin within a page are found, and none behind the last device. */

@@ -8,8 +8,8 @@ struct file;
 struct vnode;
 
 /*
- * With a reference to `below`, which goes along. Unless another thread has been faster, and the file
- * is not at `from` any more.
+ * With a reference to `below`, which goes along. Nothing changes if another thread has been faster,
+ * and the file is not at `from` any more.
  */
 void vn_go_below(file *, vnode *from, vnode *below);
 

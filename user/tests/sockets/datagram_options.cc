@@ -202,6 +202,7 @@ static void where_it_comes_from()
     const int a = open_datagrams(&at_a), b = open_datagrams(&at_b);
     const in_addr own = {0x7f000001}, foreign = {0x08080808};
     const in_pktinfo through_loopback = {{0}, 1}, nowhere = {{0}, 77}, forged = {foreign, 0};
+    const in_pktinfo far_beyond = {own, 0x10001};
     char text[4];
 
     with_control sent;
@@ -214,6 +215,8 @@ static void where_it_comes_from()
     CHECK(sendmsg(a, &sent.message, 0) == -1 && errno == EADDRNOTAVAIL);
     sent.set(IP_PKTINFO, nowhere);
     CHECK(sendmsg(a, &sent.message, 0) == -1 && errno == EADDRNOTAVAIL);
+    sent.set(IP_PKTINFO, far_beyond);
+    CHECK(sendmsg(a, &sent.message, 0) == -1 && errno == ENETUNREACH);
     sent.set(IP_PKTINFO, own);
     CHECK(sendmsg(a, &sent.message, 0) == -1 && errno == EINVAL);
     sent.set(IP_TTL, own);

@@ -15,7 +15,7 @@ static void take_ack(tcpcb *tp, const tcp_segment &seg, int acked) REQUIRES(soft
     tcp_statinc(TCP_STAT_RCVD_ACKS);
     tcp_statadd(TCP_STAT_ACKED_BYTES, unsigned(acked));
     tcp_sample_rtt(tp, seg);
-    tp->t_dupack_count = 0;
+    tp->t_dupack_count = tp->t_timeouts = 0;
     if (tp->snd_cwnd < tp->snd_wnd)
         tp->t_congctl->newack(tp, seg.ack);
     tcp_drop_acked(tp, acked, seg.ack);
