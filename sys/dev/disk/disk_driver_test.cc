@@ -181,3 +181,17 @@ KTEST(a_dump_does_not_go_where_the_whole_disk_was_rewritten)
         remove_memory_disk(md);
     }
 }
+
+/* A label is from anybody: how large a sector is, the disk knows better. */
+KTEST(swap_space_is_counted_in_the_sectors_of_the_disk)
+{
+    memory_disk *md = create_memory_disk(100, 4096);
+    open_with_partition(md, 20, 30);
+    disklabel *label = md->dk.sc_dkdev.dk_label;
+    label->d_partitions[0].p_fstype = FS_SWAP;
+    label->d_secsize = BLOCK;
+    KCHECK_EQ(bdev_open(md->number(0), FREAD, S_IFBLK, curlwp), 0);
+    KCHECK_EQ(dk_size(&md->dk, md->number(0)), 30 * 4096 / BLOCK);
+    KCHECK_EQ(bdev_close(md->number(0), FREAD, S_IFBLK, curlwp), 0);
+    close_and_remove(md);
+}

@@ -9,13 +9,12 @@
 
 constinit bool dk_dumping = false; /* stays set after a failure: a dump is not tried twice */
 
-static int size_of_swap(const disklabel &label, int part)
+static int size_of_swap(const disk *dk, int part)
 {
-    const partition &p = label.d_partitions[part];
+    const partition &p = dk->dk_label->d_partitions[part];
     if (p.p_fstype != FS_SWAP)
         return -1;
-    const std::uint64_t blocks = std::uint64_t{p.p_size} * (label.d_secsize / DEV_BSIZE);
-    return int(min(blocks, std::uint64_t{INT_MAX}));
+    return int(min(disk_blocks(dk, p.p_size), std::int64_t{INT_MAX}));
 }
 
 int dk_size(dk_softc *sc, dev_t dev)
@@ -27,10 +26,10 @@ int dk_size(dk_softc *sc, dev_t dev)
         return -1;
     /* To open it takes commands that a thread waits for, which it cannot after a panic. */
     if (panicstr || (dk->dk_openmask & 1u << part))
-        return size_of_swap(*dk->dk_label, part);
+        return size_of_swap(dk, part);
     if (dk->dk_driver->d_open(dev, 0, S_IFBLK, curlwp) != 0)
         return -1;
-    const int size = size_of_swap(*dk->dk_label, part);
+    const int size = size_of_swap(dk, part);
     return dk->dk_driver->d_close(dev, 0, S_IFBLK, curlwp) == 0 ? size : -1;
 }
 
@@ -74,7 +73,7 @@ int dk_dump(dk_softc *sc, dev_t dev, daddr_t block, void *address, std::size_t s
     int most = MAXPHYS;
     if (driver->d_iosize)
         driver->d_iosize(sc->sc_dev, &most);
-    const std::uint32_t secsize = dk->dk_label->d_secsize;
+    const std::uint32_t secsize = dk->dk_geom.dg_secsize; /* the label's may be another */
     if (secsize == 0 || size % secsize != 0)
         return EFAULT;
     int left = int(size / secsize);

@@ -151,9 +151,10 @@ static void dkiodone(buf *clone)
 
     if (clone->b_error != 0)
         bp->b_error = clone->b_error;
-    bp->b_resid = clone->b_resid;
+    /* The disk has cut the clone to what there is of it: a wedge may go beyond its end. */
+    const int done = clone->b_bcount - clone->b_resid;
+    bp->b_resid = bp->b_bcount - done;
     putiobuf(clone);
-    const int done = bp->b_bcount - bp->b_resid;
     const bool read = bp->b_flags & B_READ;
     biodone(bp);
     dkstart(sc);

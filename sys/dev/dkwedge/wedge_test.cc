@@ -192,6 +192,15 @@ KTEST(wedges_are_disks)
     md->bad_sector = 20;
     KCHECK_EQ(transfer(b, B_READ, 5 * 8, data, 4096), -EIO);
 
+    /* One that goes beyond the end of its disk has no more of it than there is. */
+    dkwedge_info c = wedge(md, "c", SECTORS - 1, 5);
+    KCHECK_EQ(dkwedge_add(&c), 0);
+    vnode *third = open_wedge(c);
+    KCHECK_EQ(transfer(c, B_READ, 0, data, sizeof(data)), 4096);
+    KCHECK_EQ(transfer(c, B_READ, 8, data, sizeof(data)), 0);
+    KCHECK_EQ(vn_close(third, FREAD | FWRITE, curlwp->l_cred), 0);
+    KCHECK_EQ(dkwedge_del(&c), 0);
+
     std::uint64_t sectors;
     unsigned size;
     KCHECK_EQ(getdisksize(second, &sectors, &size), 0);

@@ -280,6 +280,7 @@ int scsipi_complete(scsipi_xfer *xs)
     if (xs->xs_control & XS_CTL_USERCMD) {
         if (xs->error != XS_NOERROR)
             scsipi_periph_thaw(periph, 1);
+        scsipi_note_news(xs);
         scsipi_user_done(xs);
         return 0;
     }

@@ -13,7 +13,7 @@ static constexpr std::uint8_t TEST_UNIT_READY = 0x00, INQUIRY = 0x12;
 KTEST(programs_send_commands)
 {
     static std::uint8_t data[128];
-    scsi_target *t = create_scsi_target(100, 512);
+    scsi_target *t = create_scsi_target(100, 512, 1, true);
     const dev_t dev = MAKEDISKDEV(8, device_unit(sd_of(t)->sc_dksc.sc_dev), RAW_PART);
     KCHECK_EQ(cdev_open(dev, FREAD | FWRITE, S_IFCHR, curlwp), 0);
     const auto send = [=](scsi_request &request, int flags) {
@@ -39,6 +39,8 @@ KTEST(programs_send_commands)
     KCHECK_EQ(send(ready, FWRITE), 0);
     KCHECK_EQ(ready.retsts, SCSI_REQUEST_SENSE);
     KCHECK_EQ(ready.sense[12], 0x28);
+    /* Nothing goes to the new medium that was meant for the old one. */
+    KCHECK(!(sd_of(t)->sc_periph->periph_flags & PERIPH_MEDIA_LOADED));
     t->fail({.error = XS_TIMEOUT}, TEST_UNIT_READY);
     KCHECK_EQ(send(ready, FWRITE), 0);
     KCHECK_EQ(ready.retsts, SCSI_REQUEST_TIMEOUT);

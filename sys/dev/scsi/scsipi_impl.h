@@ -24,6 +24,9 @@ void scsipi_completion_thread(void *channel);
  */
 void scsipi_end_xs(scsipi_xfer *, scsipi_xfer_result) REQUIRES(scsi_lock);
 
+/* Of a program's command: that the medium is another one, the device tells nobody else. */
+void scsipi_note_news(const scsipi_xfer *);
+
 void scsipi_printaddr(scsipi_periph *); /* begins a message about a device */
 void scsipi_free_opcodeinfo(scsipi_periph *);
 }

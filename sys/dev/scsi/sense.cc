@@ -91,12 +91,23 @@ static verdict illegal_request(const scsipi_xfer *xs)
     return {EINVAL};
 }
 
+static bool was_reset(const scsi_sense_data &sense)
+{
+    return sense_is(sense, 0x29, 0x00);
+}
+
+void scsipi_note_news(const scsipi_xfer *xs)
+{
+    if (xs->error == XS_SENSE && sense_has_key(xs->sense) &&
+        sense_key(xs->sense) == SKEY_UNIT_ATTENTION && !was_reset(xs->sense))
+        lose_medium(xs->xs_periph);
+}
+
 static verdict unit_attention(scsipi_xfer *xs)
 {
     const unsigned control = xs->xs_control;
-    const bool was_reset = sense_is(xs->sense, 0x29, 0x00);
     int error = ERESTART;
-    if (!was_reset && (xs->xs_periph->periph_flags & PERIPH_REMOVABLE)) {
+    if (!was_reset(xs->sense) && (xs->xs_periph->periph_flags & PERIPH_REMOVABLE)) {
         lose_medium(xs->xs_periph);
         if (!(control & XS_CTL_IGNORE_MEDIA_CHANGE))
             return {EIO, (control & XS_CTL_SILENT) != 0};

@@ -526,14 +526,14 @@ static int read_with_journal(mount *mp, buf *bp)
     below->b_iopri = bp->b_iopri;
     bdev_strategy(below);
     int error = biowait(below);
-    const int missing = below->b_resid;
+    const int done = below->b_bcount - below->b_resid; /* less at the end of the medium */
     putiobuf(below);
     if (error == 0)
         error = mp->mnt_wapbl_op->wo_wapbl_replay_read(mp->mnt_wapbl_replay, bp->b_data,
                                                        bp->b_blkno, bp->b_bcount);
     if (error)
         return fail_transfer(bp, error);
-    bp->b_resid = missing;
+    bp->b_resid = bp->b_bcount - done;
     biodone(bp);
     return 0;
 }
