@@ -283,13 +283,13 @@ int nfs_unmount(mount *mp, int flags)
         nfs_force(nmp, false);
         return error;
     }
+    vgone(root); /* which may be a file, and have something to write */
     {
         mutex_guard guard(nmp->nm_lock);
         nmp->nm_state |= NMS_UNMOUNTING;
     }
     while (nfs_iodbusy(nmp) > 0)
         kpause("nfsumnt", false, hz, nullptr);
-    vgone(root); /* which may be a file, and have something to write */
     iostat_free(nmp->nm_iostat);
     free_nfsmnt(nmp);
     return 0;

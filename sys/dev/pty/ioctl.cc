@@ -59,6 +59,20 @@ static int set_master_mode(pt_softc *pti, int flag, int excluded, bool on)
     return 0;
 }
 
+/* There may be room for both writers after it. */
+static bool changes_queues(std::uint32_t command)
+{
+    switch (command) {
+    case TIOCFLUSH:
+    case TIOCSETD:
+    case TIOCSLINED:
+    case TIOCSQSIZE:
+        return true;
+    default:
+        return sets_modes(command);
+    }
+}
+
 static int send_signal(tty *tp, int signal)
 {
     if (signal < 1 || signal >= NSIG)
@@ -114,7 +128,6 @@ static int control_master(dev_t dev, pt_softc *pti, std::uint32_t command, int *
         /* Who would read the output waits here: it would never be out. */
         mutex_spin_guard guard(tty_lock);
         ndflush(&tp->t_outq, tp->t_outq.c_count);
-        ttypull(tp);
         return EPASSTHROUGH;
     }
     default:
@@ -175,6 +188,10 @@ int ptyioctl(dev_t dev, unsigned long command, void *data, int flags, lwp *l)
         tell_master(pti, TIOCPKT_IOCTL);
     }
     report_flow_control(pti);
-    ptcwakeup(tp, FWRITE); /* input may have been discarded, or be taken in another way */
+    if (changes_queues(command)) {
+        ptcwakeup(tp, FWRITE);
+        mutex_spin_guard guard(tty_lock);
+        ttypull(tp);
+    }
     return error;
 }

@@ -174,22 +174,25 @@ static int fetch_input(const tty *tp, input &in, std::size_t limit, uio *uio) RE
     return error;
 }
 
+/* But for the mark of its end. */
+static int room_for_block(const tty *tp) REQUIRES(tty_lock)
+{
+    return tp->t_qsize - 1 - tp->t_canq.c_count;
+}
+
 /* One block into the line queue, with a 0 to mark its end. */
 static step write_remote(tty *tp, input &in, uio *uio, int *error) REQUIRES(tty_lock)
 {
-    const int longest = tp->t_qsize - 1;
-
     if (tp->t_canq.c_count > 0)
         return step::block;
-    while ((uio->uio_resid > 0 || in.left > 0) && tp->t_canq.c_count < longest) {
-        if (in.left == 0 && (*error = fetch_input(tp, in, longest - tp->t_canq.c_count, uio)) != 0)
+    while ((uio->uio_resid > 0 || in.left > 0) && room_for_block(tp) > 0) {
+        if (in.left == 0 && (*error = fetch_input(tp, in, room_for_block(tp), uio)) != 0)
             return step::failed;
-        const int stored = in.left - b_to_q(in.at, in.left, &tp->t_canq);
+        const int fitting = max(0, min(in.left, room_for_block(tp))); /* which may be less by now */
+        const int stored = fitting - b_to_q(in.at, fitting, &tp->t_canq);
         in.at += stored;
         in.left -= stored;
         in.delivered += stored;
-        if (in.left > 0)
-            return step::block;
     }
     putc(0, &tp->t_canq);
     ttwakeup(tp);

@@ -153,7 +153,10 @@ static int open_as(lwp *l, const file_action &action)
     int fd;
 
     close_descriptor(action.fae_fildes); /* if there is any */
-    if (int error = fd_open(action.path, action.fae_oflag, int(action.fae_mode), &fd))
+    /* Not from the first action again: that may have made a file which must be new. */
+    if (int error = try_between_stops([&action, &fd] {
+            return fd_open(action.path, action.fae_oflag, int(action.fae_mode), &fd);
+        }))
         return error;
     if (fd == action.fae_fildes)
         return 0;

@@ -439,6 +439,7 @@ int ffs_unmount(mount *mp, int flags) REQUIRES(mp->mnt_updating)
     if (error == 0 && !ump->um_fs->fs_ronly)
         error = ffs_end_changes(mp, forced);
     if (error) {
+        mp->mnt_iflag &= ~IMNT_UNMOUNT; /* the snapshots' files are loaded again */
         ffs_snapshot_mount(mp);
         if (!ump->um_fs->fs_ronly)
             go_on_changing(mp, has_journal);

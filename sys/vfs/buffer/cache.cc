@@ -385,7 +385,12 @@ static buf *getnewbuf(int slpflag, int slptimeo, bool from_queue) REQUIRES(bufca
             const int error = slpflag & PCATCH
                                   ? cv_timedwait_sig(&needbuffer_cv, &bufcache_lock, most)
                                   : cv_timedwait(&needbuffer_cv, &bufcache_lock, most);
-            return error && !from_queue ? new_buffer() : nullptr;
+            if (from_queue || !error)
+                return nullptr;
+            if (buf *fresh = new_buffer())
+                return fresh;
+            slpflag = 0; /* a signal would end each wait before anybody else runs */
+            continue;
         }
         if (bp->b_bufsize <= 0)
             panic("buffer %p: on queue but empty", static_cast<void *>(bp));

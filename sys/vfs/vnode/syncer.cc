@@ -193,14 +193,19 @@ static void turn_wheel(syncer *s)
     }
 }
 
-/* Uses up the reference. True: the file system was suspended meanwhile, so there may be more. */
+/*
+ * Uses up the reference, and does not sleep with it while the file system is suspended: an unmount
+ * would take the file for one in use. True: it was suspended meanwhile, so there may be more.
+ */
 static bool flush_ahead_of_sync(vnode *vp)
 {
-    const mount_record mp(vp);
+    mount *mp = vp->v_mount;
+    vfs_ref(mp);
     bool is_left = vflush_ahead(vp, FSYNC_LAZY) == EBUSY;
     vrele(vp);
     if (is_left && (is_left = vfs_busy(mp) == 0))
         vfs_unbusy(mp);
+    vfs_rele(mp);
     return is_left;
 }
 

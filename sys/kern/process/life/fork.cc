@@ -200,6 +200,7 @@ static void inherit_what_changed(proc *child, const proc *parent) HAS_IT_ALONE
 {
     child->p_sigctx = parent->p_sigctx;
     child->p_flag |= parent->p_flag & (PK_SUGID | PK_NOCLDWAIT | PK_CLDSIGIGN | PK_32);
+    child->p_sflag |= parent->p_sflag & PS_NOCLDSTOP;
 }
 
 /* What has records of its own, shared or copied. */
@@ -231,7 +232,7 @@ static void inherit_belongings(proc *child, proc *parent, int flags)
     }
     {
         mutex_guard guard(*parent->p_lock);
-        child->p_sflag |= parent->p_sflag & (PS_STOPFORK | PS_STOPEXEC | PS_NOCLDSTOP);
+        child->p_sflag |= parent->p_sflag & (PS_STOPFORK | PS_STOPEXEC);
         sched_proc_fork(parent, child);
     }
     uvm_proc_fork(parent, child, flags & FORK_SHAREVM);
