@@ -142,15 +142,19 @@ void sched_pstats_hook(lwp *l, bool)
     /* A long sleep is made up for when it ends. */
     if (l->l_slptime > 1)
         return;
-    l->l_estcpu = decay_estcpu(load_factor(), l->l_estcpu);
+    const unsigned loadfac = load_factor();
+    l->l_estcpu = decay_estcpu(loadfac, l->l_estcpu);
+    l->l_estcpu_inherited = decay_estcpu(loadfac, l->l_estcpu_inherited);
     resetpriority(l);
 }
 
 void sched_setrunnable(lwp *l)
 {
     if (l->l_slptime > 1) {
+        const unsigned loadfac = load_factor();
         l->l_slptime--; /* the first second was decayed as it passed */
-        l->l_estcpu = decay_seconds(load_factor(), l->l_estcpu, l->l_slptime);
+        l->l_estcpu = decay_seconds(loadfac, l->l_estcpu, l->l_slptime);
+        l->l_estcpu_inherited = decay_seconds(loadfac, l->l_estcpu_inherited, l->l_slptime);
     }
     resetpriority(l);
 }
@@ -179,33 +183,34 @@ void sched_proc_fork(proc *parent, proc *child)
     child->p_forktime = sched_pstats_ticks;
 }
 
+/* Who collects another thread is charged what that one has used, not what it began with. */
+static void charge_for(const lwp *gone, lwp *payer) REQUIRES(payer)
+{
+    if (gone->l_estcpu > gone->l_estcpu_inherited)
+        payer->l_estcpu = cap_estcpu(payer->l_estcpu + gone->l_estcpu - gone->l_estcpu_inherited);
+}
+
 /*
  * A parent gets back what is left of the price for the child, unless he was at the limit, where it
- * cost nothing. He is charged what the child used beyond its inheritance. That was forgotten by the
- * load of the child's whole life, of which the average tells more than what runs now.
+ * cost nothing.
  */
 void sched_proc_exit(proc *parent, proc *child)
 {
     mutex_guard guard(*parent->p_lock);
     lwp *payer = parent->p_lwps.first();
     const unsigned seconds = sched_pstats_ticks - child->p_forktime;
-    const unsigned used = child->p_lwps.first()->l_estcpu;
-    const unsigned now = load_factor();
-    const unsigned expected =
-        decay_seconds(max(now, 2 * averunnable.ldavg[0]), child->p_estcpu_inherited, seconds);
     const unsigned paid = child->p_estcpu_inherited < ESTCPU_MAX ? ESTCPU_CHILD : 0;
-    const unsigned price = decay_seconds(now, paid, seconds);
+    const unsigned price = decay_seconds(load_factor(), paid, seconds);
 
     lwp_lock(payer);
     payer->l_estcpu -= min(payer->l_estcpu, price);
-    if (used > expected)
-        payer->l_estcpu = cap_estcpu(payer->l_estcpu + used - expected);
+    charge_for(child->p_lwps.first(), payer); /* the last one, which has collected the others */
     lwp_unlock(payer);
 }
 
 void sched_lwp_fork(lwp *parent, lwp *child) HAS_IT_ALONE
 {
-    child->l_estcpu = parent->l_estcpu;
+    child->l_estcpu = child->l_estcpu_inherited = parent->l_estcpu;
 }
 
 void sched_lwp_collect(lwp *gone)
@@ -213,7 +218,7 @@ void sched_lwp_collect(lwp *gone)
     lwp *l = curlwp;
 
     lwp_lock(l);
-    l->l_estcpu = cap_estcpu(l->l_estcpu + gone->l_estcpu);
+    charge_for(gone, l);
     lwp_unlock(l);
 }
 

@@ -24,12 +24,12 @@ static void prepare(int sched_class)
     cpu.ci_schedstate.spc_flags = SPCF_1STCLASS;
     cpu.ci_schedstate.spc_curpriority = 0;
     process.p_nice = 20;
-    thread = {
-        {{.l_cpu = &cpu, .l_mutex = cpu.ci_schedstate.spc_lwplock, .l_stat = LSSLEEP},
-         {.l_proc = &process}},
-        {.l_class = sched_class, .l_syncobj = &sched_syncobj},
-    };
-    idle.l_mutex = thread.l_mutex;
+    for (lwp *each : {&thread, &idle})
+        *each = {
+            {{.l_cpu = &cpu, .l_mutex = cpu.ci_schedstate.spc_lwplock, .l_stat = LSSLEEP},
+             {.l_proc = &process}},
+            {.l_class = sched_class, .l_syncobj = &sched_syncobj},
+        };
 }
 
 KTEST(priority_is_what_use_and_niceness_leave)
@@ -92,11 +92,17 @@ KTEST(use_rises_to_its_limit_and_fades_in_sleep)
     averunnable.ldavg[0] = real_load;
 }
 
-/* Who had many threads would go behind everybody else, however much those have used. */
+/* Who had many threads would go behind everybody else, however much or little those have used. */
 KTEST(use_of_joined_threads_has_its_limit)
 {
     const unsigned own = curlwp->l_estcpu;
+    sched_lwp_fork(curlwp, &thread);
+    for (int joined = 0; joined < 10; joined++)
+        sched_lwp_collect(&thread);
+    KCHECK(curlwp->l_estcpu <= own + 2048); /* it goes on itself */
+
     thread.l_estcpu = 20000;
+    thread.l_estcpu_inherited = 0;
     for (int joined = 0; joined < 10; joined++)
         sched_lwp_collect(&thread);
     KCHECK_EQ(curlwp->l_estcpu, 36864u);
@@ -123,8 +129,8 @@ KTEST(parent_gets_back_no_more_than_he_paid_for_children)
             sched_proc_fork(&process, &children[i]);
         }
         for (unsigned i = 0; i < c.children; i++) {
-            idle.l_estcpu = children[i].p_estcpu_inherited; /* it did nothing */
-            children[i].p_lwps.push_front(&idle);
+            idle.l_estcpu = idle.l_estcpu_inherited = children[i].p_estcpu_inherited;
+            children[i].p_lwps.push_front(&idle); /* it did nothing */
             sched_proc_exit(&process, &children[i]);
             children[i].p_lwps.remove(&idle);
         }
@@ -132,17 +138,26 @@ KTEST(parent_gets_back_no_more_than_he_paid_for_children)
     }
 
     /* Nor does he pay once more for what a child has from him, if it ends just after a rush. */
-    real_load = averunnable.ldavg[0];
-    averunnable.ldavg[0] = 250 * FSCALE;
-    children[0].p_estcpu_inherited = 20000;
-    children[0].p_forktime = sched_pstats_ticks - 10;
-    children[0].p_lwps.push_front(&idle);
-    idle.l_estcpu = 19600;
+    thread.l_estcpu = 20000;
+    sched_lwp_fork(&thread, &idle);
+    idle.l_estcpu += 4096;
     thread.l_estcpu = 0;
-    sched_proc_exit(&process, &children[0]);
-    KCHECK_EQ(thread.l_estcpu, 0u);
-    children[0].p_lwps.remove(&idle);
+    real_load = averunnable.ldavg[0];
+    const unsigned really_runnable = sched_runnable;
+    averunnable.ldavg[0] = 10 * FSCALE;
+    sched_runnable = 10;
+    lwp_lock(&idle);
+    sched_pstats_hook(&idle, false);
+    idle.l_slptime = 5;
+    sched_setrunnable(&idle);
+    lwp_unlock(&idle);
     averunnable.ldavg[0] = real_load;
+    sched_runnable = really_runnable;
+    children[0].p_forktime = sched_pstats_ticks - 5;
+    children[0].p_lwps.push_front(&idle);
+    sched_proc_exit(&process, &children[0]);
+    KCHECK(thread.l_estcpu > 3000 && thread.l_estcpu < 4096);
+    children[0].p_lwps.remove(&idle);
 
     process.p_lwps.remove(&thread);
     mutex_destroy(&lock);

@@ -305,6 +305,33 @@ static void waking_a_nice_process()
     expect_success(pid);
 }
 
+/* A child begins as urgent as its parent is by then. */
+static int priority_of_child()
+{
+    int status = 0;
+    const pid_t pid = started(fork());
+    if (pid == 0)
+        _exit(get(0));
+    CHECK(waitpid(pid, &status, 0) == pid);
+    return WEXITSTATUS(status);
+}
+
+static void end_at_once(int) {}
+
+/* A parent pays for what a child has used, not for what its threads had from each other. */
+static void idle_threads()
+{
+    const int before = priority_of_child();
+    expect_success(in_child([] {
+        static thread idle[20];
+        for (thread &each : idle)
+            CHECK(start_thread(&each, end_at_once, 0) == 0);
+        for (int i = 0; i < 10; i++) /* the end of the process takes the others along */
+            CHECK(join_thread(&idle[i]) == 0);
+    }));
+    CHECK(priority_of_child() > before - 5);
+}
+
 static thread late;
 static int ends[2], answer;
 using way_to_wait = int (*)();
@@ -357,6 +384,7 @@ static void told_in_time()
 
 int main()
 {
+    idle_threads();
     waking_a_nice_process();
     told_in_time();
     CHECK(start_thread(&other, wait_for_end, 0) == 0);
