@@ -192,19 +192,20 @@ static void charge_for(const lwp *gone, lwp *payer) REQUIRES(payer)
 
 /*
  * A parent gets back what is left of the price for the child, unless he was at the limit, where it
- * cost nothing.
+ * cost nothing. It has been forgotten as all else that the child had from him.
  */
 void sched_proc_exit(proc *parent, proc *child)
 {
     mutex_guard guard(*parent->p_lock);
     lwp *payer = parent->p_lwps.first();
-    const unsigned seconds = sched_pstats_ticks - child->p_forktime;
-    const unsigned paid = child->p_estcpu_inherited < ESTCPU_MAX ? ESTCPU_CHILD : 0;
-    const unsigned price = decay_seconds(load_factor(), paid, seconds);
+    const lwp *last = child->p_lwps.first();              /* which has collected the others */
+    const unsigned inherited = child->p_estcpu_inherited; /* with the price, so never 0 */
+    const unsigned left = min(last->l_estcpu_inherited, inherited);
+    const unsigned price = inherited < ESTCPU_MAX ? ESTCPU_CHILD * left / inherited : 0;
 
     lwp_lock(payer);
     payer->l_estcpu -= min(payer->l_estcpu, price);
-    charge_for(child->p_lwps.first(), payer); /* the last one, which has collected the others */
+    charge_for(last, payer);
     lwp_unlock(payer);
 }
 

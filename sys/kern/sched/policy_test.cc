@@ -137,26 +137,34 @@ KTEST(parent_gets_back_no_more_than_he_paid_for_children)
         KCHECK_EQ(thread.l_estcpu, c.after);
     }
 
-    /* Nor does he pay once more for what a child has from him, if it ends just after a rush. */
-    thread.l_estcpu = 20000;
+    /*
+     * Nor does he pay once more for what a child has from him, if it ends just after a rush. Then
+     * he is as if he had done himself what the child did.
+     */
+    thread.l_estcpu = 18000;
+    {
+        mutex_guard guard(lock);
+        sched_proc_fork(&process, &children[0]);
+    }
     sched_lwp_fork(&thread, &idle);
     idle.l_estcpu += 4096;
-    thread.l_estcpu = 0;
     real_load = averunnable.ldavg[0];
     const unsigned really_runnable = sched_runnable;
     averunnable.ldavg[0] = 10 * FSCALE;
     sched_runnable = 10;
-    lwp_lock(&idle);
-    sched_pstats_hook(&idle, false);
-    idle.l_slptime = 5;
-    sched_setrunnable(&idle);
-    lwp_unlock(&idle);
+    for (lwp *each : {&thread, &idle}) {
+        lwp_lock(each);
+        sched_pstats_hook(each, false);
+        each->l_slptime = 5;
+        sched_setrunnable(each);
+        lwp_unlock(each);
+    }
     averunnable.ldavg[0] = real_load;
     sched_runnable = really_runnable;
-    children[0].p_forktime = sched_pstats_ticks - 5;
     children[0].p_lwps.push_front(&idle);
     sched_proc_exit(&process, &children[0]);
-    KCHECK(thread.l_estcpu > 3000 && thread.l_estcpu < 4096);
+    const unsigned forgotten = 18000 + 4096 - thread.l_estcpu; /* 1/21 four times */
+    KCHECK(forgotten > 3900 && forgotten < 3930);
     children[0].p_lwps.remove(&idle);
 
     process.p_lwps.remove(&thread);
