@@ -198,6 +198,10 @@ void db_watchpoint_cmd(std::uint32_t address, bool, std::uint32_t, const char *)
     if (!db_expression(&size))
         size = sizeof(std::uint32_t);
     db_skip_to_eol();
+    if (size <= 0) {
+        db_printf("Nothing to watch.\n");
+        return;
+    }
     const std::uint32_t end = address + std::uint32_t(size);
     if (!kernel_map) {
         db_printf("No map.\n");

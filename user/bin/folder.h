@@ -16,9 +16,9 @@ inline void sort_names(char **names, unsigned count)
 class folder
 {
 public:
-    explicit folder(const char *path)
+    explicit folder(const char *path) : folder(opendir(path)) {}
+    explicit folder(DIR *dir) /* which is closed then; null: `errno` says why */
     {
-        DIR *dir = opendir(path);
         const dirent *entry;
 
         if (!dir) {

@@ -3,5 +3,5 @@
 
 int main(int, char **words)
 {
-    return kill_each(words, [](const char *) { return 0; });
+    return kill_each(words, [](const char *, int) { return NO_NAME; });
 }

@@ -36,8 +36,12 @@ inline int signal_called(const char *text)
     return -1;
 }
 
-/* kill [-SIGNAL] PROCESS...; `find` knows other names for processes, and says 0 to the rest. */
-inline int kill_each(char **words, pid_t (*find)(const char *))
+/*
+ * kill [-SIGNAL] PROCESS...; `kill_named` does what kill() does, for other names of processes, and
+ * gives NO_NAME for the rest.
+ */
+inline constexpr int NO_NAME = 1;
+inline int kill_each(char **words, int (*kill_named)(const char *name, int number))
 {
     int number = SIGTERM, status = 0;
 
@@ -52,20 +56,21 @@ inline int kill_each(char **words, pid_t (*find)(const char *))
         warnx("usage: kill [-SIGNAL] PROCESS...");
         return 2;
     }
-    auto process_called = [find](const char *word, long long *process) {
-        *process = find(word);
-        return *process != 0 || read_number(word, INT_MIN, INT_MAX, process);
+    auto send = [kill_named](const char *word, int signal) {
+        long long process;
+        const int result = kill_named(word, signal);
+        if (result != NO_NAME || !read_number(word, INT_MIN, INT_MAX, &process))
+            return result;
+        return kill(pid_t(process), signal);
     };
     /* Before any gets it: among the words of a table, numbers may be anything. */
-    long long process;
     for (char **word = words; *++word;)
-        if (!process_called(*word, &process)) {
+        if (send(*word, 0) == NO_NAME) {
             warnx("%s: no process", *word);
             return NOT_UNDERSTOOD;
         }
     while (*++words) {
-        process_called(*words, &process);
-        if (kill(pid_t(process), number) != 0) {
+        if (send(*words, number) != 0) {
             warn("%s", *words);
             status = 1;
         }

@@ -6,6 +6,7 @@ struct DIR;
 
 extern "C" {
 DIR *opendir(const char *path);
+DIR *fdopendir(int fd); /* which belongs to it then; -1: null, and `errno` stays */
 dirent *readdir(DIR *); /* null: that was all */
 int closedir(DIR *);
 }

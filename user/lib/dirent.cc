@@ -14,7 +14,11 @@ struct DIR {
 
 DIR *opendir(const char *path)
 {
-    const int fd = open(path, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    return fdopendir(open(path, O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+}
+
+DIR *fdopendir(int fd)
+{
     if (fd == -1)
         return nullptr;
     auto *dir = static_cast<DIR *>(malloc(sizeof(DIR)));

@@ -47,14 +47,15 @@ void *read_setting(const int *path, unsigned length, std::size_t *size)
     /* There may be more meanwhile than there is room for, or the system is short of memory. */
     for (int attempts = 10; attempts > 0; attempts--) {
         if (sysctl(path, length, nullptr, size, nullptr, 0) != 0)
-            return nullptr;
+            break;
         void *value = malloc(*size);
-        if (!value || sysctl(path, length, value, size, nullptr, 0) == 0)
+        if (value && sysctl(path, length, value, size, nullptr, 0) == 0)
             return value;
         free(value);
         if (errno != ENOMEM)
-            return nullptr;
+            break;
     }
+    *size = 0;
     return nullptr;
 }
 
@@ -64,8 +65,10 @@ void *read_setting(const char *name, std::size_t *size, std::initializer_list<in
     sysctlnode node;
     int length = find_setting(name, path, &node);
 
-    if (length == -1)
+    if (length == -1) {
+        *size = 0;
         return nullptr;
+    }
     for (int number : more)
         path[length++] = number;
     return read_setting(path, length, size);

@@ -54,8 +54,12 @@ static int export_variables(int count, char **words)
             (*words)[value - *words - 1] = '\0';
         if (!is_name(*words))
             return refuse("export", *words);
-        const char *old = get_variable(*words);
-        set_variable(*words, value ? value : old ? old : "")->exported = true;
+        const variable *old = find_variable(*words);
+        if (!value && old && !old->value) {
+            warnx("export: %s: nothing has set it", *words);
+            return give_up();
+        }
+        set_variable(*words, value ? value : old ? old->value : "")->exported = true;
     }
     return 0;
 }
@@ -211,9 +215,9 @@ static int continue_named(const char *name, bool foreground)
 static int kill_jobs(int, char **words)
 {
     hear_of_jobs(); /* what has ended is no process any more */
-    const int status = kill_each(words, [](const char *name) {
+    const int status = kill_each(words, [](const char *name, int number) {
         const job *j = *name == '%' ? find_job(name) : nullptr;
-        return !j ? 0 : j->group != 0 ? -j->group : j->last;
+        return j ? kill_job(j, number) : NO_NAME;
     });
     return is_refusal(status) ? give_up() : status;
 }

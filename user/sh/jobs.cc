@@ -9,6 +9,7 @@
 #include <sys/wait.h>
 #include <time.h>
 #include <unistd.h>
+#include <utility>
 
 job *jobs;
 pid_t last_background;
@@ -110,11 +111,21 @@ static void forget_job(job *gone)
         }
 }
 
-static void signal_members(const job *j, int number)
+/* Those that have not ended: as kill() does it for a group. */
+static int signal_members(const job *j, int number)
 {
+    int result = -1;
+
+    errno = ESRCH;
     for (int i = 0; i < j->count; i++)
-        if (j->members[i] != 0)
-            kill(j->members[i], number);
+        if (j->members[i] != 0 && kill(j->members[i], number) == 0)
+            result = 0;
+    return result;
+}
+
+int kill_job(const job *j, int number)
+{
+    return j->live != 0 && j->group != 0 ? kill(-j->group, number) : signal_members(j, number);
 }
 
 static void signal_job(const job *j, int number)
@@ -183,6 +194,9 @@ static void note_change(pid_t child, int status)
                 refusal = WEXITSTATUS(status);
                 j->refused = true;
             }
+            /* Nothing will be undone. */
+            if (j->live == 0 && !j->refused)
+                end_outputs(std::exchange(j->outputs, nullptr), false);
             if (child == j->last) {
                 j->signal = stops ? WSTOPSIG(status) : WIFEXITED(status) ? 0 : WTERMSIG(status);
                 j->status = j->signal != 0 ? 128 + j->signal : WEXITSTATUS(status);
@@ -289,6 +303,13 @@ void leave_in_background(job *j)
     }
     j->background = true;
     last_background = j->last;
+    /* Loops may go on for ever, and never ask how any of them ended. */
+    unsigned known = 0;
+    for (job *other = jobs, *next; other; other = next) {
+        next = other->next;
+        if (other->live == 0 && ++known > KNOWN_ENDS)
+            forget_job(other);
+    }
     if (interactive)
         fprintf(stderr, "[%d] %d\n", j->number, j->last);
 }

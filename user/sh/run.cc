@@ -175,11 +175,13 @@ public:
     ~assignments_for_now()
     {
         for (std::size_t i = saved_.count(); i-- > 0;) {
-            const auto [name, value, exported] = saved_[i];
+            const auto [name, value, exported, missing] = saved_[i];
             if (value)
                 set_variable(name, value)->exported = exported;
             else
                 unset_variable(name);
+            if (missing)
+                miss_variable(name);
         }
     }
     assignments_for_now(const assignments_for_now &) = delete;
@@ -193,13 +195,14 @@ public:
         const bool there = old && old->value;
         if (there)
             add_text(value, old->value);
-        saved_.add({name, there ? value.terminated() : nullptr, there && old->exported});
+        saved_.add({name, there ? value.terminated() : nullptr, there && old->exported,
+                    old && !old->value});
     }
 
 private:
     struct assignment {
         const char *name, *value;
-        bool exported;
+        bool exported, missing;
     };
     growing<assignment> saved_;
 };

@@ -6,6 +6,7 @@
 #include "kern/print/kprintf.h"
 #include "kern/sync/pserialize.h"
 #include "kern/thread/lwp.h"
+#include "machine/atomic.h"
 #include "vfs/vnode/vnode.h"
 #include <utility>
 
@@ -77,6 +78,11 @@ public:
         pserialize_read_guard guard;
 
         tty *redirect = constty;
+        if (redirect && !(redirect->t_state & TS_ISOPEN)) {
+            /* It was closed while it was made the console. */
+            atomic_cas_ptr(&constty, redirect, nullptr);
+            redirect = nullptr;
+        }
         if (redirect && minor(dev) == 0 && !is_remote) {
             error = 0; /* of a read: there is nothing */
             if (is_read)

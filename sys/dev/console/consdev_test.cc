@@ -30,6 +30,14 @@ KTEST(a_terminal_takes_the_consoles_output)
     }
     KCHECK(constty == nullptr); /* the terminal is closed */
     KCHECK_EQ(pseudo_terminal::write(console, "(and again)\n"), 12);
+    {
+        /* It can be closed while it is made the console. */
+        pseudo_terminal pty(0);
+        pty.close_slave();
+        KCHECK_EQ(pty.control(pty.master, TIOCCONS, &on), 0);
+        KCHECK_EQ(pty.write(console, "(not to a closed terminal)\n"), 27);
+        KCHECK(constty == nullptr);
+    }
     KCHECK_EQ(cdev_close(real, FREAD | FWRITE, 0, curlwp), 0);
     KCHECK_EQ(cdev_close(console, FREAD | FWRITE, 0, curlwp), 0);
 }

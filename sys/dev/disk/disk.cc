@@ -8,7 +8,7 @@
 #include "uvm/pager/buf.h"
 #include <bit>
 
-void disk_init(disk *dk, const char *name, const dkdriver *driver)
+void disk_init(disk *dk, const char *name, const dkdriver *driver) HAS_IT_ALONE
 {
     mutex_init(&dk->dk_rawlock, MUTEX_DEFAULT, IPL_NONE);
     mutex_init(&dk->dk_openlock, MUTEX_DEFAULT, IPL_NONE);

@@ -51,19 +51,20 @@ struct disk {
     const char *dk_name;
     prop_dictionary *dk_info; /* "disk-info" */
     disk_geom dk_geom;
-    std::uint32_t dk_bopenmask; /* partitions that are open as block devices */
-    std::uint32_t dk_copenmask; /* partitions that are open as character devices */
-    std::uint32_t dk_openmask;  /* partitions that are open as either */
-    int dk_blkshift;            /* see disk_blocks() */
+    /* Partitions that are open as block devices, as character devices, as either. */
+    std::uint32_t dk_bopenmask WRITES_GUARDED_BY(dk_openlock);
+    std::uint32_t dk_copenmask WRITES_GUARDED_BY(dk_openlock);
+    std::uint32_t dk_openmask WRITES_GUARDED_BY(dk_openlock);
+    int dk_blkshift; /* see disk_blocks() */
     int dk_byteshift;
     io_stats *dk_stats;
     const dkdriver *dk_driver; /* null for wedges */
     kmutex dk_rawlock;
-    unsigned dk_rawopens;
-    vnode *dk_rawvp;
+    unsigned dk_rawopens GUARDED_BY(dk_rawlock);
+    vnode *dk_rawvp WRITES_GUARDED_BY(dk_rawlock); /* stays while a wedge is open */
     kmutex dk_openlock;
-    unsigned dk_nwedges;
-    list<dkwedge_softc, wedge_link::parent> dk_wedges;
+    unsigned dk_nwedges WRITES_GUARDED_BY(dk_openlock);
+    list<dkwedge_softc, wedge_link::parent> dk_wedges GUARDED_BY(dk_openlock);
     daddr_t dk_labelsector;
     disklabel *dk_label;
     cpu_disklabel *dk_cpulabel;

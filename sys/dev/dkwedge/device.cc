@@ -69,14 +69,13 @@ void dk_close_parent(vnode *vp)
 }
 
 /* The first of all wedges decides whether the parent can be written to. */
-static int first_open(dkwedge_softc *sc, int flags)
+static int first_open(disk *parent, dev_t whole, int flags) REQUIRES(parent->dk_rawlock)
 {
-    disk *parent = sc->sc_parent;
     if (parent->dk_rawopens == 0) {
         KASSERT(parent->dk_rawvp == NULL);
-        int error = dk_open_parent(sc->sc_pdev, FREAD | FWRITE, &parent->dk_rawvp);
+        int error = dk_open_parent(whole, FREAD | FWRITE, &parent->dk_rawvp);
         if (error == EROFS && !(flags & FWRITE))
-            error = dk_open_parent(sc->sc_pdev, FREAD, &parent->dk_rawvp);
+            error = dk_open_parent(whole, FREAD, &parent->dk_rawvp);
         if (error != 0)
             return error;
     } else if ((flags & FWRITE) && !is_writable(parent->dk_rawvp)) {
@@ -100,7 +99,7 @@ static int dkopen(dev_t dev, int flags, int mode, lwp *)
     mutex_guard guard(sc->sc_dk.dk_openlock);
     mutex_guard raw_guard(sc->sc_parent->dk_rawlock);
     if (sc->sc_dk.dk_openmask == 0) {
-        if (int error = first_open(sc, flags))
+        if (int error = first_open(sc->sc_parent, sc->sc_pdev, flags))
             return error;
     } else if ((flags & FWRITE) && !is_writable(sc->sc_parent->dk_rawvp)) {
         return EROFS;

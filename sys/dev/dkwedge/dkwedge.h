@@ -36,7 +36,7 @@ struct dkwedge_softc {
     disk *sc_parent;
     daddr_t sc_offset; /* on the parent, in its sectors */
     krwlock sc_sizelock;
-    std::uint64_t sc_size; /* may grow */
+    std::uint64_t sc_size GUARDED_BY(sc_sizelock); /* may grow */
     char sc_ptype[sizeof(dkwedge_info::ptype)];
     dev_t sc_pdev; /* the whole parent, as a block device */
     list_link<dkwedge_softc> sc_plink;
@@ -44,7 +44,7 @@ struct dkwedge_softc {
     bufq *sc_bufq;
     callout sc_restart;
     kmutex sc_iolock;
-    bool sc_iostop;
+    bool sc_iostop GUARDED_BY(sc_iolock);
 };
 
 constexpr list_link<dkwedge_softc> &link_by(dkwedge_softc *wedge, wedge_link)

@@ -63,26 +63,25 @@ int dkwedge_compute_pdev(const char *name, dev_t *dev, bool block)
 
 /* Creating. */
 
-/* With the parent's `dk_openlock`. */
-static void dk_set_geometry(dkwedge_softc *sc, const disk *parent)
+static void dk_set_geometry(dkwedge_softc *sc, const disk *parent) REQUIRES(parent->dk_openlock)
 {
+    const std::uint64_t size = dkwedge_size(sc);
     disk_geom &dg = sc->sc_dk.dk_geom;
     dg = {};
-    dg.dg_secperunit = std::int64_t(sc->sc_size);
+    dg.dg_secperunit = std::int64_t(size);
     dg.dg_secsize = unsigned{DEV_BSIZE} << parent->dk_blkshift;
     dg.dg_nsectors = 32;
     dg.dg_ntracks = 64;
-    dg.dg_ncylinders = std::uint32_t(sc->sc_size / (32 * 64));
+    dg.dg_ncylinders = std::uint32_t(size / (32 * 64));
     disk_set_info(sc->sc_dev, &sc->sc_dk, nullptr);
 }
 
-static void announce_wedge(dkwedge_softc *sc, dkwedge_info *info)
+/* The wedge itself may have been deleted since. */
+static void announce_wedge(const dkwedge_info *info)
 {
-    aprint_normal(
-        "%s at %s: \"%s\", %llu blocks at %lld, type: %s\n", device_xname(sc->sc_dev),
-        sc->sc_parent->dk_name, sc->sc_wname, static_cast<unsigned long long>(sc->sc_size),
-        static_cast<long long>(sc->sc_offset), sc->sc_ptype[0] ? sc->sc_ptype : "<unknown>");
-    strlcpy(info->devname, device_xname(sc->sc_dev), sizeof(info->devname));
+    aprint_normal("%s at %s: \"%s\", %llu blocks at %lld, type: %s\n", info->devname, info->parent,
+                  info->wname, static_cast<unsigned long long>(info->size),
+                  static_cast<long long>(info->offset), info->ptype[0] ? info->ptype : "<unknown>");
 }
 
 /* Whether bytes of the range have numbers, too. */
@@ -95,7 +94,7 @@ static bool range_is_valid(const disk *parent, const dkwedge_info *info)
 
 /* The first wedge of the disk, but for one, that has a sector of the range; or null. */
 static dkwedge_softc *find_overlap(const disk *parent, const dkwedge_info *info,
-                                   const dkwedge_softc *except)
+                                   const dkwedge_softc *except) REQUIRES(parent->dk_openlock)
 {
     const auto first = std::uint64_t(info->offset);
     for (dkwedge_softc &sc : parent->dk_wedges) {
@@ -112,15 +111,16 @@ static bool is_same(const dkwedge_softc *sc, const dkwedge_info *info)
            strncmp(sc->sc_ptype, info->ptype, sizeof(sc->sc_ptype) - 1) == 0;
 }
 
-/* A wedge that there is already may be made larger. Null: this is no such case. */
-static dkwedge_softc *grow_wedge(disk *parent, const dkwedge_info *info, int *error)
+/* A wedge that there is already may be made larger. False: this is no such case. */
+static bool grow_wedge(disk *parent, dkwedge_info *info, int *error)
 {
     mutex_guard guard(parent->dk_openlock);
     dkwedge_softc *sc = parent->dk_wedges.first();
     while (sc && sc->sc_offset != info->offset)
         sc = wedge_list::next(sc);
-    if (!sc || sc->sc_state != DKW_STATE_RUNNING || !is_same(sc, info) || info->size < sc->sc_size)
-        return nullptr;
+    if (!sc || sc->sc_state != DKW_STATE_RUNNING || !is_same(sc, info) ||
+        info->size < dkwedge_size(sc))
+        return false;
     *error = find_overlap(parent, info, sc) ? EINVAL : 0;
     if (*error == 0) {
         {
@@ -128,11 +128,12 @@ static dkwedge_softc *grow_wedge(disk *parent, const dkwedge_info *info, int *er
             sc->sc_size = info->size;
         }
         dk_set_geometry(sc, parent);
+        strlcpy(info->devname, device_xname(sc->sc_dev), sizeof(info->devname));
     }
-    return sc;
+    return true;
 }
 
-static dkwedge_softc *create_wedge(disk *parent, dev_t pdev, const dkwedge_info *info)
+static dkwedge_softc *create_wedge(disk *parent, dev_t pdev, const dkwedge_info *info) HAS_IT_ALONE
 {
     auto *sc = kmem_new<dkwedge_softc>();
     sc->sc_state = DKW_STATE_LARVAL;
@@ -165,8 +166,8 @@ static int join_parent(dkwedge_softc *sc, const dkwedge_info *info)
     mutex_guard guard(parent->dk_openlock);
     if (parent->dk_openmask & ~(1u << RAW_PART))
         return EBUSY;
-    if (const dkwedge_softc *other = find_overlap(parent, info, nullptr))
-        return other->sc_offset == sc->sc_offset && other->sc_size == sc->sc_size &&
+    if (dkwedge_softc *other = find_overlap(parent, info, nullptr))
+        return other->sc_offset == sc->sc_offset && dkwedge_size(other) == info->size &&
                        strcmp(other->sc_wname, sc->sc_wname) == 0
                    ? EEXIST
                    : EINVAL;
@@ -237,7 +238,7 @@ static void leave_registry(dkwedge_softc *sc)
     sc->sc_state = DKW_STATE_DEAD;
 }
 
-static int attach_device(dkwedge_softc *sc)
+static int attach_device(dkwedge_softc *sc, dkwedge_info *info)
 {
     sc->sc_dev = config_attach_pseudo(&sc->sc_cfdata);
     if (!sc->sc_dev) {
@@ -250,6 +251,7 @@ static int attach_device(dkwedge_softc *sc)
     {
         mutex_guard guard(sc->sc_parent->dk_openlock);
         dk_set_geometry(sc, sc->sc_parent);
+        strlcpy(info->devname, device_xname(sc->sc_dev), sizeof(info->devname));
     }
     disk_attach(&sc->sc_dk);
     sc->sc_state = DKW_STATE_RUNNING;
@@ -272,9 +274,9 @@ int dkwedge_add(dkwedge_info *info)
     /* Sectors smaller than a block cannot be addressed one by one. */
     if (parent->dk_blkshift < 0 || !range_is_valid(parent, info))
         return EINVAL;
-    if (dkwedge_softc *sc = grow_wedge(parent, info, &error)) {
+    if (grow_wedge(parent, info, &error)) {
         if (error == 0)
-            announce_wedge(sc, info);
+            announce_wedge(info);
         return error;
     }
 
@@ -283,7 +285,7 @@ int dkwedge_add(dkwedge_info *info)
     if (error == 0) {
         error = enter_registry(sc);
         if (error == 0)
-            error = attach_device(sc);
+            error = attach_device(sc, info);
         if (error != 0)
             leave_parent(sc);
     }
@@ -291,7 +293,7 @@ int dkwedge_add(dkwedge_info *info)
         destroy(sc);
         return error;
     }
-    announce_wedge(sc, info);
+    announce_wedge(info);
     return 0;
 }
 
@@ -434,7 +436,7 @@ static device *find_one(Test test, void (*warn)(const char *first, const char *o
     rw_read_guard guard(dkwedges_lock);
     device *found = nullptr;
     for (unsigned i = 0; i < ndkwedges; i++) {
-        const dkwedge_softc *sc = dkwedges[i];
+        dkwedge_softc *sc = dkwedges[i];
         if (!sc || !sc->sc_dev || !test(sc))
             continue;
         if (found)
@@ -456,9 +458,9 @@ device *dkwedge_find_by_wname(const char *name)
 device *dkwedge_find_partition(device *parent, daddr_t start, std::uint64_t blocks)
 {
     return find_one(
-        [=](const dkwedge_softc *sc) {
+        [=](dkwedge_softc *sc) {
             return strcmp(sc->sc_parent->dk_name, device_xname(parent)) == 0 &&
-                   sc->sc_offset == start && sc->sc_size == blocks;
+                   sc->sc_offset == start && dkwedge_size(sc) == blocks;
         },
         [](const char *first, const char *other) {
             printf("WARNING: double match for boot wedge (%s, %s)\n", first, other);

@@ -495,3 +495,43 @@ KTEST(a_disk_goes_while_its_controller_sleeps)
     KREQUIRE(wait_long_for([] { return disk != nullptr; }));
     KCHECK(wake_disk());
 }
+
+static unsigned count_below(const ohci_softc *sc, unsigned leaf, std::span<const ohci_pipe> pipes)
+{
+    unsigned asked = 0;
+    for (const ohci_soft_ed *sed = sc->sc_eds[OHCI_NO_INTRS - 1 + leaf]; sed; sed = sed->next)
+        for (const ohci_pipe &pipe : pipes)
+            asked += pipe.sed == sed;
+    return asked;
+}
+
+/* These fit so that each frame asks one endpoint. */
+KTEST(interrupt_endpoints_share_the_frames)
+{
+    static constexpr int intervals[] = {2, 4, 8, 16, 32, 32};
+    device *ohci = device_find_by_xname("ohci0");
+    if (!ohci)
+        return;
+    auto *sc = static_cast<ohci_softc *>(device_private(ohci));
+    usb_endpoint_descriptor described = {.bLength = sizeof(described),
+                                         .bDescriptorType = UDESC_ENDPOINT,
+                                         .bEndpointAddress = UE_DIR_IN | 5,
+                                         .bmAttributes = UE_INTERRUPT,
+                                         .wMaxPacketSize = 8,
+                                         .bInterval = 1};
+    usbd_endpoint endpoint = {.ue_edesc = &described, .ue_refcnt = 0, .ue_toggle = 0};
+    const std::span pipes(kmem_zalloc_array<ohci_pipe>(std::size(intervals)), std::size(intervals));
+    for (unsigned i = 0; i < pipes.size(); i++) {
+        pipes[i].up_dev = find_disk();
+        pipes[i].up_endpoint = &endpoint;
+        pipes[i].up_interval = intervals[i];
+        KREQUIRE(ohci_open(&pipes[i]) == USBD_NORMAL_COMPLETION);
+    }
+    for (unsigned leaf = 0; leaf < OHCI_NO_INTRS; leaf++)
+        KCHECK_EQ(count_below(sc, leaf, pipes), 1);
+    for (ohci_pipe &pipe : pipes) {
+        mutex_guard guard(*lock_of(sc));
+        ohci_close(&pipe);
+    }
+    kmem_free_array(pipes.data(), pipes.size());
+}

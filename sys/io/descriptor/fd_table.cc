@@ -170,11 +170,11 @@ filedesc *fd_copy()
     return fdp;
 }
 
-static void close_at_end(proc *p, fdfile *ff, unsigned fd)
+static void close_at_end(fdfile *ff, unsigned fd, bool keeps_claims)
 {
     file *fp = ff->ff_file;
 
-    if (fp && ff->ff_refcnt == 0 && !fd_may_be_claimed(p, fp)) {
+    if (fp && ff->ff_refcnt == 0 && (keeps_claims || !fd_may_be_claimed(curproc(), fp))) {
         ff->ff_file = nullptr;
         ff->ff_exclose = false;
         ff->ff_allocated = false;
@@ -189,7 +189,8 @@ static void close_at_end(proc *p, fdfile *ff, unsigned fd)
     KASSERT(!ff->ff_allocated);
 }
 
-static void filedesc_destroy(filedesc *fdp) HAS_IT_ALONE
+/* Claims of the process on its files, such as locks, stay if it has the files in another table. */
+static void filedesc_destroy(filedesc *fdp, bool keeps_claims) HAS_IT_ALONE
 {
     fdtab *dt = fdp->fd_dt;
 
@@ -197,7 +198,7 @@ static void filedesc_destroy(filedesc *fdp) HAS_IT_ALONE
         fdfile *ff = dt->dt_ff[fd];
         if (!ff)
             continue;
-        close_at_end(curproc(), ff, fd);
+        close_at_end(ff, fd, keeps_claims);
         if (fd >= NDFDFILE) {
             dt->dt_ff[fd] = nullptr; /* an event queue that is closed after it looks at all */
             pool_cache_put(fdfile_cache, ff);
@@ -216,15 +217,18 @@ static void filedesc_destroy(filedesc *fdp) HAS_IT_ALONE
     pool_cache_put(filedesc_cache, fdp);
 }
 
-void fd_free()
+static void leave_table(filedesc *fdp, bool keeps_claims)
 {
-    filedesc *fdp = curlwp->l_fd;
-
     membar_exit();
     if (atomic_dec_uint_nv(&fdp->fd_refcnt) == 0) {
         membar_enter();
-        filedesc_destroy(fdp);
+        filedesc_destroy(fdp, keeps_claims);
     }
+}
+
+void fd_free()
+{
+    leave_table(curlwp->l_fd, false);
 }
 
 /*
@@ -250,7 +254,7 @@ void fd_closeexec() HAS_IT_ALONE
             mutex_guard guard(*p->p_lock); /* which the page daemon has while it counts them */
             p->p_fd = own;
         }
-        fd_free(); /* the others may have left meanwhile */
+        leave_table(l->l_fd, true); /* the others may have left meanwhile */
         l->l_fd = own;
     }
 

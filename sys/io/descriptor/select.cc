@@ -67,6 +67,8 @@ void selrecord(lwp *selector, selinfo *sip)
         return;
     lwp *other = sip->sel_lwp;
     if (!other) {
+        /* Another record can be destroyed meanwhile, which is on the same list. */
+        mutex_spin_guard guard(*selector->l_selcluster->sc_lock);
         membar_enter(); /* its last waiter is done with the record */
         sip->sel_fdinfo = selector->l_selrec;
         sip->sel_cluster = selector->l_selcluster;

@@ -78,8 +78,10 @@ static void look_at_note(kqueue *kq, knote *kn, std::uint32_t flags)
 
     if (ready)
         note_activate(kn);
-    if (flags & EV_DISABLE)
+    if (flags & EV_DISABLE) {
         kn->kn_status |= KN_DISABLED;
+        note_dequeue(kn); /* who polls the queue would look for it in vain */
+    }
     if ((flags & EV_ENABLE) && !(kn->kn_status & KN_WILLDETACH)) {
         kn->kn_status &= ~KN_DISABLED;
         if ((kn->kn_status & (KN_ACTIVE | KN_QUEUED)) == KN_ACTIVE)

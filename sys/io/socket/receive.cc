@@ -43,6 +43,13 @@ static bool has_end(const mbuf *m)
     return false;
 }
 
+/* A writer who shares the lock: until this socket's buffer has more room, nothing more comes. */
+static bool has_waiting_writer(const socket *so) REQUIRES(lock_of(so))
+{
+    const sockbuf *peers = so->so_snd.sb_peer;
+    return peers && cv_has_waiters(&peers->sb_so->so_snd.sb_cv);
+}
+
 /* Who wants to look at all of it before taking any has to wait for that here. */
 static bool is_enough(const incoming &in) REQUIRES(lock_of(in.so))
 {
@@ -54,7 +61,8 @@ static bool is_enough(const incoming &in) REQUIRES(lock_of(in.so))
     if (sb->sb_cc >= in.request.uio->uio_resid || (sb->sb_cc >= sb->sb_lowwater && !patient))
         return true;
     return in.atomic || sb->sb_mb->m_nextpkt || so->so_lasterror || so->so_recverror ||
-           so->so_state & SS_NOMORERECV || never_waits(in) || has_end(sb->sb_mb);
+           so->so_state & SS_NOMORERECV || never_waits(in) || has_waiting_writer(so) ||
+           has_end(sb->sb_mb);
 }
 
 /* Why an empty buffer is not worth waiting for; `*ended` tells that nothing will come. */

@@ -63,10 +63,14 @@ static bool fits_into_buffer(const outgoing &out, std::size_t room) REQUIRES(loc
 static int sleep_with_rest(outgoing &out) REQUIRES(lock_of(out.so))
 {
     sockbuf *sb = &out.so->so_snd;
+    const sockbuf *peers = sb->sb_peer;
     uio *uio = out.request.uio;
     const bool offered =
         !out.atomic && out.clen == 0 && !(out.request.flags & MSG_EOR) && !sb->sb_unsent;
 
+    /* A reader who wants more than there is room for has to be content with what is there. */
+    if (peers && peers->sb_cc > 0)
+        cv_broadcast(&peers->sb_so->so_rcv.sb_cv);
     if (!offered)
         return sbwait(sb);
     sb->sb_unsent = uio;

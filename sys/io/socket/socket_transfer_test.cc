@@ -97,6 +97,32 @@ KTEST(a_patient_reader_makes_room)
     KCHECK_EQ(receive(pair.other, bytes, 4000, MSG_WAITALL).moved, 4000);
 }
 
+/*
+ * The writer waits for more room than is left, and the reader for more than is there: one of them
+ * has to be content, whether the other one waits already or comes to that later.
+ */
+KTEST(reader_and_writer_do_not_wait_for_each_other)
+{
+    static auto write_much = [](void *so) {
+        KCHECK_EQ(send(static_cast<socket *>(so), bytes, 7000).moved, 7000);
+        kpause("pause", false, 2, nullptr);
+        KCHECK_EQ(send(static_cast<socket *>(so), bytes, 9000).moved, 9000);
+        kthread_exit(0);
+    };
+    for (const int how : {MSG_PEEK | MSG_WAITALL, 0}) {
+        socket_pair pair(SOCK_STREAM);
+        test_threads threads;
+
+        if (how == 0)
+            pair.other->so_rcv.sb_lowwater = 8000;
+        threads.start(write_much, pair.one);
+        KCHECK_EQ(receive(pair.other, bytes, 8000, how).moved, 7000);
+        pair.other->so_rcv.sb_lowwater = 1;
+        const int left = how == 0 ? 9000 : 16000;
+        KCHECK_EQ(receive(pair.other, bytes, left, MSG_WAITALL).moved, left);
+    }
+}
+
 /* What a message is, stays a message, whoever reads less or more of it. */
 KTEST(messages_keep_their_bounds)
 {

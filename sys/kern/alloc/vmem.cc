@@ -57,7 +57,7 @@ static unsigned order_of(const vmem *vm, vmem_size_t size)
     return std::bit_width(quanta) - 1;
 }
 
-static void insert_free(vmem *vm, vmem_btag *bt)
+static void insert_free(vmem *vm, vmem_btag *bt) REQUIRES(vm->vm_lock)
 {
     vm->vm_freelist[order_of(vm, bt->bt_size)].push_front(bt);
 }
@@ -88,6 +88,7 @@ static vmem_btag *find_busy(vmem *vm, vmem_addr_t start) REQUIRES(vm->vm_lock)
 
 /* On the lists from the size's own on, every block that is large enough. */
 static vmem_btag *find_best(vmem *vm, const placement &want, vmem_addr_t *address)
+    REQUIRES(vm->vm_lock)
 {
     for (unsigned order = order_of(vm, want.size); order < VMEM_MAXORDER; order++)
         for (vmem_btag &bt : vm->vm_freelist[order])
@@ -98,6 +99,7 @@ static vmem_btag *find_best(vmem *vm, const placement &want, vmem_addr_t *addres
 
 /* The first blocks of lists whose blocks are all large enough. */
 static vmem_btag *find_instantly(vmem *vm, const placement &want, vmem_addr_t *address)
+    REQUIRES(vm->vm_lock)
 {
     unsigned order = order_of(vm, want.size);
     if (!std::has_single_bit(want.size >> vm->vm_quantum_shift))

@@ -81,7 +81,7 @@ static void destroy_qcaches(vmem *vm)
 }
 
 /* What is left of an arena that nobody can find any more. */
-static void vmem_dismantle(vmem *vm)
+static void vmem_dismantle(vmem *vm) HAS_IT_ALONE
 {
     destroy_qcaches(vm);
     mutex_enter(&vm->vm_lock);
@@ -118,7 +118,7 @@ static void vmem_bootstrap_arena()
     vmem_bootstrapped = true;
 }
 
-vmem *vmem_init(vmem *store, const vmem_setup &setup)
+vmem *vmem_init(vmem *store, const vmem_setup &setup) HAS_IT_ALONE
 {
     const vmem_size_t quantum = setup.quantum;
     const unsigned flags = setup.flags;

@@ -59,21 +59,21 @@ struct vmem {
         vmem_ximport_t *vm_ximportfn; /* with VM_XIMPORT */
     };
     vmem_release_t *vm_releasefn;
-    unsigned vm_nfreetags;
-    vmem_btag_list vm_freetags;
+    unsigned vm_nfreetags GUARDED_BY(vm_lock);
+    vmem_btag_list vm_freetags GUARDED_BY(vm_lock);
     vmem *vm_arg; /* the source */
-    tailq<vmem_btag, &vmem_btag::bt_seglist> vm_seglist;
-    vmem_btag_list vm_freelist[VMEM_MAXORDER]; /* list i: from 2^i quanta */
-    unsigned vm_hashsize;
-    unsigned vm_hashmask;
-    unsigned vm_nbusytag;
-    unsigned vm_maxbusytag; /* the highest of late */
-    vmem_btag_list *vm_hashlist;
-    vmem_btag_list vm_hash0; /* the table until it grows */
+    tailq<vmem_btag, &vmem_btag::bt_seglist> vm_seglist GUARDED_BY(vm_lock);
+    vmem_btag_list vm_freelist[VMEM_MAXORDER] GUARDED_BY(vm_lock); /* list i: from 2^i quanta */
+    unsigned vm_hashsize WRITES_GUARDED_BY(vm_lock);
+    unsigned vm_hashmask GUARDED_BY(vm_lock);
+    unsigned vm_nbusytag GUARDED_BY(vm_lock);
+    unsigned vm_maxbusytag WRITES_GUARDED_BY(vm_lock); /* the highest of late */
+    vmem_btag_list *vm_hashlist GUARDED_BY(vm_lock);
+    vmem_btag_list vm_hash0 GUARDED_BY(vm_lock); /* the table until it grows */
     vmem_size_t vm_quantum_mask;
     unsigned vm_quantum_shift;
-    vmem_size_t vm_size;
-    vmem_size_t vm_inuse;
+    vmem_size_t vm_size WRITES_GUARDED_BY(vm_lock);
+    vmem_size_t vm_inuse WRITES_GUARDED_BY(vm_lock);
     char vm_name[VMEM_NAME_MAX + 1];
     list_link<vmem> vm_alllist;
 

@@ -1,4 +1,4 @@
-/* Arenas as the debugger shows them. The system stands still, so nothing is locked. */
+/* Arenas as the debugger shows them. */
 #include "kern/alloc/vmem_impl.h"
 
 static const char *type_name(btag_type type)
@@ -22,7 +22,7 @@ static void print_tag(const vmem_btag *bt, vmem_printer print)
           (unsigned long long)bt->bt_size, int(bt->bt_type), type_name(bt->bt_type));
 }
 
-void vmem_print(vmem *vm, const char *, vmem_printer print)
+void vmem_print(vmem *vm, const char *, vmem_printer print) SYSTEM_STANDS_STILL
 {
     print("vmem %p '%s'\n", vm, vm->vm_name);
     for (const vmem_btag *bt = vm->vm_seglist.first(); bt; bt = vm->vm_seglist.next(bt))
@@ -42,7 +42,7 @@ void vmem_printall(const char *modifiers, vmem_printer print)
         vmem_print(&vm, modifiers, print);
 }
 
-void vmem_whatis(vmem_addr_t address, vmem_printer print)
+void vmem_whatis(vmem_addr_t address, vmem_printer print) SYSTEM_STANDS_STILL
 {
     for (const vmem &vm : vmem_list) {
         for (const vmem_btag *bt = vm.vm_seglist.first(); bt; bt = vm.vm_seglist.next(bt)) {

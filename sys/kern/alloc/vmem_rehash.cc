@@ -22,7 +22,7 @@ static constinit callout vmem_rehash_ch = {};
 static constinit int vmem_rehash_interval = 0;
 
 /* Half of what it was, but not less than there are now. */
-static unsigned decayed_peak(const vmem *vm)
+static unsigned decayed_peak(const vmem *vm) REQUIRES(vm->vm_lock)
 {
     unsigned decayed = vm->vm_maxbusytag < 2 ? 0 : vm->vm_maxbusytag / 2 - 1;
     return decayed > vm->vm_nbusytag ? decayed : vm->vm_nbusytag;

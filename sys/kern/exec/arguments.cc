@@ -17,6 +17,7 @@
 #include "lib/libkern/string.h"
 #include "uvm/map/map.h"
 #include "uvm/uio.h"
+#include "vfs/mount/mount.h"
 #include "vfs/name/cwd.h"
 #include "vfs/name/namei.h"
 #include "vfs/vnode/vnode.h"
@@ -245,8 +246,11 @@ static int show_directory(const sysctl_request *r)
         return error;
     char *path = kmem_alloc_array<char>(size), *at = path + size - 1;
     *at = '\0';
-    int error = getcwd_common(directory, nullptr, &at, path, size / 2, 0, curlwp);
+    vnode *root = root_directory_of(curproc());
+    int error = getcwd_common(directory, root ? root : rootvnode, &at, path, size / 2, 0, curlwp);
     vrele(directory);
+    if (root)
+        vrele(root);
     if (!error)
         error = show_path(r, at);
     kmem_free_array(path, size);

@@ -21,6 +21,7 @@
 #include "kern/process/life/exit.h"
 #include "kern/process/proc.h"
 #include "kern/sched/sched.h"
+#include "kern/sched/switch.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
@@ -35,6 +36,15 @@
 #include "vfs/vnode/vnode.h"
 #include <utility>
 
+/* The locks that a ceiling is for were in the old program's memory. */
+static void leave_ceilings(lwp *l)
+{
+    lwp_lock(l);
+    l->l_protectdepth = 0;
+    sched_protectpri(l, -1);
+    lwp_unlock(l);
+}
+
 /* What belongs to the old program's memory. */
 static void leave_old_program(lwp *l)
 {
@@ -43,6 +53,8 @@ static void leave_old_program(lwp *l)
     call_all(at_lwp_cleanup, l);
     if (p->p_lwpctl)
         lwp_ctl_exit();
+    if (l->l_protectdepth != 0)
+        leave_ceilings(l);
     if (p->p_timers)
         ptimers_free(p, TIMERS_POSIX);
 }

@@ -27,7 +27,7 @@ struct futex_wait {
     futex *fw_futex; /* changes when the waiter is moved */
     tailq_link<futex_wait> fw_entry;
     int fw_bitset;
-    bool fw_aborting;
+    bool fw_aborting GUARDED_BY(fw_lock);
 };
 
 /* Lives as long as it has references: one for each waiter, and those of who works on it. */

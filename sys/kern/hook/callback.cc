@@ -1,6 +1,6 @@
 #include "kern/hook/callback.h"
 
-void callback_head_init(callback_head *ch, int ipl)
+void callback_head_init(callback_head *ch, int ipl) HAS_IT_ALONE
 {
     mutex_init(&ch->ch_mutex, MUTEX_DEFAULT, ipl);
     cv_init(&ch->ch_waitcv, "callback");

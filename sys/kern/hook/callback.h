@@ -22,8 +22,8 @@ struct callback_head {
     kcondvar ch_waitcv;
     tailq<callback_entry, &callback_entry::ce_q> ch_entries;
     callback_entry *ch_cursor; /* runs next; null: the first */
-    int ch_nentries;
-    int ch_running;
+    int ch_nentries GUARDED_BY(ch_mutex);
+    int ch_running WRITES_GUARDED_BY(ch_mutex);
 };
 
 extern "C" {

@@ -20,7 +20,7 @@ static void unlink_and_free(simplehook_entry *hook)
     kmem_delete(hook);
 }
 
-void simplehook_destroy(simplehook *l)
+void simplehook_destroy(simplehook *l) HAS_IT_ALONE
 {
     KASSERT(l->hl_state == HKLIST_IDLE);
     for (simplehook_entry &hook : l->hl_hooks)
@@ -42,6 +42,7 @@ simplehook_entry *simplehook_establish(simplehook *l, int (*function)(void *), v
 }
 
 static void check_established(const simplehook *l, const simplehook_entry *hook)
+    REQUIRES(l->hl_mutex)
 {
     for (const simplehook_entry &other : l->hl_hooks)
         if (&other == hook)

@@ -23,13 +23,13 @@ enum : int {
 };
 
 struct simplehook {
-    list<simplehook_entry, &simplehook_entry::hk_list> hl_hooks;
+    list<simplehook_entry, &simplehook_entry::hk_list> hl_hooks GUARDED_BY(hl_mutex);
     kmutex hl_mutex;
     kmutex *hl_cvlock; /* the lock that somebody waits with for the running hook */
-    lwp *hl_runner;
+    lwp *hl_runner GUARDED_BY(hl_mutex);
     kcondvar hl_waitcv;
-    int hl_state;
-    simplehook_entry *hl_running;
+    int hl_state GUARDED_BY(hl_mutex);
+    simplehook_entry *hl_running GUARDED_BY(hl_mutex);
     char hl_name[128];
 };
 

@@ -82,22 +82,28 @@ bool sigpost(lwp *l, bool by_default, std::uint32_t prop, int sig)
     return wake_for_signal(l, prop);
 }
 
-/* Hand it to a thread that waits for just this; it never becomes pending. */
+/* A thread that waits for just this signal; null: none. */
+static lwp *find_waiter(proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
+{
+    for (lwp &l : p->p_sigwaiters)
+        if ((lid == 0 || l.l_lid == lid) && sigismember(&l.l_sigwaitset, sig))
+            return &l;
+    return nullptr;
+}
+
+/* Hand it to a thread that waits for it; it never becomes pending. */
 static bool give_to_waiter(proc *p, const ksiginfo *ksi, lwpid_t lid) REQUIRES(p->p_lock)
 {
-    const int sig = ksi->ksi_info._signo;
+    lwp *l = find_waiter(p, ksi->ksi_info._signo, lid);
 
-    for (lwp &l : p->p_sigwaiters) {
-        if ((lid && l.l_lid != lid) || !sigismember(&l.l_sigwaitset, sig))
-            continue;
-        KASSERT(l.l_sigwaited);
-        l.l_sigwaited->ksi_info = ksi->ksi_info;
-        l.l_sigwaited = nullptr;
-        list<lwp, &lwp::l_sigwaiter>::remove(&l);
-        cv_signal(&l.l_sigcv);
-        return true;
-    }
-    return false;
+    if (!l)
+        return false;
+    KASSERT(l->l_sigwaited);
+    l->l_sigwaited->ksi_info = ksi->ksi_info;
+    l->l_sigwaited = nullptr;
+    list<lwp, &lwp::l_sigwaiter>::remove(l);
+    cv_signal(&l->l_sigcv);
+    return true;
 }
 
 static void offer_to_all(proc *p, bool by_default, std::uint32_t prop, int sig) REQUIRES(p->p_lock)
@@ -228,7 +234,8 @@ int kpsignal2(proc *p, ksiginfo *ksi)
     const bool blocked = (ignored || (prop & SIGP_CONT)) && is_blocked(p, sig, lid);
 
     if (!traced) {
-        if (ignored && !(blocked && sig_is_default(action_of(p, sig))))
+        if (ignored &&
+            !(sig_is_default(action_of(p, sig)) && (blocked || find_waiter(p, sig, lid))))
             return 0;
         if (by_default && (prop & SIGP_TTYSTOP) && p->p_pgrp->pg_jobc == 0)
             return 0; /* no parent would continue the process */

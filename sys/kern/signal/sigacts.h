@@ -17,8 +17,9 @@ struct sigact_sigdesc {
 };
 
 struct sigacts {
-    sigact_sigdesc sa_sigdesc[NSIG];
-    int sa_changed; /* from this signal on, nobody has changed an action: they need no copying */
+    sigact_sigdesc sa_sigdesc[NSIG] WRITES_GUARDED_BY(sa_mutex);
+    /* From this signal on, nobody has changed an action: they need no copying. */
+    int sa_changed WRITES_GUARDED_BY(sa_mutex);
     volatile unsigned sa_refcnt;
     kmutex sa_mutex;
 };

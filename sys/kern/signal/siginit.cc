@@ -165,6 +165,7 @@ void execsigs(proc *p) HAS_IT_ALONE
     sigclearall(p, &discarded, &dead);
     sigemptyset(&p->p_sigctx.ps_sigcatch);
     p->p_flag &= ~(PK_NOCLDWAIT | PK_CLDSIGIGN);
+    p->p_sflag &= ~PS_NOCLDSTOP;
     if (sig_is_ignored(ps->sa_sigdesc[SIGCHLD]))
         ps->sa_sigdesc[SIGCHLD].sd_sigact.sa_handler = nullptr;
     l->l_sigwaited = nullptr;

@@ -170,7 +170,7 @@ static void cut_to_segment(const tcpcb *tp, tcp_departure *out, bool offload)
 {
     if (out->length <= out->segment)
         return;
-    const int most = int(IP_MAXPACKET - HEADERS - TCP_MAXOPTIONS);
+    const int most = int(IP_MAXPACKET - HEADERS - TCP_MAXOPTIONS) - ip_optlen(tp->t_inpcb);
     const int whole = min(out->length, most) / out->segment * out->segment;
 
     out->large = offload && whole > out->segment && tp->snd_up <= tp->snd_nxt;

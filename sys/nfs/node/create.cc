@@ -131,8 +131,9 @@ static int create_once(vnode *dvp, const componentname *cnp, const vattr &va, st
     } else {
         nfs_put_attributes(call, va, VREG, nfs_setting::creation, nfs_xdrneg1);
     }
-    /* Version 2 has no way to say that the file must be new. */
-    const bool may_be_old = !version3 || (how == NFS_CREATE_GUARDED && !is_exclusive(va));
+    /* Version 2 has no way to say that the file must be new, and neither has who must not check. */
+    const bool may_be_old = !version3 || how == NFS_CREATE_UNCHECKED ||
+                            (how == NFS_CREATE_GUARDED && !is_exclusive(va));
     return nfs_make(call, dvp, cnp, VREG, may_be_old, vpp);
 }
 
@@ -161,8 +162,11 @@ static int create_file(vnode *dvp, const componentname *cnp, vattr *vap, vnode *
     if (error || !version3 || how != NFS_CREATE_EXCLUSIVE)
         return error;
     error = set_first_attributes(*vpp, vap, cnp->cn_cred);
-    if (error)
+    if (error) {
+        if (error != ESTALE) /* somebody else may have the name by now */
+            nfs_removerpc(dvp, cnp->cn_nameptr, cnp->cn_namelen, cnp->cn_cred, curlwp);
         vput(*vpp);
+    }
     return error;
 }
 

@@ -406,6 +406,23 @@ static const wrong_answer wrong_answers[] = {
      0,
      NFSPROC_CREATE,
      3},
+    /* Then it may give an old file for a new one. */
+    {[](mounted_directory &d) { return d.create("b"); },
+     {{NFSPROC_CREATE, 1, NOT_SUPPORTED}},
+     EEXIST,
+     NFSPROC_CREATE,
+     2},
+    {[](mounted_directory &d) { return d.create("b", true); },
+     {{NFSPROC_CREATE, 1, NOT_SUPPORTED}, {NFSPROC_CREATE, 2, NOT_SUPPORTED}},
+     EEXIST,
+     NFSPROC_CREATE,
+     3},
+    /* Nobody gets to know of the file. */
+    {[](mounted_directory &d) { return d.create("new", true); },
+     {{NFSPROC_SETATTR, 1, EACCES}},
+     EACCES,
+     NFSPROC_REMOVE,
+     1},
     /* The second request says that the first one was carried out. */
     {[](mounted_directory &d) { return d.make_directory("new"); },
      {{NFSPROC_MKDIR, 1, LOST}},

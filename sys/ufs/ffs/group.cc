@@ -42,7 +42,18 @@ static bool is_inside(const fs *fs, std::int64_t offset, std::int64_t bits)
            offset + (bits + 7) / 8 <= fs->fs_cgsize;
 }
 
-/* Everything that is used as an index later on. */
+/* The last group may be shorter, and the map's last byte longer than the group. */
+static bool has_free_behind_end(const fs *fs, cg *header, std::uint32_t index)
+{
+    const std::int64_t fpg = fs->fs_fpg;
+    const std::uint8_t *map = cg_blksfree(header);
+    for (std::int64_t at = min(fpg, fs->fs_size - index * fpg); at < fpg || at % 8 != 0; at++)
+        if (map[at / 8] >> at % 8 & 1)
+            return true;
+    return false;
+}
+
+/* Everything that is used as an index later on, and as an address. */
 static bool is_sound(const fs *fs, const cg *cgp, std::uint32_t index)
 {
     /* The oldest format has its magic number further back, where a short header has ended. */
@@ -59,9 +70,10 @@ static bool is_sound(const fs *fs, const cg *cgp, std::uint32_t index)
     if (cg_is_old(cgp))
         return reserved_inodes_used() && ipg <= 8 * sizeof(ocg::cg_iused) &&
                fs->fs_contigsumsize <= 0 &&
-               std::int64_t{offsetof(ocg, cg_free)} + (fpg + 7) / 8 <= fs->fs_cgsize;
+               std::int64_t{offsetof(ocg, cg_free)} + (fpg + 7) / 8 <= fs->fs_cgsize &&
+               !has_free_behind_end(fs, header, index);
     if (!is_inside(fs, cgp->cg_iusedoff, ipg) || !is_inside(fs, cgp->cg_freeoff, fpg) ||
-        !reserved_inodes_used())
+        !reserved_inodes_used() || has_free_behind_end(fs, header, index))
         return false;
     if (fs->fs_magic == FS_UFS2_MAGIC &&
         (std::uint32_t(cgp->cg_initediblk) > ipg || std::uint32_t(cgp->cg_ninodes) > ipg ||

@@ -13,7 +13,7 @@
 static constexpr int FRAGMENT = 4096;
 
 /* Where the disk has an older header, others have taken what is free there. */
-KTEST(a_group_whose_header_was_lost_gives_nothing_away)
+KTEST(a_group_whose_header_is_lost_or_damaged_gives_nothing_away)
 {
     memory_disk *md = create_memory_disk(16 * FRAGMENT / DEV_BSIZE, DEV_BSIZE);
     auto *header = reinterpret_cast<cg *>(md->bytes + FRAGMENT);
@@ -28,9 +28,16 @@ KTEST(a_group_whose_header_was_lost_gives_nothing_away)
     volume->fs_fsize = volume->fs_cgsize = FRAGMENT;
     volume->fs_fpg = volume->fs_ipg = 16;
     volume->fs_ncg = volume->fs_inopb = volume->fs_frag = 1;
+    volume->fs_size = 12;
     ufsmount ump = {.um_fs = volume};
     KREQUIRE(vn_bdev_open(md->number(RAW_PART), &ump.um_devvp, curlwp) == 0);
     spec_node_setmountedfs(ump.um_devvp, dead_rootmount);
+    /* Nor does one that offers what lies behind the volume. */
+    for (int free : {12, 11}) {
+        cg_blksfree(header)[1] = 1 << free % 8;
+        KCHECK_EQ(cylinder_group(&ump, 0).error(), free == 12 ? EIO : 0);
+        binvalbuf(ump.um_devvp, ffs_fragtodb(volume, ffs_cgtod(volume, 0)));
+    }
     for (int failures : {3, 4}) {
         {
             cylinder_group group(&ump, 0);

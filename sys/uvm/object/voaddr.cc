@@ -16,18 +16,21 @@ static bool copy_is_due(const vm_map_entry *entry)
            ((entry->max_protection & VM_PROT_WRITE) || !entry->object.uvm_obj);
 }
 
-static bool anon_is_missing(const vm_map_entry *entry, vaddr_t va)
+/* What is wired has all its pages, unless they are just being brought: then the map is busy. */
+static bool anon_is_missing(const vm_map *map, const vm_map_entry *entry, vaddr_t va)
+    REQUIRES_SHARED(map->lock)
 {
     vm_amap *amap = entry->aref.ar_amap;
-    if (VM_MAPENT_ISWIRED(entry) || !amap)
+    if ((VM_MAPENT_ISWIRED(entry) && !map->busy) || !amap)
         return false;
     rw_read_guard guard(*amap->am_lock);
     return !amap_lookup(&entry->aref, trunc_page(va) - entry->start);
 }
 
-static bool is_settled(const vm_map_entry *entry, vaddr_t va)
+static bool is_settled(const vm_map *map, const vm_map_entry *entry, vaddr_t va)
+    REQUIRES_SHARED(map->lock)
 {
-    return !copy_is_due(entry) && !anon_is_missing(entry, va);
+    return !copy_is_due(entry) && !anon_is_missing(map, entry, va);
 }
 
 /*
@@ -39,7 +42,7 @@ static bool settle_page(vm_map *map, vm_map_entry *entry, vaddr_t va) REQUIRES(m
     const vaddr_t start = trunc_page(va);
     const vm_prot_t access = entry->max_protection;
 
-    if (is_settled(entry, va))
+    if (is_settled(map, entry, va))
         return true; /* by another thread, which may want it to stay wired */
     if (copy_is_due(entry))
         amap_copy(map, entry, 0, start, start + PAGE_SIZE);
@@ -87,7 +90,7 @@ bool uvm_voaddr_acquire(vm_map *map, vaddr_t va, uvm_voaddr *voaddr)
         map_read_guard guard(map);
         if (!find_entry(map, va, &entry))
             return false;
-        if (is_settled(entry, va))
+        if (is_settled(map, entry, va))
             return hold_object(entry, va, voaddr);
     }
     map_guard guard(map);

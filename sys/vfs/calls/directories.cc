@@ -194,7 +194,8 @@ int dostatvfs(mount *mp, statvfs *sp, lwp *l, int mode, bool show_outside)
     constexpr std::uint32_t hidden = MNT_OP_FLAGS | MNT_RELATIME;
     KASSERT(l == curlwp);
     cwdinfo *cwdi = l->l_proc->p_cwdi;
-    const bool chrooted = cwdi->cwdi_rdir;
+    /* Who has a root of his own keeps one, so that it is still there with the lock. */
+    const bool chrooted = read_unlocked(cwdi->cwdi_rdir);
     if (mode == 0 || mode == MNT_WAIT) {
         *sp = {};
         if (int error = VFS_STATVFS(mp, sp))
@@ -264,9 +265,11 @@ int do_sys_getvfsstat(lwp *l, const vfsstat_request &request, register_t *retval
         }
         count++;
     }
-    if (vnode *root = l->l_proc->p_cwdi->cwdi_rdir; root && !saw_root) {
-        if (int error = do_vnode_statvfs(root, sb, l, request.flags))
-            return error;
+    if (vnode *root = saw_root ? nullptr : root_directory_of(l->l_proc)) {
+        const int root_error = do_vnode_statvfs(root, sb, l, request.flags);
+        vrele(root);
+        if (root_error)
+            return root_error;
         if (request.buffer && count < most)
             if (int error = tell())
                 return error;

@@ -24,7 +24,11 @@ void wapbl_fail(wapbl *wl, int error)
                wl->wl_mount->mnt_stat.f_mntonname, error);
 }
 
-/* --- The records of a commit. --- */
+/*
+ * --- The records of a commit. ---
+ *
+ * Nobody is in a transaction, so what there is to log stays as it is, without `wl_mtx`.
+ */
 
 /* A log block, empty but for the type. */
 template <class Record>
@@ -43,7 +47,7 @@ static void end_record(wapbl *wl)
     log_put(&wl->wl_log, wl->wl_log.jl_scratch, log_block_size(&wl->wl_log));
 }
 
-static void log_blocks(wapbl *wl)
+static void log_blocks(wapbl *wl) UNCHECKED_LOCKS
 {
     const int most = journal_blocks_in(int(log_block_size(&wl->wl_log)));
     buf *first = wl->wl_bufs.first();
@@ -66,7 +70,7 @@ static void log_blocks(wapbl *wl)
     }
 }
 
-static void log_revocations(wapbl *wl)
+static void log_revocations(wapbl *wl) UNCHECKED_LOCKS
 {
     const int most = journal_blocks_in(int(log_block_size(&wl->wl_log)));
     for (const wapbl_dealloc *wd = wl->wl_dealloclist.first(); wd;) {
@@ -82,7 +86,7 @@ static void log_revocations(wapbl *wl)
 }
 
 /* The list takes the place of all earlier ones, so there is one even if it is empty. */
-static void log_inodes(wapbl *wl)
+static void log_inodes(wapbl *wl) UNCHECKED_LOCKS
 {
     const int most = journal_inodes_in(int(log_block_size(&wl->wl_log)));
     auto *wc = begin_record<journal_inodes>(wl, WAPBL_WC_INODES);
@@ -274,12 +278,12 @@ void wapbl_call_sender(wapbl *wl)
 /* What the transactions have left is in the log. */
 static void finish_commit(wapbl *wl, std::size_t size)
 {
-    while (wapbl_dealloc *wd = wl->wl_dealloclist.pop_front())
-        kmem_delete(wd);
     auto *we = kmem_new<wapbl_entry>();
     we->we_wapbl = wl;
     we->we_reclaimable_bytes = size;
     mutex_guard guard(wl->wl_mtx);
+    while (wapbl_dealloc *wd = wl->wl_dealloclist.pop_front())
+        kmem_delete(wd);
     we->we_commit = ++wl->wl_commits;
     for (wapbl_entry &earlier : wl->wl_entries)
         earlier.we_bufcount -= std::exchange(earlier.we_outdated, 0);
@@ -309,13 +313,19 @@ static int write_records(wapbl *wl)
 static int commit(wapbl *wl)
 {
     const journal_log &jl = wl->wl_log;
+    const wapbl_dealloc *given_up;
     {
         mutex_guard guard(wl->wl_mtx);
         wl->wl_is_committing = true;
+        given_up = wl->wl_dealloclist.first();
     }
-    if (int error = wl->wl_user.flush(wl->wl_mount, wl->wl_dealloclist.first()))
+    if (int error = wl->wl_user.flush(wl->wl_mount, given_up))
         return error;
-    const std::size_t size = wapbl_transaction_len(wl);
+    std::size_t size;
+    {
+        mutex_guard guard(wl->wl_mtx);
+        size = wapbl_transaction_len(wl);
+    }
     if (size > wapbl_capacity(wl))
         panic("wapbl_flush: current transaction too big to flush");
     if (wapbl_verbose_commit >= 1) {

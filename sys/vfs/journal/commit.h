@@ -5,9 +5,10 @@
 
 inline constexpr int MOST_DEALLOCATIONS = 8192; /* runs; from the half on there is a commit */
 
-/* What the next commit writes to the log, as things stand; and what it may. With `wl_mtx`. */
-std::size_t wapbl_transaction_len(const wapbl *);
-std::size_t wapbl_inodes_len(const wapbl *); /* of that, the list of files without a name */
+/* What the next commit writes to the log, as things stand; and what it may. */
+std::size_t wapbl_transaction_len(const wapbl *wl) REQUIRES(wl->wl_mtx);
+/* Of that, the list of files without a name. */
+std::size_t wapbl_inodes_len(const wapbl *wl) REQUIRES(wl->wl_mtx);
 /* The other half of the log has blocks that are not at home. */
 inline std::size_t wapbl_capacity(const wapbl *wl)
 {

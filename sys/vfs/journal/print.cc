@@ -3,7 +3,7 @@
 #include "kern/base/printf.h"
 #include "vfs/journal/commit.h"
 
-static void print_transaction(const wapbl *wl, vfs_print_function *print)
+static void print_transaction(const wapbl *wl, vfs_print_function *print) SYSTEM_STANDS_STILL
 {
     int printed = 0;
     print("bufs =");
@@ -29,7 +29,7 @@ static void print_transaction(const wapbl *wl, vfs_print_function *print)
     print("\n");
 }
 
-void wapbl_print(wapbl *wl, int full, vfs_print_function *print)
+void wapbl_print(wapbl *wl, int full, vfs_print_function *print) SYSTEM_STANDS_STILL
 {
     const journal_log &jl = wl->wl_log;
     print("wapbl %p", wl);

@@ -13,7 +13,7 @@
 static constexpr int INODE_CHAINS = 83;
 
 /* The log begins with what the replay has found there: who has no name is known nowhere else. */
-static void take_over_log(wapbl *wl, const wapbl_replay *wr)
+static void take_over_log(wapbl *wl, const wapbl_replay *wr) HAS_IT_ALONE
 {
     wl->wl_log.jl_header->wc_generation = wr->wr_generation + 1;
     for (int i = 0; i < wr->wr_inodescnt; i++)
@@ -27,7 +27,7 @@ static void take_over_log(wapbl *wl, const wapbl_replay *wr)
 }
 
 /* With nothing in it that is worth keeping, and nothing on its way. */
-static void free_journal(wapbl *wl)
+static void free_journal(wapbl *wl) HAS_IT_ALONE
 {
     workqueue_destroy(wl->wl_sender);
     KASSERT(wl->wl_bufs.empty() && wl->wl_logged.empty() && wl->wl_homing == 0);

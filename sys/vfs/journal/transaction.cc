@@ -21,7 +21,7 @@ std::size_t wapbl_inodes_len(const wapbl *wl)
     return records(wl, max(wl->wl_inohashcnt, 1), journal_inodes_in(1 << wl->wl_log.jl_bshift));
 }
 
-static std::size_t changes_len(const wapbl *wl)
+static std::size_t changes_len(const wapbl *wl) REQUIRES(wl->wl_mtx)
 {
     const int in_one = journal_blocks_in(1 << wl->wl_log.jl_bshift);
     return wl->wl_bcount + records(wl, wl->wl_bufcount, in_one) +
@@ -127,8 +127,8 @@ static wapbl_entry *entry_of(const buf *bp)
     return static_cast<wapbl_entry *>(bp->b_fsprivate);
 }
 
-/* With `wl_mtx`, as the next one. What the log has of the block counts until the next commit. */
-static void drop_from_transaction(wapbl *wl, buf *bp)
+/* What the log has of the block counts until the next commit. */
+static void drop_from_transaction(wapbl *wl, buf *bp) REQUIRES(wl->wl_mtx)
 {
     if (wapbl_entry *we = entry_of(bp)) {
         we->we_outdated++;
@@ -143,7 +143,7 @@ static void drop_from_transaction(wapbl *wl, buf *bp)
     wl->wl_bcount -= std::size_t(bp->b_bcount);
 }
 
-static void put_in(wapbl *wl, buf *bp)
+static void put_in(wapbl *wl, buf *bp) REQUIRES(wl->wl_mtx)
 {
     wl->wl_bufs.push_back(bp);
     wl->wl_bufcount++;
@@ -186,8 +186,8 @@ void wapbl_resize_buf(wapbl *wl, buf *bp, long old_size, long old_count)
 
 /* --- Space and files that lose their owner. --- */
 
-/* With `wl_mtx`. Files are given up from their end on, or from their beginning. */
-static bool joins_last(wapbl *wl, daddr_t block, long length)
+/* Files are given up from their end on, or from their beginning. */
+static bool joins_last(wapbl *wl, daddr_t block, long length) REQUIRES(wl->wl_mtx)
 {
     constexpr long longest = 1 << 30; /* the log has 31 bits for it */
     wapbl_dealloc *wd = wl->wl_dealloclist.last();
@@ -226,12 +226,12 @@ bool wapbl_has_room_for_inode(const wapbl *wl, bool privileged)
     return std::size_t(wl->wl_inohashcnt) < (privileged ? most : most / 2);
 }
 
-static wapbl_inodes &inode_bucket(const wapbl *wl, ino_t number)
+static wapbl_inodes &inode_bucket(const wapbl *wl, ino_t number) REQUIRES(wl->wl_mtx)
 {
     return wl->wl_inohash[std::uint32_t(number) & wl->wl_inohashmask];
 }
 
-static wapbl_ino *wapbl_inodetrk_get(const wapbl *wl, ino_t number)
+static wapbl_ino *wapbl_inodetrk_get(const wapbl *wl, ino_t number) REQUIRES(wl->wl_mtx)
 {
     for (wapbl_ino &wi : inode_bucket(wl, number))
         if (wi.wi_ino == number)

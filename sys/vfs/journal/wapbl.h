@@ -75,38 +75,41 @@ struct wapbl {
     krwlock wl_rwlock;
     off_t wl_head, wl_tail; /* as the log's header on the disk has them */
 
-    kmutex wl_mtx; /* for everything below */
-    kcondvar
-        wl_changed; /* a transaction has ended, a block is at home, or the journal has failed */
-    int wl_error;
-    unsigned wl_lock_count; /* transactions */
-    unsigned wl_commits;    /* until now */
-    bool wl_is_committing;  /* another one has begun */
+    kmutex wl_mtx;
+    /* A transaction has ended, a block is at home, or the journal has failed. */
+    kcondvar wl_changed;
+    int wl_error WRITES_GUARDED_BY(wl_mtx);
+    unsigned wl_lock_count GUARDED_BY(wl_mtx);     /* transactions */
+    unsigned wl_commits WRITES_GUARDED_BY(wl_mtx); /* until now */
+    bool wl_is_committing GUARDED_BY(wl_mtx);      /* another one has begun */
 
-    std::size_t wl_bufbytes_max; /* most bytes that locked blocks may take */
-    std::size_t wl_bufbytes;     /* bytes of blocks that have changed */
-    std::size_t wl_bcount;       /* bytes of these that go to the log */
-    int wl_bufcount;
-    tailq<buf, &buf::b_journal_link> wl_bufs;
-    std::size_t wl_loggedbytes; /* the others are as the log has them */
-    tailq<buf, &buf::b_journal_link> wl_logged;
+    std::size_t wl_bufbytes_max;                /* most bytes that locked blocks may take */
+    std::size_t wl_bufbytes GUARDED_BY(wl_mtx); /* bytes of blocks that have changed */
+    std::size_t wl_bcount GUARDED_BY(wl_mtx);   /* bytes of these that go to the log */
+    int wl_bufcount WRITES_GUARDED_BY(wl_mtx);
+    tailq<buf, &buf::b_journal_link> wl_bufs GUARDED_BY(wl_mtx);
+    std::size_t wl_loggedbytes GUARDED_BY(wl_mtx); /* the others are as the log has them */
+    tailq<buf, &buf::b_journal_link> wl_logged GUARDED_BY(wl_mtx);
 
-    int wl_dealloccnt;
-    tailq<wapbl_dealloc, &wapbl_dealloc::wd_link> wl_dealloclist;
+    int wl_dealloccnt GUARDED_BY(wl_mtx);
+    tailq<wapbl_dealloc, &wapbl_dealloc::wd_link> wl_dealloclist GUARDED_BY(wl_mtx);
 
-    int wl_inohashcnt;
-    wapbl_inodes *wl_inohash;
+    int wl_inohashcnt WRITES_GUARDED_BY(wl_mtx);
+    wapbl_inodes *wl_inohash POINTEE_GUARDED_BY(wl_mtx);
     unsigned long wl_inohashmask;
 
-    tailq<wapbl_entry, &wapbl_entry::we_link> wl_entries; /* the oldest first */
-    int wl_homing;                                        /* blocks on their way home */
-    workqueue *wl_sender;                                 /* the thread that sends them */
+    tailq<wapbl_entry, &wapbl_entry::we_link> wl_entries GUARDED_BY(wl_mtx); /* the oldest first */
+    int wl_homing GUARDED_BY(wl_mtx); /* blocks on their way home */
+    workqueue *wl_sender;             /* the thread that sends them */
     work wl_sending;
-    bool wl_sender_called;            /* and has not begun */
-    unsigned wl_home_until;           /* the last commit whose blocks are to go home */
-    std::size_t wl_needed_bytes;      /* what the commits take of the log, */
-    std::size_t wl_reclaimable_bytes; /* and those before them, from its tail */
-    std::size_t wl_reserved_bytes; /* the newest list of files without a name, at the log's end */
+    bool wl_sender_called GUARDED_BY(wl_mtx); /* and has not begun */
+    /* The last commit whose blocks are to go home. */
+    unsigned wl_home_until GUARDED_BY(wl_mtx);
+    /* What the commits take of the log, and those before them, from its tail. */
+    std::size_t wl_needed_bytes GUARDED_BY(wl_mtx);
+    std::size_t wl_reclaimable_bytes GUARDED_BY(wl_mtx);
+    /* The newest list of files without a name, at the log's end. */
+    std::size_t wl_reserved_bytes GUARDED_BY(wl_mtx);
 };
 
 extern "C" {

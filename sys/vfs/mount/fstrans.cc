@@ -494,6 +494,7 @@ static int suspend_mount(mount *mp, suspend_by how) TRY_ACQUIRES(false, vfs_susp
     suspension_began = getticks();
     if (int error = bottom->mnt_op->vfs_suspendctl(bottom, SUSPEND_SUSPEND)) {
         mutex_exit(&vfs_suspend_lock);
+        vdrain_resumed();
         return error == EWOULDBLOCK ? EBUSY : error;
     }
     return 0;
@@ -525,6 +526,7 @@ void vfs_resume(mount *mp)
     vnode_impl *postponed = vrevoke_postponed();
     mutex_exit(&vfs_suspend_lock);
     vrevoke_all(postponed);
+    vdrain_resumed();
 }
 
 /* Take and give back the right to change the handlers: none runs meanwhile. */

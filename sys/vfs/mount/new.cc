@@ -38,13 +38,17 @@ static bool replace_directories(cwdinfo *cwdi, vnode *covered, vnode *root)
     return replaced > 0;
 }
 
-/* The record of some process that is in the directory, with a share of it. */
+/*
+ * The record of some process that is in the directory, with a share of it. Where it is then is
+ * looked at again with its lock.
+ */
 static cwdinfo *find_inside(vnode *covered)
 {
     mutex_guard guard(proc_lock);
     for (proc &p : allproc) {
         cwdinfo *cwdi = p.p_flag & PK_MARKER ? nullptr : p.p_cwdi;
-        if (cwdi && (cwdi->cwdi_cdir == covered || cwdi->cwdi_rdir == covered)) {
+        if (cwdi && (read_unlocked(cwdi->cwdi_cdir) == covered ||
+                     read_unlocked(cwdi->cwdi_rdir) == covered)) {
             atomic_inc_uint(&cwdi->cwdi_refcnt);
             return cwdi;
         }

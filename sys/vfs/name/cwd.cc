@@ -44,7 +44,7 @@ static vnode *ref_or_null(vnode *vp)
     return vp;
 }
 
-cwdinfo *cwdinit()
+cwdinfo *cwdinit() HAS_IT_ALONE
 {
     cwdinfo *cwdi = pool_cache_get(cwdi_cache, PR_WAITOK);
     cwdinfo *copied = curlwp->l_proc->p_cwdi;
@@ -79,7 +79,7 @@ void cwdunshare(proc *p)
         replace_directories(p, cwdinit());
 }
 
-void cwdfree(cwdinfo *cwdi)
+void cwdfree(cwdinfo *cwdi) HAS_IT_ALONE
 {
     membar_release();
     if (atomic_dec_uint_nv(&cwdi->cwdi_refcnt) > 0)

@@ -15,9 +15,10 @@ struct proc;
 struct vnode;
 
 struct cwdinfo {
-    vnode *cwdi_cdir;
-    vnode *cwdi_rdir; /* null: the system's */
-    vnode *cwdi_edir; /* where an emulated system's files are looked for first; or null */
+    vnode *cwdi_cdir GUARDED_BY(cwdi_lock);
+    vnode *cwdi_rdir GUARDED_BY(cwdi_lock); /* null: the system's */
+    /* Where an emulated system's files are looked for first; or null. */
+    vnode *cwdi_edir GUARDED_BY(cwdi_lock);
     mode_t cwdi_cmask;
     volatile unsigned cwdi_refcnt;
     alignas(COHERENCY_UNIT) krwlock cwdi_lock;
@@ -37,13 +38,17 @@ void cwdexec(proc *);
 void cwd_fork(proc *parent, proc *child, int flags);
 void cwd_exit(proc *);
 
+/* With a reference, as another thread may change it; null: the system's. */
+vnode *root_directory_of(proc *);
+
 /* Search permission is asked for on the way. */
 enum : int { GETCWD_CHECK_ACCESS = 0x1 };
 
 /*
- * Walk up from a directory to a root (null: the process's), writing the names in front of `*bpp`,
- * down to `start` at most; both null: only find out whether the root is there. A limit of
- * GETCWD_NO_LIMIT: however far. ENOENT, ENOTDIR, ERANGE, EACCES; EINTR: it was killed.
+ * Walk up from a directory to a root (null: the process's, whose `cwdi_lock` the caller has),
+ * writing the names in front of `*bpp`, down to `start` at most; both null: only find out whether
+ * the root is there. A limit of GETCWD_NO_LIMIT: however far. ENOENT, ENOTDIR, ERANGE, EACCES;
+ * EINTR: it was killed.
  */
 inline constexpr int GETCWD_NO_LIMIT = -1;
 int getcwd_common(vnode *directory, vnode *root, char **bpp, char *start, int limit, int flags,

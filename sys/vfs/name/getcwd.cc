@@ -209,9 +209,10 @@ static int go_up(walk &at, vnode *root)
     return 0;
 }
 
+/* With the process's `cwdi_lock`. */
 static vnode *root_of(lwp *l)
 {
-    vnode *root = l->l_proc->p_cwdi->cwdi_rdir;
+    vnode *root = read_unlocked(l->l_proc->p_cwdi->cwdi_rdir);
     return root ? root : rootvnode;
 }
 
@@ -244,8 +245,7 @@ bool vn_isunder(vnode *directory, vnode *root, lwp *l)
     return getcwd_common(directory, root, nullptr, nullptr, GETCWD_NO_LIMIT, 0, l) == 0;
 }
 
-/* With a reference, as another thread may change it; null: the system's. */
-static vnode *root_directory_of(proc *p)
+vnode *root_directory_of(proc *p)
 {
     rw_read_guard guard(p->p_cwdi->cwdi_lock);
     vnode *root = p->p_cwdi->cwdi_rdir;
@@ -297,18 +297,20 @@ int vnode_to_path(char *path, std::size_t length, vnode *vp, lwp *l, proc *p)
     char *end = path + length, *at = end - 1;
     *at = '\0';
     vnode *directory = vp;
-    int error;
-    if (vp->v_type == VDIR) {
+    if (vp->v_type == VDIR)
         vref(vp);
-    } else {
-        error = cache_revlookup(vp, &directory, &at, path, false, 0);
-        if (error)
-            return error == -1 ? ENOENT : error;
-        if (directory != root_of(l)) /* which brings its own slash */
-            *--at = '/';
-    }
-    error = getcwd_common(directory, nullptr, &at, path, int(length / 2), GETCWD_CHECK_ACCESS, l);
+    else if (int error = cache_revlookup(vp, &directory, &at, path, false, 0))
+        return error == -1 ? ENOENT : error;
+
+    vnode *own_root = root_directory_of(l->l_proc);
+    vnode *root = own_root ? own_root : rootvnode;
+    if (directory != vp && directory != root) /* which brings its own slash */
+        *--at = '/';
+    const int error =
+        getcwd_common(directory, root, &at, path, int(length / 2), GETCWD_CHECK_ACCESS, l);
     vrele(directory);
+    if (own_root)
+        vrele(own_root);
     if (error)
         return error;
 

@@ -66,6 +66,7 @@ static void namei_init(namei_state &state, nameidata *ndp)
 }
 
 static vnode *emulation_root(const nameidata *ndp, const cwdinfo *cwdi)
+    REQUIRES_SHARED(cwdi->cwdi_lock)
 {
     if (!(ndp->ni_cnd.cn_flags & TRYEMULROOT))
         return nullptr;
@@ -372,13 +373,16 @@ static int from_cache(nameidata *ndp)
     return 0;
 }
 
-/* With the place of the emulated system's files, where they are tried first. */
+/*
+ * With the place of the emulated system's files, where they are tried first. Whether there is one
+ * changes only in exec, when the process has no other thread.
+ */
 [[gnu::noinline]] static void trace_path(const nameidata *ndp)
 {
     const proc *p = curproc();
     const char *path = ndp->ni_pathbuf->pb_path;
     const bool emulated = path[0] == '/' && ndp->ni_cnd.cn_flags & TRYEMULROOT &&
-                          p->p_cwdi->cwdi_edir && p->p_emul->e_path;
+                          read_unlocked(p->p_cwdi->cwdi_edir) && p->p_emul->e_path;
 
     if (emulated)
         ktr_namei2(p->p_emul->e_path, strlen(p->p_emul->e_path), path, strlen(path));
@@ -396,9 +400,13 @@ int namei(nameidata *ndp)
             return error;
     namei_state state;
     namei_init(state, ndp);
-    /* Nearly nobody has another root to try first, and then the path need not be saved. */
+    /*
+     * Nearly nobody has another root to try first, and then the path need not be saved. Only exec
+     * changes that, when the process has no other thread.
+     */
     const std::uint32_t flags = ndp->ni_cnd.cn_flags;
-    if (flags & TRYEMULROOT && !(flags & EMULROOTSET) && !curlwp->l_proc->p_cwdi->cwdi_edir)
+    if (flags & TRYEMULROOT && !(flags & EMULROOTSET) &&
+        !read_unlocked(curlwp->l_proc->p_cwdi->cwdi_edir))
         ndp->ni_cnd.cn_flags &= ~TRYEMULROOT;
     return finish_lookup(state, ndp->ni_cnd.cn_flags & TRYEMULROOT ? from_both_roots(state)
                                                                    : from_root(state));

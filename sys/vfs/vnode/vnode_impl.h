@@ -97,6 +97,7 @@ void vrele_flush(mount *);
 vnode_impl *vrevoke_postponed(); /* what the caller is to revoke once he has nothing suspended */
 void vrevoke_all(vnode_impl *);
 void vdrain_server(const syncer *); /* its own thread does what may wait for it */
+void vdrain_resumed(); /* releases may have been put off while a file system was suspended */
 int vfs_drainvnodes();
 void vdrain_init();
 

@@ -3,8 +3,10 @@
 #include "dev/switch/number.h"
 #include "kern/auth/cred.h"
 #include "kern/test/ktest.h"
+#include "kern/test/memfs.h"
 #include "kern/test/threads.h"
 #include "vfs/file/advlock.h"
+#include "vfs/mount/fstrans.h"
 #include "vfs/vnode/vnode_call.h"
 #include "vfs/vnode/vnode_impl.h"
 
@@ -21,6 +23,22 @@ KTEST(a_vnode_that_is_gone_stays_while_it_is_held)
     KCHECK_EQ(numvnodes, count);
     holdrele(vp);
     KCHECK_EQ(numvnodes, count - 1);
+}
+
+/* Nobody else may wake the drain thread for long, and a removed file would keep its space. */
+KTEST(a_release_that_a_suspension_has_put_off_follows)
+{
+    static constexpr char contents[] = "x";
+    vnode *vp = memfs_file(contents, sizeof(contents));
+    mount *mp = vp->v_mount;
+    vhold(vp);
+    KREQUIRE(vfs_suspend(mp, 0) == 0);
+    vrele_async(vp);
+    kpause("test", false, 2, nullptr);
+    KCHECK_EQ(vrefcnt(vp), 1);
+    vfs_resume(mp);
+    KCHECK(wait_until([vp] { return vrefcnt(vp) == 0; }));
+    holdrele(vp);
 }
 
 static int lock_whole(vnode *vp, void *owner, int operation)

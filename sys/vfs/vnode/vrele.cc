@@ -644,6 +644,13 @@ void vdrain_init()
         panic("kthread_create(vdrain) failed: %d", error);
 }
 
+void vdrain_resumed()
+{
+    mutex_guard guard(vdrain_lock);
+    if (!lru_list[LRU_VRELE].queue.empty())
+        cv_signal(&vdrain_cv);
+}
+
 void vrele_flush([[maybe_unused]] mount *mp)
 {
     KASSERT(fstrans_is_owner(mp));

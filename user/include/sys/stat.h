@@ -6,6 +6,7 @@ extern "C" {
 int stat(const char *path, struct stat *) asm("__stat50");
 int fstat(int fd, struct stat *);
 int lstat(const char *path, struct stat *) asm("__lstat50");
+int fstatat(int fd, const char *path, struct stat *, int flags);
 int chmod(const char *path, mode_t);
 int fchmod(int fd, mode_t);
 int chflags(const char *path, unsigned flags);

@@ -119,7 +119,10 @@ static void ways_to_be_told()
     write(fds[1], &byte, 1);
     CHECK(count_events(queue) == 1 && count_events(queue) == 1);
     CHECK(next_event(queue).data == 2);
-    CHECK(change(queue, {input, EVFILT_READ, EV_DISABLE}) == 0 && count_events(queue) == 0);
+    pollfd readable = {queue, POLLIN};
+    CHECK(poll(&readable, 1, 0) == 1);
+    CHECK(change(queue, {input, EVFILT_READ, EV_DISABLE}) == 0);
+    CHECK(poll(&readable, 1, 0) == 0 && count_events(queue) == 0);
     CHECK(change(queue, {input, EVFILT_READ, EV_ENABLE}) == 0 && count_events(queue) == 1);
     CHECK(change(queue, {input, EVFILT_READ, EV_DELETE}) == 0 && count_events(queue) == 0);
 

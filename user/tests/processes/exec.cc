@@ -123,6 +123,34 @@ static int look_at_path(const char *path, strings environment)
 
 static volatile int in_data = 1234, in_bss;
 
+/* That a child stops, though the old program did not want to hear of it. */
+static bool hears_of_stops()
+{
+    const timespec limit = {2, 0};
+    siginfo_t info;
+    sigset_t set, old;
+
+    sigemptyset(&set);
+    sigaddset(&set, SIGCHLD);
+    sigprocmask(SIG_BLOCK, &set, &old);
+    const pid_t child = started(fork());
+    if (child == 0)
+        for (;;)
+            kill(getpid(), SIGSTOP);
+    const bool result = sigtimedwait(&set, &info, &limit) == SIGCHLD;
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+    sigtimedwait(&set, &info, &limit);
+    sigprocmask(SIG_SETMASK, &old, nullptr);
+    return result;
+}
+
+static bool has_ceiling()
+{
+    return thread_call(SYS__sched_protect, -2) != -ENOENT ||
+           thread_call(SYS__sched_protect, -1) != -EINVAL;
+}
+
 static int look_at_state()
 {
     struct sigaction action;
@@ -149,7 +177,9 @@ static int look_at_state()
     sigpending(&mask);
     if (!sigismember(&mask, SIGHUP))
         wrong |= 64;
-    return wrong;
+    if (!hears_of_stops())
+        wrong |= 128;
+    return has_ceiling() ? 97 : wrong;
 }
 
 /* Somebody else's rights, and no way to be told what to write into. */
@@ -283,6 +313,12 @@ static void keep_what_belongs_to_the_process()
               sigprocmask(SIG_SETMASK, &blocked, nullptr);
               kill(getpid(), SIGHUP);
               sigaltstack(&alternate, nullptr);
+              struct sigaction quiet = {};
+              quiet.sa_flags = SA_NOCLDSTOP;
+              sigaction(SIGCHLD, &quiet, nullptr);
+              const sched_param urgent = {5};
+              CHECK(thread_call(SYS__sched_setparam, 0, 0, SCHED_RR, &urgent) == 0);
+              CHECK(thread_call(SYS__sched_protect, 20) == 0);
               const char *const arguments[] = {self, "state", nullptr};
               execve(self, arguments, no_environment);
           }) == 0);
@@ -583,6 +619,46 @@ static void spawn_programs()
     signal(SIGUSR2, SIG_DFL);
 }
 
+/* Who waits for a group hears that its last child never came to be; there are others elsewhere. */
+static void wait_for_failing_child()
+{
+    static thread threads[2];
+    static int result;
+
+    const pid_t other = started(fork());
+    if (other == 0) {
+        setsid();
+        for (;;)
+            pause();
+    }
+    sleep_milliseconds(50);
+    CHECK(mkfifo("/tmp/fifo", 0600) == 0);
+    store(result, 0);
+    CHECK(start_thread(
+              &threads[0],
+              [](int) {
+                  const posix_spawn_file_actions_entry entries[] = {
+                      {FAE_OPEN, 30, {.fae_path = vaddr_t("/tmp/fifo")}, O_RDONLY, 0},
+                      {FAE_CLOSE, 40}};
+                  const posix_spawn_file_actions_t actions = {2, 2, vaddr_t(entries)};
+                  CHECK(spawned("nothing", &actions, nullptr) == -EBADF);
+              },
+              0) == 0);
+    sleep_milliseconds(50);
+    CHECK(start_thread(
+              &threads[1],
+              [](int) { store(result, thread_call(SYS___wait450, 0, nullptr, 0, nullptr)); },
+              0) == 0);
+    sleep_milliseconds(50);
+    CHECK(load(result) == 0);
+    const int fifo = open("/tmp/fifo", O_WRONLY);
+    CHECK(becomes_true([] { return load(result) == -ECHILD; }, 100));
+    CHECK(kill(other, SIGKILL) == 0 && join_thread(&threads[0]) == 0);
+    CHECK(join_thread(&threads[1]) == 0);
+    waitpid(other, nullptr, 0);
+    CHECK(close(fifo) == 0 && unlink("/tmp/fifo") == 0);
+}
+
 /* Who waits for a child that does not get on can be killed. */
 static void kill_while_spawning(int (*spawn)())
 {
@@ -719,6 +795,7 @@ static int try_everything()
     change_files_that_run();
     take_files_away();
     spawn_programs();
+    wait_for_failing_child();
     kill_while_spawning(spawn_child_at_fifo);
     CHECK(unlink("/tmp/fifo") == 0);
     stop_while_spawning();

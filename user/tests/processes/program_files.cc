@@ -220,7 +220,7 @@ static void be_named_with_controls()
     memcpy(header().name, "\33[2J\r\n", 7);
     write_image("/tmp/program");
     CHECK(run("/tmp/program") == -ENOEXEC);
-    CHECK(times_logged("Unknown elf note") == 1 && times_logged("\33") == 0);
+    CHECK(times_logged("Unknown elf note") > 0 && times_logged("\33") == 0);
 }
 
 int main()

@@ -265,6 +265,30 @@ static void new_thread_takes_what_is_pending()
     CHECK(join_thread(&first) == 0 && sigprocmask(SIG_SETMASK, &before, nullptr) == 0);
 }
 
+static void take_wanted_signal(int wanted)
+{
+    const timespec limit = {2, 0};
+    sigset_t set;
+
+    sigemptyset(&set);
+    sigaddset(&set, wanted);
+    results[0] = thread_call(SYS_sigtimedwait, &set, nullptr, &limit);
+}
+
+/* What does nothing by itself comes to who waits for it, though others do not block it. */
+static void waiting_for_idle_signals()
+{
+    for (const int wanted : {SIGCHLD, SIGURG, SIGCONT}) {
+        sigset_t mask;
+        sigemptyset(&mask);
+        sigaddset(&mask, wanted);
+        CHECK(start_thread(&first, take_wanted_signal, wanted, 0, &mask) == 0);
+        sleep_milliseconds(50);
+        CHECK(kill(getpid(), wanted) == 0);
+        CHECK(join_thread(&first) == 0 && results[0] == wanted);
+    }
+}
+
 static void end_process(int status)
 {
     sleep_milliseconds(20);
@@ -335,6 +359,7 @@ int main()
     closing_what_another_one_reads();
     signals_for_one_thread();
     new_thread_takes_what_is_pending();
+    waiting_for_idle_signals();
     identity();
     ends_of_processes();
     return failed_checks;

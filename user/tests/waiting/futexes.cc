@@ -486,6 +486,28 @@ static void wait_across_a_fork()
     join_waiters(2);
 }
 
+/* Words that nobody has touched yet, in memory that another thread is having locked. */
+static void wake_in_memory_on_its_way()
+{
+    static constexpr int SIZE = 16 << 20, PAGE = 8192, INHERIT_SHARE = 0;
+    static char *memory;
+    static int locked;
+
+    memory = static_cast<char *>(
+        mmap(nullptr, SIZE, PROT_READ | PROT_WRITE, MAP_ANON | MAP_PRIVATE, -1, 0));
+    CHECK(minherit(memory, SIZE, INHERIT_SHARE) == 0);
+    store(locked, 0);
+    CHECK(start_thread(
+              &threads[0], [](int) { store(locked, mlock(memory, SIZE) == 0 ? 1 : -1); }, 0) == 0);
+    for (char *word = memory + SIZE; load(locked) == 0;) {
+        word -= PAGE;
+        CHECK(futex(reinterpret_cast<int *>(word), FUTEX_WAKE, 1) == 0);
+        sleep_milliseconds(1);
+    }
+    CHECK(join_thread(&threads[0]) == 0 && locked == 1);
+    CHECK(munmap(memory, SIZE) == 0);
+}
+
 int main()
 {
     refusals();
@@ -496,6 +518,7 @@ int main()
     dead_owners();
     shared_memory();
     wait_across_a_fork();
+    wake_in_memory_on_its_way();
     locks_under_contention();
     return failed_checks;
 }

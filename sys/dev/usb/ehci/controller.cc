@@ -35,8 +35,14 @@ static void ehci_get_lock(usbd_bus *bus, kmutex **lock)
     *lock = &ehci_of(bus)->sc_lock;
 }
 
+void ehci_enable_intrs(ehci_softc *sc, std::uint32_t sources)
+{
+    mutex_spin_guard guard(sc->sc_intr_lock);
+    ehci_write(sc, EHCI_USBINTR, sc->sc_eintrs & sources);
+}
+
 /* Everything that a status register tells, at one look. */
-static int handle_status(ehci_softc *sc)
+static int handle_status(ehci_softc *sc) REQUIRES(sc->sc_intr_lock)
 {
     const std::uint32_t intrs = ehci_read(sc, EHCI_USBSTS) & EHCI_STS_INTRS;
     std::uint32_t enabled = intrs & sc->sc_eintrs;
@@ -66,7 +72,7 @@ static int handle_status(ehci_softc *sc)
 }
 
 /* While the bus is polled: whoever does that looks at the transfers themselves. */
-static void ehci_acknowledge(ehci_softc *sc)
+static void ehci_acknowledge(ehci_softc *sc) REQUIRES(sc->sc_intr_lock)
 {
     const std::uint32_t intrs = ehci_read(sc, EHCI_USBSTS) & EHCI_STS_INTRS;
     if (intrs)
@@ -130,7 +136,7 @@ bool ehci_has_halted(ehci_softc *sc)
     return ehci_read(sc, EHCI_USBSTS) & EHCI_STS_HCH;
 }
 
-static void report_companions(ehci_softc *sc, unsigned said)
+static void report_companions(ehci_softc *sc, unsigned said) HAS_IT_ALONE
 {
     device *self = sc->sc_dev;
     const char *name = device_xname(self);
@@ -322,7 +328,7 @@ static int start_controller(ehci_softc *sc)
         aprint_error("%s: run timeout\n", device_xname(sc->sc_dev));
         return EIO;
     }
-    ehci_write(sc, EHCI_USBINTR, sc->sc_eintrs);
+    ehci_enable_intrs(sc, EHCI_STS_INTRS);
     return 0;
 }
 
@@ -368,7 +374,7 @@ void ehci_release(ehci_softc *sc)
     mutex_destroy(&sc->sc_intr_lock);
 }
 
-int ehci_init(ehci_softc *sc)
+int ehci_init(ehci_softc *sc) HAS_IT_ALONE
 {
     mutex_init(&sc->sc_rhlock, MUTEX_DEFAULT, IPL_NONE);
     mutex_init(&sc->sc_lock, MUTEX_DEFAULT, IPL_SOFTNET);

@@ -85,7 +85,7 @@ struct ehci_softc {
     kmutex sc_lock;
     kmutex sc_intr_lock;
     kcondvar sc_doorbell;
-    lwp *sc_doorbelllwp; /* who has rung */
+    lwp *sc_doorbelllwp GUARDED_BY(usb_lock); /* who has rung */
     void *sc_doorbell_si;
     void *sc_pcd_si;
     bus_dma_tag *sc_dmatag; /* of descriptors */
@@ -96,18 +96,18 @@ struct ehci_softc {
     callout sc_compcallout;
     kmutex sc_complock;
     kcondvar sc_compcv;
-    ehci_companion_state sc_comp_state;
+    ehci_companion_state sc_comp_state GUARDED_BY(sc_complock);
 
     usb_dma sc_fldma;
     shared_le32 *sc_flist;
     unsigned sc_flsize;
-    ehci_soft_itd **sc_softitds; /* what hangs on each frame before the tree */
-    unsigned sc_rand;            /* spreads interrupt endpoints over the tree */
+    ehci_soft_itd **sc_softitds POINTEE_GUARDED_BY(usb_lock); /* on each frame, before the tree */
+    unsigned sc_rand GUARDED_BY(usb_lock); /* spreads interrupt endpoints over the tree */
     ehci_soft_qh *sc_islots[EHCI_INTRQHS];
     ehci_soft_qh *sc_async_head;
     ehci_soft_qtd *sc_rest; /* never active: a short packet leads here */
 
-    tailq<ehci_xfer, &ehci_xfer::ex_next> sc_intrhead; /* in progress */
+    tailq<ehci_xfer, &ehci_xfer::ex_next> sc_intrhead GUARDED_BY(usb_lock); /* in progress */
     usb_descriptor_pool<ehci_soft_qh, EHCI_SQH_SIZE> sc_freeqhs;
     usb_descriptor_pool<ehci_soft_qtd, EHCI_SQTD_SIZE> sc_freeqtds;
     usb_descriptor_pool<ehci_soft_itd, EHCI_SITD_SIZE> sc_freeitds;
@@ -118,10 +118,11 @@ struct ehci_softc {
     bool sc_hasindicators;
     std::uint8_t sc_istthreshold;
     bool sc_isreset[EHCI_MAX_PORTS + 1];
-    std::uint32_t sc_eintrs;
+    std::uint32_t sc_eintrs GUARDED_BY(sc_intr_lock);
     callout sc_tmo_intrlist;
     device *sc_child;
-    bool sc_halted; /* by an error: no transfer ends any more */
+    /* By an error: no transfer ends any more. */
+    bool sc_halted WRITES_GUARDED_BY(sc_intr_lock);
     bool sc_dying;
 };
 
@@ -173,6 +174,7 @@ extern const usbd_pipe_methods ehci_device_ctrl_methods, ehci_device_data_method
 
 bool ehci_wait_status(ehci_softc *, std::uint32_t bits, std::uint32_t wanted); /* up to 100 ms */
 bool ehci_has_halted(ehci_softc *);
+void ehci_enable_intrs(ehci_softc *, std::uint32_t sources); /* but those that went wrong */
 void ehci_halt(ehci_softc *); /* and forget all: it touches no memory any more */
 
 /* Halts the controller and gives back what ehci_init() took, as far as that got. */
@@ -214,7 +216,7 @@ usbd_status ehci_isoc_open(usbd_pipe *);
 bool ehci_isoc_has_ended(const ehci_xfer *);
 /* Tell what came, and give back the frames. */
 void ehci_isoc_collect(ehci_softc *, ehci_xfer *) REQUIRES(usb_lock);
-void ehci_isoc_remove(ehci_softc *, ehci_xfer *); /* from the frames */
+void ehci_isoc_remove(ehci_softc *, ehci_xfer *) REQUIRES(usb_lock); /* from the frames */
 void ehci_device_done(usbd_xfer *);
 
 void ehci_device_ctrl_close(usbd_pipe *) REQUIRES(usb_lock);

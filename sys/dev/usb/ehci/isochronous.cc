@@ -217,6 +217,7 @@ static void fill_itds(ehci_xfer *ex)
 /* The frame list. */
 
 static void insert_itd(ehci_softc *sc, ehci_soft_itd *sitd, unsigned frame, std::uint32_t kind)
+    REQUIRES(usb_lock)
 {
     const unsigned slot = sitd->slot = frame % sc->sc_flsize;
     sitd->next = sc->sc_softitds[slot];
@@ -225,7 +226,7 @@ static void insert_itd(ehci_softc *sc, ehci_soft_itd *sitd, unsigned frame, std:
     sc->sc_flist[slot] = sitd->physaddr | kind;
 }
 
-static void remove_itd(ehci_softc *sc, const ehci_soft_itd *sitd)
+static void remove_itd(ehci_softc *sc, const ehci_soft_itd *sitd) REQUIRES(usb_lock)
 {
     shared_le32 *link = &sc->sc_flist[sitd->slot];
     ehci_soft_itd **at = &sc->sc_softitds[sitd->slot];
@@ -239,7 +240,7 @@ static void remove_itd(ehci_softc *sc, const ehci_soft_itd *sitd)
  * Right behind the pipe's last transfer, unless that moment has passed. Nothing may hold this up
  * between its look at the time and the last frame. False: the list is too short.
  */
-static bool enter_frames(ehci_softc *sc, ehci_xfer *ex)
+static bool enter_frames(ehci_softc *sc, ehci_xfer *ex) REQUIRES(usb_lock)
 {
     const rhythm rhythm = rhythm_of(ex);
     ehci_pipe *epipe = ehci_pipe_of(ex);

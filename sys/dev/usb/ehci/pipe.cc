@@ -52,8 +52,8 @@ static unsigned interval_of(const usbd_pipe *pipe)
     return interval > 16 ? EHCI_MAX_POLLRATE : (1u << (interval - 1)) / 8;
 }
 
-/* A node of the tree that is visited that often, and not always the same one. With `sc_lock`. */
-static int choose_slot(ehci_softc *sc, unsigned interval)
+/* A node of the tree that is visited that often, and not always the same one. */
+static int choose_slot(ehci_softc *sc, unsigned interval) REQUIRES(usb_lock)
 {
     unsigned period = EHCI_MAX_POLLRATE;
     while (period > 1 && period > interval)

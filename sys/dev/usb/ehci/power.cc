@@ -52,7 +52,7 @@ bool ehci_resume(device *dev, const pmf_qual *)
     ehci_write(sc, EHCI_CTRLDSSEGMENT, 0);
     ehci_write(sc, EHCI_PERIODICLISTBASE, std::uint32_t(usb_dmaaddr(&sc->sc_fldma, 0)));
     ehci_write(sc, EHCI_ASYNCLISTADDR, sc->sc_async_head->physaddr | EHCI_LINK_QH);
-    ehci_write(sc, EHCI_USBINTR, sc->sc_eintrs & ~EHCI_STS_PCD);
+    ehci_enable_intrs(sc, ~EHCI_STS_PCD);
     ehci_write(sc, EHCI_USBCMD, sc->sc_cmd);
 
     if (change_ports(sc, EHCI_PS_SUSP, 0, EHCI_PS_FPR)) {
@@ -60,7 +60,7 @@ bool ehci_resume(device *dev, const pmf_qual *)
         change_ports(sc, EHCI_PS_SUSP, EHCI_PS_FPR, 0);
     }
     ehci_write(sc, EHCI_USBCMD, sc->sc_cmd);
-    ehci_write(sc, EHCI_USBINTR, sc->sc_eintrs);
+    ehci_enable_intrs(sc, EHCI_STS_INTRS);
     if (!ehci_wait_status(sc, EHCI_STS_HCH, 0))
         printf("%s: config timeout\n", device_xname(dev));
     return true;

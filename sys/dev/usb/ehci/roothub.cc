@@ -26,7 +26,7 @@ static void write_port(ehci_softc *sc, unsigned port, std::uint32_t value)
 }
 
 /* Start-up is about to ask somebody, who may have the keyboard on that very port. */
-static void delay_start_up(ehci_softc *sc)
+static void delay_start_up(ehci_softc *sc) REQUIRES(sc->sc_complock)
 {
     const int asks = boothowto & (HOWTO_ASKNAME | HOWTO_SINGLE);
     if (!asks || root_is_mounted || sc->sc_comp_state != CO_EARLY)

@@ -54,7 +54,7 @@ static void stop_ohci(ohci_softc *sc)
     ohci_write(sc, OHCI_CONTROL, OHCI_HCFS_RESET);
 }
 
-static void halt_locked(ohci_softc *sc, const char *why)
+static void halt_locked(ohci_softc *sc, const char *why) REQUIRES(sc->sc_intr_lock)
 {
     sc->sc_halted = true;
     stop_ohci(sc);
@@ -68,7 +68,7 @@ void ohci_halt(ohci_softc *sc, const char *why)
     halt_locked(sc, why);
 }
 
-static int handle_status(ohci_softc *sc)
+static int handle_status(ohci_softc *sc) REQUIRES(sc->sc_intr_lock)
 {
     static constexpr timeval overruns_interval = {.tv_sec = 5};
 
@@ -277,7 +277,7 @@ static void release_controller(ohci_softc *sc)
     mutex_destroy(&sc->sc_intr_lock);
 }
 
-int ohci_init(ohci_softc *sc)
+int ohci_init(ohci_softc *sc) HAS_IT_ALONE
 {
     const std::uint32_t revision = ohci_read(sc, OHCI_REVISION);
     aprint_normal_dev(sc->sc_dev, "OHCI version %u.%u%s\n", unsigned(revision >> 4 & 0xf),
@@ -361,7 +361,8 @@ bool ohci_resume(device *dev, const pmf_qual *)
         return true;
     /* The registers may have lost everything. */
     point_to_lists(sc);
-    ohci_enable_intrs(sc, sc->sc_eintrs | OHCI_MIE);
+    /* Nobody takes a source away while there are no interrupts. */
+    ohci_enable_intrs(sc, read_unlocked(sc->sc_eintrs) | OHCI_MIE);
     ohci_write(sc, OHCI_CONTROL, sc->sc_control | OHCI_HCFS_RESUME);
     usb_delay_ms(&sc->sc_bus, 250);
     ohci_write(sc, OHCI_CONTROL, sc->sc_control | OHCI_HCFS_OPERATIONAL);

@@ -62,12 +62,12 @@ struct ohci_softc {
     usb_dma sc_hccadma;
     ohci_hcca *sc_hcca;
     ohci_soft_ed *sc_eds[OHCI_NO_EDS];
-    unsigned sc_bws[OHCI_NO_INTRS]; /* interrupt endpoints that each frame asks */
+    unsigned sc_bws[OHCI_NO_INTRS] GUARDED_BY(usb_lock); /* interrupt endpoints below each leaf */
     ohci_soft_ed *sc_isoc_head, *sc_ctrl_head, *sc_bulk_head;
-    std::uint32_t sc_eintrs;
+    std::uint32_t sc_eintrs GUARDED_BY(sc_intr_lock);
 
-    ohci_soft_td *sc_hash_tds[OHCI_HASH_SIZE];
-    tailq<ohci_xfer, &ohci_xfer::ox_next> sc_running;
+    ohci_soft_td *sc_hash_tds[OHCI_HASH_SIZE] GUARDED_BY(usb_lock);
+    tailq<ohci_xfer, &ohci_xfer::ox_next> sc_running GUARDED_BY(usb_lock);
     usb_descriptor_pool<ohci_soft_ed, 48> sc_freeeds;
     usb_descriptor_pool<ohci_soft_td, 64> sc_freetds;
     pool_cache_of<ohci_xfer> *sc_xferpool;
@@ -77,7 +77,8 @@ struct ohci_softc {
     unsigned sc_overrun_cnt;
     timeval sc_overrun_ntc; /* when the last ones were reported */
     device *sc_child;
-    bool sc_halted; /* by an error: no transfer ends any more */
+    /* By an error: no transfer ends any more. */
+    bool sc_halted WRITES_GUARDED_BY(sc_intr_lock);
     bool sc_dying;
 };
 
@@ -143,9 +144,9 @@ ohci_soft_ed *ohci_alloc_sed(ohci_softc *);
 ohci_soft_td *ohci_alloc_std(ohci_softc *);
 void ohci_free_sed(ohci_softc *, ohci_soft_ed *) REQUIRES(usb_lock);
 void ohci_free_std(ohci_softc *, ohci_soft_td *) REQUIRES(usb_lock);
-void ohci_hash_add_td(ohci_softc *, ohci_soft_td *);
-void ohci_hash_rem_td(ohci_softc *, ohci_soft_td *);
-ohci_soft_td *ohci_hash_find_td(const ohci_softc *, std::uint32_t physaddr);
+void ohci_hash_add_td(ohci_softc *, ohci_soft_td *) REQUIRES(usb_lock);
+void ohci_hash_rem_td(ohci_softc *, ohci_soft_td *) REQUIRES(usb_lock);
+ohci_soft_td *ohci_hash_find_td(const ohci_softc *, std::uint32_t physaddr) REQUIRES(usb_lock);
 
 /* Transfers of every kind. */
 int ohci_alloc_stds(ohci_xfer *, std::size_t count); /* ENOMEM */

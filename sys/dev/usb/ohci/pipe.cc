@@ -63,22 +63,24 @@ static void wait_until_left(ohci_softc *sc) REQUIRES(usb_lock)
             !leads_to(sc->sc_bulk_head, ohci_read(sc, OHCI_BULK_CURRENT_ED))));
 }
 
-static unsigned load_of(const ohci_softc *sc, unsigned node, unsigned slots)
+/* The leaves below a node stand beside one another; `slots` of them at its depth. */
+static unsigned load_of(const ohci_softc *sc, unsigned node, unsigned slots) REQUIRES(usb_lock)
 {
     unsigned load = 0;
     for (unsigned i = 0; i < slots; i++)
-        load += sc->sc_bws[(node * slots + i) % OHCI_NO_INTRS];
+        load += sc->sc_bws[((node + 1) * slots + i) % OHCI_NO_INTRS];
     return load;
 }
 
-static void add_load(ohci_softc *sc, const ohci_pipe *opipe, int change)
+static void add_load(ohci_softc *sc, const ohci_pipe *opipe, int change) REQUIRES(usb_lock)
 {
     for (unsigned i = 0; i < opipe->nslots; i++)
-        sc->sc_bws[(opipe->pos * opipe->nslots + i) % OHCI_NO_INTRS] += unsigned(change);
+        sc->sc_bws[((opipe->pos + 1) * opipe->nslots + i) % OHCI_NO_INTRS] += unsigned(change);
 }
 
-/* The node with the least to do, of those that are visited often enough. With `sc_lock`. */
+/* The node with the least to do, of those that are visited often enough. */
 static ohci_soft_ed *choose_node(ohci_softc *sc, ohci_pipe *opipe, unsigned interval)
+    REQUIRES(usb_lock)
 {
     unsigned period = OHCI_NO_INTRS;
     while (period > interval)

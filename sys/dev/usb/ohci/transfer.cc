@@ -310,7 +310,7 @@ static void ohci_retire_td(ohci_softc *sc, ohci_soft_td *std) REQUIRES(usb_lock)
 }
 
 /* The controller returns the last one first. */
-static ohci_soft_td *take_done_queue(ohci_softc *sc)
+static ohci_soft_td *take_done_queue(ohci_softc *sc) REQUIRES(usb_lock)
 {
     if (!(ohci_read(sc, OHCI_INTERRUPT_STATUS) & OHCI_WDH))
         return nullptr;

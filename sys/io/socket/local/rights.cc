@@ -113,14 +113,17 @@ int unp_internalize(mbuf *m)
     return 0;
 }
 
-/* A process with a root of its own gets no directory outside of that. */
+/*
+ * A process with a root of its own gets no directory outside of that. It always keeps one, so the
+ * lock is not needed to ask whether it has.
+ */
 static bool may_receive(const file *fp, lwp *l)
 {
     if (fp->f_type != DTYPE_VNODE)
         return true;
     auto *vp = static_cast<vnode *>(fp->f_data);
     cwdinfo *cwdi = proc_of(l)->p_cwdi;
-    if (vp->v_type != VDIR || !cwdi->cwdi_rdir)
+    if (vp->v_type != VDIR || !read_unlocked(cwdi->cwdi_rdir))
         return true;
     rw_read_guard guard(cwdi->cwdi_lock);
     return vn_isunder(vp, cwdi->cwdi_rdir, l);

@@ -114,8 +114,12 @@ void proc_crmod_enter()
     lwp *l = curlwp;
     proc *p = l->l_proc;
 
-    /* The name of core files was chosen by somebody who may not write where the new one may. */
-    if (p->p_limit->pl_corename != defcorename)
+    /*
+     * The name of core files was chosen by somebody who may not write where the new one may.
+     * Another thread can choose one the next moment, whether this one looks with the lock or
+     * without.
+     */
+    if (read_unlocked(p->p_limit->pl_corename) != defcorename)
         lim_setcorename(p, defcorename, 0);
 
     mutex_enter(curproc()->p_lock);

@@ -95,12 +95,12 @@ void proc_free_mem(proc *p)
 
 static constexpr std::uint64_t MOST_MEMORY = std::uint64_t{2} << 30;
 
-static void init_limits()
+static void init_limits() HAS_IT_ALONE
 {
     for (rlimit &limit : limit0.pl_rlimit)
         limit = {RLIM_INFINITY, RLIM_INFINITY};
 
-    auto set = [](int resource, std::uint64_t current, std::uint64_t maximum) {
+    auto set = [](int resource, std::uint64_t current, std::uint64_t maximum) HAS_IT_ALONE {
         limit0.pl_rlimit[resource] = {current < maximum ? current : maximum, maximum};
     };
     set(RLIMIT_NPROC, 160, maxproc);

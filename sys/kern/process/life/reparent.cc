@@ -48,8 +48,7 @@ void proc_disown(proc *child)
         return;
     }
     proc_reparent(child, initproc);
-    if (parent->p_children.empty())
-        cv_broadcast(&parent->p_waitcv);
+    cv_broadcast(&parent->p_waitcv); /* who waits for just this child has none any more */
 }
 
 /*

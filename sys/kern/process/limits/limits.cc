@@ -63,7 +63,7 @@ plimit *lim_copy(plimit *lim)
     mutex_enter(&lim->pl_lock);
     memcpy(copy->pl_rlimit, lim->pl_rlimit, sizeof(copy->pl_rlimit));
     mutex_exit(&lim->pl_lock);
-    if (lim->pl_corename != defcorename)
+    if (read_unlocked(lim->pl_corename) != defcorename) /* mostly; else it is looked at again */
         copy_corename(lim, copy);
     return copy;
 }
@@ -73,7 +73,7 @@ void lim_addref(plimit *lim)
     atomic_inc_uint(&lim->pl_refcnt);
 }
 
-void lim_free(plimit *lim)
+void lim_free(plimit *lim) HAS_IT_ALONE
 {
     while (lim) {
         membar_release();

@@ -13,9 +13,9 @@ struct lwp;
 struct proc;
 
 struct plimit {
-    rlimit pl_rlimit[RLIM_NLIMITS];
-    char *pl_corename; /* template of the names of core files */
-    std::size_t pl_cnlen;
+    rlimit pl_rlimit[RLIM_NLIMITS] WRITES_GUARDED_BY(pl_lock);
+    char *pl_corename GUARDED_BY(pl_lock); /* template of the names of core files */
+    std::size_t pl_cnlen GUARDED_BY(pl_lock);
     volatile unsigned pl_refcnt;
     bool pl_writeable;
     kmutex pl_lock;
