@@ -98,55 +98,59 @@ struct pool_page_order {
 
 using pool_page_list = list<pool_item_header, &pool_item_header::ph_pagelist>;
 
+extern kmutex pool_head_lock; /* of the lists of all pools */
+
 /*
- * `pr_lock` guards all of it, but for the links and `pr_refcnt`, which go with the list of
- * all pools. The page to take from is a partial one if there is any, else an empty one.
+ * The links go with the list of all pools, and what has no rule is set once. The page to take from
+ * is a partial one if there is any, else an empty one.
  */
 struct pool {
     tailq_link<pool> pr_poollist;
-    pool_page_list pr_emptypages; /* no item out */
-    pool_page_list pr_fullpages;  /* every item out */
-    pool_page_list pr_partpages;
-    pool_item_header *pr_curpage; /* the one to take from */
-    pool *pr_phpool;              /* of headers outside the page; null: inside */
+    pool_page_list pr_emptypages GUARDED_BY(pr_lock); /* no item out */
+    pool_page_list pr_fullpages GUARDED_BY(pr_lock);  /* every item out */
+    pool_page_list pr_partpages GUARDED_BY(pr_lock);
+    pool_item_header *pr_curpage GUARDED_BY(pr_lock); /* the one to take from */
+    pool *pr_phpool; /* of headers outside the page; null: inside */
     pool_cache *pr_cache;
     unsigned pr_size; /* stride */
     unsigned pr_align;
     unsigned pr_itemoffset;
-    unsigned pr_minitems; /* free ones to keep */
-    unsigned pr_maxitems;
-    unsigned pr_minpages; /* never given back */
-    unsigned pr_maxpages; /* above this, a page that becomes empty goes back at once */
-    unsigned pr_npages;
+    unsigned pr_minitems WRITES_GUARDED_BY(pr_lock); /* free ones to keep */
+    unsigned pr_maxitems WRITES_GUARDED_BY(pr_lock);
+    unsigned pr_minpages WRITES_GUARDED_BY(pr_lock); /* never given back */
+    /* Above this, a page that becomes empty goes back at once. */
+    unsigned pr_maxpages WRITES_GUARDED_BY(pr_lock);
+    unsigned pr_npages WRITES_GUARDED_BY(pr_lock);
     unsigned pr_itemsperpage;
     unsigned pr_poolid;
-    unsigned pr_nitems; /* free */
-    unsigned pr_nout;
-    unsigned pr_hardlimit;
-    unsigned pr_refcnt; /* threads that look at the pool without its lock */
+    unsigned pr_nitems WRITES_GUARDED_BY(pr_lock); /* free */
+    unsigned pr_nout WRITES_GUARDED_BY(pr_lock);
+    unsigned pr_hardlimit WRITES_GUARDED_BY(pr_lock);
+    unsigned pr_refcnt GUARDED_BY(pool_head_lock); /* threads that look at it without its lock */
     pool_allocator *pr_alloc;
     list_link<pool> pr_alloc_list;
     void (*pr_drain_hook)(void *, unsigned flags); /* frees what is kept elsewhere */
     void *pr_drain_hook_arg;
     const char *pr_wchan;
-    unsigned pr_flags;
+    unsigned pr_flags WRITES_GUARDED_BY(pr_lock);
     unsigned pr_roflags;
     kmutex pr_lock;
     kcondvar pr_cv; /* waits for the hard limit, and for who adds a page */
     int pr_ipl;
-    sorted_tree<pool_item_header, &pool_item_header::ph_node, pool_page_order> pr_phtree;
+    sorted_tree<pool_item_header, &pool_item_header::ph_node, pool_page_order>
+        pr_phtree GUARDED_BY(pr_lock);
     unsigned pr_maxcolor; /* the first items of pages start at different cache lines */
-    unsigned pr_curcolor;
-    const char *pr_hardlimit_warning;
-    timeval pr_hardlimit_ratecap;
-    timeval pr_hardlimit_warning_last;
-    std::uint64_t pr_nget;
-    std::uint64_t pr_nfail;
-    std::uint64_t pr_nput;
-    std::uint64_t pr_npagealloc;
-    std::uint64_t pr_npagefree;
-    unsigned pr_hiwat;
-    unsigned pr_nidle;
+    unsigned pr_curcolor GUARDED_BY(pr_lock);
+    const char *pr_hardlimit_warning GUARDED_BY(pr_lock);
+    timeval pr_hardlimit_ratecap GUARDED_BY(pr_lock);
+    timeval pr_hardlimit_warning_last GUARDED_BY(pr_lock);
+    std::uint64_t pr_nget WRITES_GUARDED_BY(pr_lock);
+    std::uint64_t pr_nfail WRITES_GUARDED_BY(pr_lock);
+    std::uint64_t pr_nput WRITES_GUARDED_BY(pr_lock);
+    std::uint64_t pr_npagealloc WRITES_GUARDED_BY(pr_lock);
+    std::uint64_t pr_npagefree WRITES_GUARDED_BY(pr_lock);
+    unsigned pr_hiwat WRITES_GUARDED_BY(pr_lock);
+    unsigned pr_nidle WRITES_GUARDED_BY(pr_lock);
     void *pr_qcache;     /* of an arena's quantum cache */
     unsigned pr_reqsize; /* as it was asked for */
     bool pr_redzone;
@@ -159,7 +163,7 @@ struct pool_allocator {
     unsigned pa_pagesz; /* 0: one page */
 
     kmutex pa_lock;
-    list<pool, &pool::pr_alloc_list> pa_list;
+    list<pool, &pool::pr_alloc_list> pa_list GUARDED_BY(pa_lock);
     unsigned pa_refcnt;
     std::uintptr_t pa_pagemask; /* finds the start of a page */
     unsigned pa_pageshift;
@@ -252,9 +256,8 @@ bool pool_reclaim(pool *);
 bool pool_drain(pool **);
 /* Before anybody goes without memory: all pools, also what they used a moment ago. */
 bool pool_drain_all();
-unsigned pool_totalpages();   /* held by all pools, in pages of the system */
-unsigned pool_idlepages();    /* as many could be had back of them, more or less */
-extern kmutex pool_head_lock; /* of the lists of all pools */
+unsigned pool_totalpages(); /* held by all pools, in pages of the system */
+unsigned pool_idlepages();  /* as many could be had back of them, more or less */
 unsigned pool_totalpages_locked() REQUIRES(pool_head_lock);
 std::uint64_t pool_nget(pool *);
 std::uint64_t pool_nput(pool *);

@@ -118,7 +118,7 @@ static void pool_insert_by_name(pool *pp)
     pool_head.push_back(pp);
 }
 
-void pool_init(pool *pp, std::size_t size, const pool_setup &setup)
+void pool_init(pool *pp, std::size_t size, const pool_setup &setup) HAS_IT_ALONE
 {
     KASSERT((setup.align & (setup.align - 1)) == 0);
     pool_allocator *palloc = setup.allocator ? setup.allocator : &pool_allocator_kmem;

@@ -22,7 +22,7 @@ void pool_choose_page(pool *pp)
                  "(pp->pr_curpage != NULL && pp->pr_nitems > 0)");
 }
 
-static pool_item_header *find_in_tree(pool *pp, char *item)
+static pool_item_header *find_in_tree(pool *pp, char *item) REQUIRES(pp->pr_lock)
 {
     if (!(pp->pr_roflags & PR_NOALIGN))
         return pp->pr_phtree.find(reinterpret_cast<char *>(pool_page_start(pp, item)));
@@ -75,7 +75,7 @@ static void fill_page(pool *pp, pool_item_header *ph)
     }
 }
 
-static void pool_add_page(pool *pp, pool_item_header *ph)
+static void pool_add_page(pool *pp, pool_item_header *ph) REQUIRES(pp->pr_lock)
 {
     KASSERTMSG((pp->pr_roflags & PR_NOALIGN) || (reinterpret_cast<std::uintptr_t>(ph->ph_page) &
                                                  (pp->pr_alloc->pa_pagesz - 1)) == 0,

@@ -100,7 +100,7 @@ static void print_counts(const pool *pp, printer print)
 }
 
 /* Modifiers: p, its pages; c, what its cache holds; s, a line; S, only if it was ever used. */
-void pool_printit(pool *pp, const char *modifier, printer print)
+void pool_printit(pool *pp, const char *modifier, printer print) SYSTEM_STANDS_STILL
 {
     if (!pp) {
         print("Must specify a pool to print.\n");
