@@ -159,11 +159,9 @@ static int take_file(const core_io *io, vnode *vp)
  * The core file of a program that has changed its identity is not for its user to read. Somebody
  * may have made one beforehand that is still open, unless it belongs to who gets it anyway.
  */
-static int has_to_be_new(const core_io *io)
+static bool has_to_be_new(const core_io *io)
 {
-    return io->io_setid && kauth_cred_geteuid(io->io_cred) != uid_t(security_setidcore_owner)
-               ? O_EXCL
-               : 0;
+    return io->io_setid && kauth_cred_geteuid(io->io_cred) != uid_t(security_setidcore_owner);
 }
 
 int coredump_create(void *cookie, std::uint64_t size)
@@ -174,10 +172,9 @@ int coredump_create(void *cookie, std::uint64_t size)
     if (size > p->p_limit->pl_rlimit[RLIMIT_CORE].rlim_cur)
         return EFBIG;
     path_guard path(pathbuf_create(io->io_name));
+    const int flags = O_CREAT | O_NOFOLLOW | O_REGULAR | FWRITE | (has_to_be_new(io) ? O_EXCL : 0);
     vnode *vp;
-    if (int error =
-            vn_open(nullptr, path, 0, O_CREAT | O_NOFOLLOW | O_REGULAR | FWRITE | has_to_be_new(io),
-                    0600, &vp, nullptr, nullptr))
+    if (int error = vn_open(nullptr, path, 0, flags, 0600, &vp, nullptr, nullptr))
         return error == EFTYPE || error == EEXIST ? EACCES : error;
     const int error = take_file(io, vp);
     VOP_UNLOCK(vp);
