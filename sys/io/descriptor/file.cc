@@ -144,10 +144,14 @@ static void do_file_errand(errand *turn)
 void file_leave_to_errand(file *fp, void (*deed)(file *))
 {
     auto *own = kmem_new<file_errand>();
-    const auto *vp = static_cast<const vnode *>(fp->f_data);
 
     own->fp = fp;
     own->deed = deed;
+    if (fp->f_type == DTYPE_MISC) {
+        errand_queue(dead_rootmount, &own->turn, do_file_errand);
+        return;
+    }
+    const auto *vp = static_cast<const vnode *>(fp->f_data);
     const mutex_guard guard(*vp->v_interlock); /* the mount stays meanwhile */
     errand_queue(vp->v_type == VCHR ? dead_rootmount : vp->v_mount, &own->turn, do_file_errand);
 }

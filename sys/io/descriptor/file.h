@@ -106,8 +106,8 @@ extern pool_cache_of<file> *file_cache;
 int closef(file *);
 
 /*
- * For a vnode's file: an errand of its mount does that, since a server may be silent, and a device
- * slow. Devices have one queue together, that of no file system.
+ * For the file of a vnode or device: an errand of the mount does that, since a server may be silent,
+ * and a device slow. Devices have one queue together, that of no file system.
  */
 void file_leave_to_errand(file *, void (*deed)(file *));
 

@@ -3,8 +3,8 @@
 #include <signal.h>
 #include <sys/wait.h>
 
-/* Whatever happens to a datagram, the next one is on its way. */
-[[noreturn]] static void send_for_ever(unsigned wire, int size)
+/* Whatever happens to a datagram, the next one is on its way. Without a pause, some always wait. */
+[[noreturn]] static void send_for_ever(unsigned wire, int size, int pause)
 {
     static char data[5000];
     const int fd = socket(AF_INET, SOCK_DGRAM, 0);
@@ -12,7 +12,7 @@
 
     for (;;) {
         sendto(fd, data, size, 0, generic(far), sizeof(far));
-        receive(fd, data, sizeof(data), 1);
+        receive(fd, data, sizeof(data), pause);
     }
 }
 
@@ -24,7 +24,7 @@ int main()
     for (int i = 0; i < 4; i++) {
         senders[i] = started(fork());
         if (senders[i] == 0)
-            send_for_ever(i % 2, i < 2 ? 100 : 5000);
+            send_for_ever(i % 2, i < 2 ? 100 : 5000, i < 2);
     }
     for (int i = 0; i < 40; i++) {
         poll(nullptr, 0, i * 7 % 30);

@@ -46,7 +46,7 @@ static constexpr int ETHER_ALIGN = 2;
 struct wire_softc {
     ethercom sc_if; /* on a wire that is no Ethernet, only its first part is used */
     std::uint32_t sc_base;
-    void *sc_interrupt;
+    void *sc_interrupt;                       /* none: the port stays silent */
     bool sc_waiting;                          /* packets are, until the port can send */
     std::uint32_t sc_buffer[PORT_PACKET / 4]; /* the device takes whole words only */
 };
@@ -94,6 +94,8 @@ static void wire_start(ifnet *ifp)
 {
     const spl_guard level(IPL_VM);
     auto sc = static_cast<wire_softc *>(ifp->if_private);
+    if (!sc->sc_interrupt)
+        return;
     const bool can_send = wire_status(sc) & PORT_CAN_SEND;
     mbuf *m;
     bool more;
@@ -189,8 +191,6 @@ static int wire_ioctl(ifnet *ifp, unsigned long command, void *data)
         ifp->if_flags |= IFF_UP;
         static_cast<ifaddr *>(data)->ifa_rtrequest = p2p_rtrequest;
         return 0;
-    case IFIOC_SETDSTADDR:
-        return 0;
     case IFIOC_ADDMULTI:
     case IFIOC_DELMULTI:
         return request->ifr_addr.sa_family == AF_INET ? 0 : EAFNOSUPPORT;
@@ -269,7 +269,7 @@ static int wire_clone_create(if_clone *cloner, int unit)
 
     sc->sc_interrupt = arbus_intr_establish(PORT_INTERRUPT + unit, -1, wire_interrupt, sc);
     if_link_state_change(ifp, reg(sc, PORT_STATUS) & PORT_LINK_UP ? IF_LINK_UP : IF_LINK_DOWN);
-    wire_interrupts(sc, false);
+    wire_interrupts(sc, true); /* for packets that came before */
     return 0;
 }
 
@@ -278,8 +278,13 @@ static int wire_clone_destroy(ifnet *ifp)
     auto sc = static_cast<wire_softc *>(ifp->if_private);
 
     ifp->if_flags &= ~IFF_RUNNING;
-    reg(sc, PORT_CONTROL) = 0;
-    arbus_intr_disestablish(sc->sc_interrupt);
+    void *interrupt = sc->sc_interrupt;
+    {
+        const spl_guard level(IPL_VM);
+        reg(sc, PORT_CONTROL) = 0;
+        sc->sc_interrupt = nullptr;
+    }
+    arbus_intr_disestablish(interrupt);
     if (ifp->if_type == IFT_ETHER)
         ether_ifdetach(ifp);
     else

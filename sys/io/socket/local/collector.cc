@@ -219,7 +219,7 @@ void unp_discard_later(file *fp)
 /* Nothing may keep this thread for long, not even the close of a socket that lingers. */
 static void close_quickly(file *fp)
 {
-    if (fp->f_type == DTYPE_VNODE) {
+    if (fp->f_type == DTYPE_VNODE || fp->f_type == DTYPE_MISC) {
         file_leave_to_errand(fp, [](file *left) { closef(left); });
         return;
     }
