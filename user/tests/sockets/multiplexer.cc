@@ -1,7 +1,9 @@
 /* How programs get pseudo-terminals, and who may use them then. */
 #include "children.h"
+#include "rights.h"
 #include <errno.h>
 #include <fcntl.h>
+#include <poll.h>
 #include <string.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
@@ -98,11 +100,42 @@ static void names_that_mislead()
           rmdir("/tmp/jail") == 0);
 }
 
+/* A full terminal that is lost in a message does not hold up what is lost after it. */
+static void lost_by_short_name()
+{
+    const int master = open("/dev/ptmx", O_RDWR);
+
+    CHECK(ioctl(master, TIOCPTSNAME, &pair) == 0);
+    const pid_t leader = in_child([] {
+        int own, ends[2];
+        CHECK(setsid() == getpid());
+        /* The master keeps what was written before a close, but not for ever more. */
+        for (int i = 0; i < 3; i++) {
+            const int slave = open(pair.sn, O_RDWR | O_NONBLOCK);
+            CHECK(ioctl(slave, TIOCSCTTY, 0) == 0);
+            own = open("/dev/tty", O_RDWR);
+            while (write(slave, "full", 4) > 0) {
+            }
+            CHECK(close(slave) == 0);
+            if (i < 2)
+                close(own);
+        }
+        lose(own);
+        CHECK(pipe(ends) == 0);
+        lose(ends[1]);
+        pollfd end = {ends[0], POLLIN, 0};
+        CHECK(poll(&end, 1, 1000) == 1);
+    });
+    expect_success(leader);
+    CHECK(close(master) == 0);
+}
+
 int main()
 {
     pairs_by_command();
     masters_by_opening();
     simulated_input();
     names_that_mislead();
+    lost_by_short_name();
     return failed_checks;
 }
