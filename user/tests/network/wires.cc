@@ -119,10 +119,26 @@ static void multicast_groups()
     close(fd);
 }
 
+/* The far end gets another address, here alone. */
+static void other_destination(const both_wires &wires)
+{
+    for (const unsigned host : {3, 2}) {
+        const sockaddr_in far = address(0, host);
+        ifreq request = {.ifr_name = "wire0"};
+        memcpy(&request.ifr_addr, &far, sizeof(far));
+        CHECK(ioctl(wires.network(), IFIOC_SETDSTADDR, &request) == 0);
+        request.ifr_addr = {};
+        CHECK(ioctl(wires.network(), IFIOC_GETDSTADDR, &request) == 0);
+        CHECK(memcmp(&request.ifr_addr, &far, sizeof(far)) == 0);
+    }
+}
+
 int main()
 {
     const both_wires wires;
 
+    if (!wires.is_ethernet(0))
+        other_destination(wires);
     datagrams_of_all_sizes(command("longest"));
     CHECK(command("ping 0 0 3") == 3);
     CHECK(command("ping 1 0 3") == 3);
