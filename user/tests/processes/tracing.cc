@@ -226,6 +226,45 @@ static void trace_and_ignore()
     }));
 }
 
+static pid_t awaited;
+
+static void wait_in_vain(int)
+{
+    CHECK(thread_call(SYS___wait450, awaited, nullptr, 0, nullptr) == -ECHILD);
+}
+
+/*
+ * A thread waits for a child, and its process has that no more: another thread lets it go, or it
+ * ends and nobody wants to hear of it. There is another child in any case.
+ */
+static void lose_awaited_child()
+{
+    const pid_t lent = start_sleeper();
+    for (const bool detaches : {true, false}) {
+        const pid_t pid = in_child([=] {
+            static thread waiter;
+            const pid_t other = start_sleeper();
+            awaited = detaches ? lent : start_sleeper();
+            if (detaches)
+                CHECK(traced(lent).ask(PT_ATTACH) == 0 && traced(lent).wait() == SIGSTOP);
+            else
+                signal(SIGCHLD, SIG_IGN);
+            start_thread(&waiter, wait_in_vain, 0);
+            sleep_milliseconds(50);
+            CHECK(detaches ? traced(lent).ask(PT_DETACH, PT_HERE) == 0
+                           : kill(awaited, SIGKILL) == 0);
+            join_thread(&waiter);
+            kill(other, SIGKILL);
+            waitpid(other, nullptr, 0);
+        });
+        int status = -1;
+        CHECK(becomes_true([&] { return waitpid(pid, &status, WNOHANG) == pid; }, 100));
+        CHECK(status == 0);
+    }
+    kill(lent, SIGKILL);
+    CHECK(waitpid(lent, nullptr, 0) == lent);
+}
+
 /* The child becomes its parent's parent, but only for the kernel. */
 static void trace_parent()
 {
@@ -455,6 +494,7 @@ int main(int, char **arguments)
     lose_parent();
     wait_for_lent_child();
     trace_and_ignore();
+    lose_awaited_child();
     trace_parent();
     ask_without_right();
     ask_for_bad_memory();
