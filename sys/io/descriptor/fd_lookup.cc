@@ -91,7 +91,7 @@ file *fd_getfile2(proc *p, unsigned fd)
 bool long_use::waits_for_others(const file *fp)
 {
     if (fp->f_type != DTYPE_VNODE)
-        return false;
+        return fp->f_ops->fo_restart == fnullop_restart; /* /dev/tty is one */
     const vtype type = static_cast<const vnode *>(fp->f_data)->v_type;
     return type == VCHR || type == VFIFO;
 }

@@ -231,11 +231,7 @@ void fd_free()
     leave_table(curlwp->l_fd, false);
 }
 
-/*
- * A socket may linger, for hours, and the process be stopped meanwhile. An exec has locks that
- * others need: what is left to send goes on by itself.
- */
-static void forbid_lingering(file *fp)
+void file_forbid_lingering(file *fp)
 {
     int yes = 1;
 
@@ -265,7 +261,7 @@ void fd_closeexec() HAS_IT_ALONE
     for (int fd = 0; fd <= fdp->fd_lastfile; fd++) {
         fdfile *ff = fdp->fd_dt->dt_ff[fd];
         if (ff && ff->ff_file && ff->ff_exclose) {
-            forbid_lingering(ff->ff_file);
+            file_forbid_lingering(ff->ff_file);
             ff->ff_refcnt = ff->ff_refcnt + 1;
             fd_close(fd);
         }

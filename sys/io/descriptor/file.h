@@ -106,6 +106,12 @@ extern pool_cache_of<file> *file_cache;
 int closef(file *);
 
 /*
+ * Before an exec drops a reference. A socket may linger, for hours, and the process be stopped
+ * meanwhile, while the exec has locks that others need: what is left to send goes on by itself.
+ */
+void file_forbid_lingering(file *);
+
+/*
  * For the file of a vnode or device: an errand of the mount does that, since a server may be silent,
  * and a device slow. Devices have one queue together, that of no file system.
  */

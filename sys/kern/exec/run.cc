@@ -45,6 +45,14 @@ static void leave_ceilings(lwp *l)
     lwp_unlock(l);
 }
 
+/* Who asked for it is gone, and nobody else could continue the thread. */
+static void forget_suspension(lwp *l)
+{
+    lwp_lock(l);
+    l->l_flag &= ~LW_WSUSPEND;
+    lwp_unlock(l);
+}
+
 /* What belongs to the old program's memory. */
 static void leave_old_program(lwp *l)
 {
@@ -55,6 +63,8 @@ static void leave_old_program(lwp *l)
         lwp_ctl_exit();
     if (l->l_protectdepth != 0)
         leave_ceilings(l);
+    if (l->l_flag & LW_WSUSPEND)
+        forget_suspension(l);
     if (p->p_timers)
         ptimers_free(p, TIMERS_POSIX);
 }

@@ -190,6 +190,18 @@ static robust_walk *take_unfinished(const proc *p)
     return nullptr;
 }
 
+/*
+ * By the last thread. A child of vfork may have got the memory since the walk stopped: then that
+ * stays, and the page is fetched.
+ */
+static void walk_to_end(const proc *p, robust_walk *w)
+{
+    if (walk_on(w))
+        return;
+    uvmspace_keep_shared(p->p_vmspace);
+    walk_on(w);
+}
+
 void futex_release_all_lwp(lwp *l)
 {
     proc *p = l->l_proc;
@@ -206,14 +218,10 @@ void futex_release_all_lwp(lwp *l)
             leave_to_last_thread(own);
         return;
     }
-    robust_walk *other = take_unfinished(p);
-    if (!is_left && !other)
-        return;
-    uvmspace_keep_shared(p->p_vmspace);
     if (is_left)
-        walk_on(&own);
-    for (; other; other = take_unfinished(p)) {
-        walk_on(other);
+        walk_to_end(p, &own);
+    while (robust_walk *other = take_unfinished(p)) {
+        walk_to_end(p, other);
         kmem_delete(other);
     }
 }

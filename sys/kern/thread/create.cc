@@ -195,7 +195,8 @@ static void lwp_inherit(lwp *l, lwp *creator, const lwp_setup &setup) HAS_IT_ALO
     l->l_protectprio = -1;
     l->l_auxprio = -1;
     l->l_pflag = LP_MPSAFE;
-    if ((setup.flags & LWP_VFORK) && creator->l_lwpctl) {
+    /* Only its own: who has borrowed one cannot take it back from others when its owner ends. */
+    if ((setup.flags & LWP_VFORK) && creator->l_lcpage) {
         l->l_lwpctl = creator->l_lwpctl;
         l->l_flag |= LW_LWPCTL;
     }

@@ -81,18 +81,6 @@ static void lwp_become_zombie(lwp *l, proc *p) RELEASES(p->p_lock)
     mutex_exit(p->p_lock);
 }
 
-/* The lock is given up while the debugger looks. */
-[[gnu::noinline]] static void report_thread_exit(lwp *l) REQUIRES(proc_lock)
-{
-    proc *p = l->l_proc;
-
-    if ((p->p_slflag & PSL_TRACELWP_EXIT) == 0 || (p->p_sflag & PS_WEXIT))
-        return;
-    mutex_enter(curproc()->p_lock);
-    eventswitch(TRAP_LWP, PTRACE_LWP_EXIT, l->l_lid); /* releases both locks */
-    mutex_enter(&proc_lock);
-}
-
 /* The process's lock has two names here, by the process and by the thread. */
 void lwp_exit(lwp *l) UNCHECKED_LOCKS
 {
@@ -112,11 +100,11 @@ void lwp_exit(lwp *l) UNCHECKED_LOCKS
     lwp_thread_cleanup(l); /* releases the lock */
     if (p->p_emul && p->p_emul->e_lwp_exit)
         p->p_emul->e_lwp_exit(l);
+    /* The thread may wait for memory there, which takes a callout. */
+    eventswitch_if(PSL_TRACELWP_EXIT, TRAP_LWP, PTRACE_LWP_EXIT, l->l_lid);
     lwp_release_belongings(l);
 
     mutex_enter(&proc_lock);
-    if (p->p_slflag & PSL_TRACED)
-        report_thread_exit(l);
     list<lwp, &lwp::l_list>::remove(l);
     mutex_exit(&proc_lock);
 

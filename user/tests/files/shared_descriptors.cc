@@ -10,6 +10,7 @@
 #include <signal.h>
 #include <string.h>
 #include <sys/file.h>
+#include <sys/ioctl.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
@@ -118,6 +119,17 @@ static constexpr struct {
      [] {
          CHECK(openpty(&fds[0], &fds[1], nullptr, nullptr, nullptr) == 0);
          return fds[1];
+     },
+     [](int) {
+         char text[9];
+         CHECK(thread_call(SYS_read, waits_with, text, sizeof(text)) == 2);
+     },
+     [] { write(fds[0], "x\n", 2); }},
+    {"reading from one's own terminal",
+     [] {
+         CHECK(openpty(&fds[0], &fds[1], nullptr, nullptr, nullptr) == 0);
+         CHECK(setsid() == getpid() && ioctl(fds[1], TIOCSCTTY, 0) == 0);
+         return open("/dev/tty", O_RDWR);
      },
      [](int) {
          char text[9];

@@ -2,6 +2,7 @@
  * What threads do next where several things want something of them at once: signals, stops,
  * suspension, a debugger, vfork, core files, an exec and the end of the process.
  */
+#include "abi/lwpctl.h"
 #include "children.h"
 #include "threads.h"
 #include "traced.h"
@@ -105,15 +106,21 @@ static void kill_traced_vfork_child()
     close(pids[1]);
 }
 
-/* The same program once more, with many arguments, as a process that stays. */
-static void stay_on()
+/* The same program once more, with many arguments. */
+static void become(const char *what)
 {
     static char text[1000];
-    static const char *arguments[200] = {"fates", "stay"};
+    static const char *arguments[200] = {"fates"};
+    arguments[1] = what;
     memset(text, 'x', sizeof(text) - 1);
     for (int i = 2; i < 199; i++)
         arguments[i] = text;
     execve("/bin/fates", arguments, arguments + 199);
+}
+
+static void stay_on()
+{
+    become("stay");
 }
 
 /* It was held back until the child had a memory of its own. */
@@ -130,6 +137,30 @@ static void stop_after_vfork()
         CHECK(status_soon(child) == SIGKILL);
     });
     CHECK(status_soon(pid) == 0);
+}
+
+/* Children of vfork use the memory of a process that is gone, but not its control block. */
+static void leave_control_block()
+{
+    int ends[2];
+    char byte;
+    CHECK(pipe(ends) == 0);
+    const pid_t pid = in_child([] {
+        static vaddr_t block;
+        CHECK(thread_call(SYS__lwp_ctl, LWPCTL_FEATURE_CURCPU, &block) == 0);
+        if (started(vfork()) == 0) {
+            if (started(vfork()) == 0)
+                for (int i = 0; i < 20; i++)
+                    sleep_milliseconds(10);
+            _exit(0);
+        }
+    });
+    close(ends[1]);
+    sleep_milliseconds(100);
+    kill(pid, SIGKILL);
+    CHECK(status_soon(pid) == SIGKILL);
+    CHECK(read(ends[0], &byte, 1) == 0); /* both have ended */
+    close(ends[0]);
 }
 
 static int in_exec;
@@ -160,6 +191,33 @@ static void stop_exec()
         CHECK(status_soon(pid, WUNTRACED) == W_STOPCODE(SIGSTOP));
         kill(pid, SIGKILL);
         CHECK(status_soon(pid) == SIGKILL);
+    }
+}
+
+/* By a thread that ends with the old program: the new one runs, whenever that was. */
+static void suspend_exec()
+{
+    for (int i = 0; i < 20; i++) {
+        store(in_exec, 0);
+        const pid_t pid = in_child([i] {
+            static lwpid_t first;
+            first = thread_call(SYS__lwp_self);
+            start_thread(
+                &others[0],
+                [](int) {
+                    while (!load(in_exec))
+                        sleep_milliseconds(1);
+                    thread_call(SYS__lwp_suspend, first);
+                    thread_call(SYS__lwp_continue, first);
+                    run_for_ever(0);
+                },
+                0);
+            sleep_milliseconds(20);
+            run_for(i * 1000000);
+            store(in_exec, 1);
+            become("leave");
+        });
+        CHECK(status_soon(pid) == 0);
     }
 }
 
@@ -388,14 +446,25 @@ int main(int, char **arguments)
 {
     if (arguments[1] && strcmp(arguments[1], "stay") == 0)
         run_for_ever(0);
+    if (arguments[1] && strcmp(arguments[1], "leave") == 0)
+        return 0;
     static constexpr void (*cases[])() = {
-        wait_with_stop_held_back, kill_traced_vfork_child,
-        stop_after_vfork,         stop_exec,
-        stop_dumping_process,     suspend_sleepers,
-        pass_signals_to_threads,  signal_stopped_process,
-        stop_without_runners,     attach_after_stop,
-        dump_users_core,          stop_vfork_parent,
-        stop_suspended_process,   take_signal_after_pselect,
+        wait_with_stop_held_back,
+        kill_traced_vfork_child,
+        stop_after_vfork,
+        stop_exec,
+        stop_dumping_process,
+        suspend_sleepers,
+        pass_signals_to_threads,
+        signal_stopped_process,
+        stop_without_runners,
+        attach_after_stop,
+        dump_users_core,
+        stop_vfork_parent,
+        stop_suspended_process,
+        take_signal_after_pselect,
+        suspend_exec,
+        leave_control_block,
     };
     for (const auto one : cases)
         one();

@@ -221,19 +221,6 @@ static void have_unread_connection()
     fcntl(fds[0], F_SETFL, 0);
 }
 
-/* Nobody would hear how the connection ended, and others wait for who begins a program. */
-static void run_program_without_lingering()
-{
-    const int start = milliseconds();
-    expect_success(in_child([] {
-        static constexpr const char *words[] = {"/bin/stops", "nothing", nullptr};
-        have_unread_connection();
-        CHECK(fcntl(fds[0], F_SETFD, FD_CLOEXEC) == 0);
-        CHECK(execve(words[0], words, words + 2) == 0);
-    }));
-    CHECK(milliseconds() - start < 1000);
-}
-
 static aiocb reading_request()
 {
     aiocb request = {};
@@ -242,6 +229,29 @@ static aiocb reading_request()
     request.aio_nbytes = 1;
     request.aio_lio_opcode = LIO_READ;
     return request;
+}
+
+/* Nobody would hear how the connection ended, and others wait for who begins a program. */
+static void run_program_without_lingering()
+{
+    static constexpr void (*leave_to_exec[])() = {
+        [] { CHECK(fcntl(fds[0], F_SETFD, FD_CLOEXEC) == 0); },
+        [] {
+            static aiocb request = reading_request();
+            CHECK(aio_read(&request) == 0 && close(fds[0]) == 0);
+        },
+    };
+
+    for (const auto leave : leave_to_exec) {
+        const int start = milliseconds();
+        expect_success(in_child([leave] {
+            static constexpr const char *words[] = {"/bin/stops", "nothing", nullptr};
+            have_unread_connection();
+            leave();
+            CHECK(execve(words[0], words, words + 2) == 0);
+        }));
+        CHECK(milliseconds() - start < 1000);
+    }
 }
 
 /* Calls that are stopped and go on, and what they wait for, if it is not the time. */

@@ -7,8 +7,10 @@
 #include "traced.h"
 #include <fcntl.h>
 #include <initializer_list>
+#include <spawn.h>
 #include <string.h>
 #include <sys/ktrace.h>
+#include <sys/stat.h>
 
 static constexpr int USER = 1000;
 
@@ -224,6 +226,91 @@ static void trace_and_ignore()
         const pid_t pid = in_child([] { CHECK(ptrace(PT_TRACE_ME, 0, 0, 0) == 0); });
         CHECK(waitpid(pid, nullptr, 0) == -1 && errno == ECHILD);
     }));
+}
+
+static pid_t awaited;
+
+static void wait_in_vain(int)
+{
+    CHECK(thread_call(SYS___wait450, awaited, nullptr, 0, nullptr) == -ECHILD);
+}
+
+/*
+ * A thread waits for a child, and its process has that no more: another thread lets it go, or it
+ * ends and nobody wants to hear of it. There is another child in any case.
+ */
+static void lose_awaited_child()
+{
+    const pid_t lent = start_sleeper();
+    for (const bool detaches : {true, false}) {
+        const pid_t pid = in_child([=] {
+            static thread waiter;
+            const pid_t other = start_sleeper();
+            awaited = detaches ? lent : start_sleeper();
+            if (detaches)
+                CHECK(traced(lent).ask(PT_ATTACH) == 0 && traced(lent).wait() == SIGSTOP);
+            else
+                signal(SIGCHLD, SIG_IGN);
+            start_thread(&waiter, wait_in_vain, 0);
+            sleep_milliseconds(50);
+            CHECK(detaches ? traced(lent).ask(PT_DETACH, PT_HERE) == 0
+                           : kill(awaited, SIGKILL) == 0);
+            join_thread(&waiter);
+            kill(other, SIGKILL);
+            waitpid(other, nullptr, 0);
+        });
+        int status = -1;
+        CHECK(becomes_true([&] { return waitpid(pid, &status, WNOHANG) == pid; }, 100));
+        CHECK(status == 0);
+    }
+    kill(lent, SIGKILL);
+    CHECK(waitpid(lent, nullptr, 0) == lent);
+}
+
+static const char fifo[] = "/tracing.fifo";
+
+/* A thread waits for a child that the debugger has, and that finds no program. */
+static int spawn_in_vain()
+{
+    static thread threads[2];
+    const posix_spawn_file_actions_entry open_fifo = {
+        FAE_OPEN, 30, {.fae_path = vaddr_t(fifo)}, O_RDONLY, 0};
+    const posix_spawn_file_actions_entry entries[] = {open_fifo, {.fae_action = ~0u}};
+    const posix_spawn_file_actions_t actions = {2, 2, vaddr_t(entries)};
+    static const char *const arguments[] = {"tracing", nullptr};
+
+    awaited = -1;
+    start_thread(
+        &threads[0],
+        [](int) {
+            sleep_milliseconds(50);
+            wait_in_vain(0);
+        },
+        0);
+    start_thread(
+        &threads[1],
+        [](int) {
+            sleep_milliseconds(100);
+            thread_call(SYS_open, fifo, O_WRONLY);
+        },
+        0);
+    CHECK(posix_spawn(nullptr, "/bin/tracing", &actions, nullptr, arguments, arguments + 1) != 0);
+    for (const thread &t : threads)
+        join_thread(&t);
+    return failed_checks;
+}
+
+static void trace_failing_spawn()
+{
+    const sigset_t all = {{~0u, ~0u, ~0u, ~0u}};
+    const unsigned events = PTRACE_POSIX_SPAWN;
+    CHECK(mkfifo(fifo, 0600) == 0);
+    const traced child = start_traced(spawn_in_vain);
+    CHECK(child.ask(PT_SET_EVENTS, &events) == 0);
+    CHECK(child.ask(PT_SET_PASS, &all) == 0);
+    CHECK(child.next_stop() == ended_with(0));
+    CHECK(wait(nullptr) > 0);
+    unlink(fifo);
 }
 
 /* The child becomes its parent's parent, but only for the kernel. */
@@ -455,6 +542,8 @@ int main(int, char **arguments)
     lose_parent();
     wait_for_lent_child();
     trace_and_ignore();
+    lose_awaited_child();
+    trace_failing_spawn();
     trace_parent();
     ask_without_right();
     ask_for_bad_memory();

@@ -43,12 +43,12 @@ void proc_disown(proc *child)
     proc *parent = child->p_pptr;
 
     KASSERT(mutex_owned(&proc_lock));
-    if (child->p_slflag & PSL_TRACED) {
-        child->p_opptr = initproc; /* which gets it when the debugger is through with it */
-        return;
-    }
-    proc_reparent(child, initproc);
-    cv_broadcast(&parent->p_waitcv); /* who waits for just this child has none any more */
+    if (child->p_slflag & PSL_TRACED)
+        parent = std::exchange(child->p_opptr, initproc); /* when the debugger is through with it */
+    else
+        proc_reparent(child, initproc);
+    if (parent)
+        cv_broadcast(&parent->p_waitcv); /* who waits for just this child has none any more */
 }
 
 /*
@@ -135,8 +135,7 @@ void tell_who_collects(proc *p)
             p->p_slflag &= ~(PSL_TRACED | PSL_SYSCALL);
         }
         proc_reparent(p, original && original != parent ? original : initproc);
-        if (parent->p_children.empty())
-            cv_broadcast(&parent->p_waitcv);
+        cv_broadcast(&parent->p_waitcv);
     }
     if (p->p_exitsig != 0)
         exit_psignal(p);

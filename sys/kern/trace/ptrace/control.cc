@@ -99,8 +99,7 @@ static void let_go_of_traced(proc *p) REQUIRES(proc_lock, p->p_lock)
     }
     proc_reparent(p, parent ? parent : initproc);
     p->p_slflag &= ~(PSL_TRACED | PSL_TRACEDCHILD); /* not before: nobody hangs up on its group */
-    if (debugger->p_children.empty())
-        cv_broadcast(&debugger->p_waitcv);
+    cv_broadcast(&debugger->p_waitcv);              /* another thread may wait for just this one */
 }
 
 int ptrace_continue(ptrace_request &r)

@@ -101,17 +101,27 @@ int ptrace_lwp_next_status(ptrace_request &r)
     return copyout(&status, user_ptr<void>(r.address), r.data);
 }
 
+/* Another thread of the debugger may have let the process go on since the request began: EBUSY. */
+template <class Change>
+static int change_stopped(const ptrace_request &r, Change change)
+{
+    mutex_guard guard(*r.target->p_lock);
+    return r.target->p_stat == SSTOP ? change(r.thread) : EBUSY;
+}
+
 static int ptrace_suspend_thread(ptrace_request &r, bool suspended)
 {
     if (int error = ptrace_update_lwp(r, r.data))
         return error;
-    lwp_lock(r.thread);
-    if (suspended)
-        r.thread->l_flag |= LW_DBGSUSPEND;
-    else
-        r.thread->l_flag &= ~LW_DBGSUSPEND;
-    lwp_unlock(r.thread);
-    return 0;
+    return change_stopped(r, [suspended](lwp *l) {
+        lwp_lock(l);
+        if (suspended)
+            l->l_flag |= LW_DBGSUSPEND;
+        else
+            l->l_flag &= ~LW_DBGSUSPEND;
+        lwp_unlock(l);
+        return 0;
+    });
 }
 
 int ptrace_suspend(ptrace_request &r)
@@ -133,7 +143,7 @@ static int move_registers(const ptrace_request &r, bool writes, Read read, Write
     if (writes) {
         if (int error = copyin(record, &registers))
             return error;
-        return write(r.thread, &registers);
+        return change_stopped(r, [&](lwp *l) { return write(l, &registers); });
     }
     if (int error = read(r.thread, &registers))
         return error;
