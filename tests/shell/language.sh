@@ -62,7 +62,7 @@ kill $(sh -c 'sleep 999 >f 2>&1 & echo $!; for i in 1 2 3 4 5; do for j in 1 2 3
 # Those that have ended keep neither what was in their files nor, for ever, their places.
 x=0123456789abcdef; for i in 1 2 3 4 5 6 7 8 9 10 11 12 13 14 15 16; do x=$x$x; done; echo -n $x >f; x=
 i=0; while [ $i -lt 300 ]; do true <nosuch >f & i=$((i+1)); done 2>/dev/null; wc -c <f
-sleep 1; jobs >/dev/null 2>ended; [ $(wc -l <ended) -lt 300 ]; echo $?; rm f ended
+sleep 1; : & jobs >/dev/null 2>ended; [ $(wc -l <ended) -lt 300 ]; echo $?; rm f ended
 
 y="it's  *"; export x=$y; set >vars; x=; . ./vars; echo "$x"; rm vars
 echo $(echo a # b) it's

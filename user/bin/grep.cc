@@ -4,6 +4,7 @@
  */
 #include "lines.h"
 #include "options.h"
+#include "shown_name.h"
 #include "streams.h"
 #include <stdio.h>
 
@@ -31,6 +32,7 @@ static bool has_text(const line &in)
 static outcome search(int fd, const char *name, const char *prefix)
 {
     static constexpr char separator[] = ":";
+    const shown_name shown(prefix);
     unsigned count = 0;
     lines from(fd);
 
@@ -44,14 +46,14 @@ static outcome search(int fd, const char *name, const char *prefix)
         if (count_only)
             continue;
         if (prefix[0])
-            printf("%s%s", prefix, separator);
+            printf("%s%s", shown.text(), separator);
         if (!write_all(1, next.text, next.length))
             err(failed, "standard output");
     }
     if (from.failed())
         warn("%s", name);
     if (count_only)
-        printf("%s%s%u\n", prefix, prefix[0] ? separator : "", count);
+        printf("%s%s%u\n", shown.text(), prefix[0] ? separator : "", count);
     return from.failed() ? failed : count != 0 ? found : none;
 }
 

@@ -2,6 +2,7 @@
 #include "calendar.h"
 #include "folder.h"
 #include "options.h"
+#include "shown_name.h"
 #include <sys/stat.h>
 #include <time.h>
 #include <unistd.h>
@@ -48,7 +49,7 @@ static bool print(const char *path, const char *name)
     struct stat status;
 
     if (!details) {
-        printf("%s\n", name);
+        printf("%s\n", shown_name(name).text());
         return true;
     }
     if (lstat(path, &status) != 0) {
@@ -64,11 +65,12 @@ static bool print(const char *path, const char *name)
     else
         printf("%10lld", static_cast<long long>(status.st_size));
     print_time(status.st_mtim.tv_sec);
-    printf(" %s", name);
+    printf(" %s", shown_name(name).text());
     if (type == S_IFLNK) {
-        char target[1024];
-        const ssize_t length = readlink(path, target, sizeof(target));
-        printf(" -> %.*s", length > 0 ? int(length) : 0, target);
+        char target[1025];
+        const ssize_t length = readlink(path, target, sizeof(target) - 1);
+        target[length > 0 ? length : 0] = '\0';
+        printf(" -> %s", shown_name(target).text());
     }
     printf("\n");
     return true;
@@ -138,7 +140,7 @@ int main(int, char **paths)
     }
     for (int i = 0; i < folder_count; i++) {
         if (count > 1)
-            printf("%s%s:\n", before, folders[i]);
+            printf("%s%s:\n", before, shown_name(folders[i]).text());
         all = list(folders[i]) && all;
         before = "\n";
     }

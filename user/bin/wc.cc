@@ -1,5 +1,6 @@
 /* wc [-clw] [FILE]...: lines, words and bytes. */
 #include "options.h"
+#include "shown_name.h"
 #include "streams.h"
 #include <stdio.h>
 
@@ -39,7 +40,7 @@ static void print(const counts &all, const char *name)
             printf("%s%llu", before, numbers[i]);
             before = " ";
         }
-    printf("%s%s\n", name[0] ? " " : "", name);
+    printf("%s%s\n", name[0] ? " " : "", shown_name(name).text());
 }
 
 int main(int, char **words)

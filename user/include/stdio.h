@@ -15,6 +15,8 @@ int printf(const char *format, ...) __attribute__((format(printf, 1, 2)));
 int fprintf(FILE *, const char *format, ...) __attribute__((format(printf, 2, 3)));
 int vfprintf(FILE *, const char *format, va_list) __attribute__((format(printf, 2, 0)));
 int snprintf(char *, std::size_t, const char *format, ...) __attribute__((format(printf, 3, 4)));
+int vsnprintf(char *, std::size_t, const char *format, va_list)
+    __attribute__((format(printf, 3, 0)));
 
 int rename(const char *from, const char *to) asm("__posix_rename");
 }

@@ -1,10 +1,12 @@
 /* Formatted output, and complaints. */
 #include "format.h"
+#include "lib/libkern/text.h"
 #include <err.h>
 #include <errno.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
+#include <unistd.h>
 
 extern char **program_arguments;
 
@@ -43,7 +45,15 @@ static void complain(const char *reason, const char *format, va_list args)
     const char *slash = strrchr(name, '/');
     add(slash ? slash + 1 : name);
     add(": ");
-    text.format(format, args);
+    if (isatty(2)) {
+        /* Names of files may be in it, which others chose. */
+        char message[2048];
+        vsnprintf(message, sizeof(message), format, args);
+        silence_controls(message);
+        add(message);
+    } else {
+        text.format(format, args);
+    }
     if (reason) {
         add(": ");
         add(reason);

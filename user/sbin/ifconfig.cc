@@ -243,8 +243,8 @@ static void change(const char *name, char **words)
 int main(int, char **words)
 {
     const options none(words, "",
-                       "ifconfig [INTERFACE [WORD]...], the words being up, down, mtu BYTES,\n"
-                       "    ADDRESS[/BITS] [PEER], netmask MASK, broadcast ADDRESS, alias, delete");
+                       "ifconfig [INTERFACE [WORD]...], the words being up, down, mtu BYTES, "
+                       "ADDRESS[/BITS] [PEER], netmask MASK, broadcast ADDRESS, alias, delete");
     network = socket(AF_INET, SOCK_DGRAM, 0);
     if (network == -1)
         err(1, "a socket");

@@ -278,6 +278,6 @@ int main(int count, char **words)
         }
     }
     errx(NOT_UNDERSTOOD,
-         "usage: route [get ADDRESS | add DESTINATION GATEWAY | change DESTINATION GATEWAY |\n"
-         "              delete DESTINATION | watch [COUNT]]");
+         "usage: route [get ADDRESS | add DESTINATION GATEWAY | change DESTINATION GATEWAY | "
+         "delete DESTINATION | watch [COUNT]]");
 }

@@ -1,6 +1,7 @@
 /* Where the shell is. PWD tells it by the links that led here, and `..` leads back through them. */
 #include "../bin/streams.h"
 #include "shell.h"
+#include "shown_name.h"
 #include <stdio.h>
 #include <stdlib.h>
 #include <sys/stat.h>
@@ -134,6 +135,6 @@ int print_directory(int count, char **words)
         warn("pwd");
         return 1;
     }
-    printf("%s\n", here);
+    printf("%s\n", shown_name(here).text());
     return 0;
 }

@@ -3,6 +3,7 @@
 #include "kern/base/printf.h"
 #include "lib/libkern/dkcksum.h"
 #include "lib/libkern/string.h"
+#include "lib/libkern/text.h"
 #include "uvm/pager/buf.h"
 
 static constexpr std::size_t LABELOFFSET = 64; /* where it is written */
@@ -192,8 +193,10 @@ static const char *add_raw_partition(disklabel *label, bool good_geometry, std::
 
 static void print_label(const disklabel &label)
 {
-    printf("type = %u, subtype = %u, typename = %.16s\n", label.d_type, label.d_subtype,
-           label.d_typename);
+    char name[sizeof(label.d_typename) + 1];
+    snprintf(name, sizeof(name), "%.16s", label.d_typename);
+    silence_controls(name);
+    printf("type = %u, subtype = %u, typename = %s\n", label.d_type, label.d_subtype, name);
     printf("secsize = %u, nsectors = %u, ntracks = %u\n", unsigned(label.d_secsize),
            unsigned(label.d_nsectors), unsigned(label.d_ntracks));
     printf("ncylinders = %u, secpercyl = %u, secperunit = %u\n", unsigned(label.d_ncylinders),

@@ -227,3 +227,38 @@ KTEST(wedges_are_disks)
     KCHECK_EQ(parent->dk_openmask, 0);
     remove_memory_disk(md);
 }
+
+/* Who reads and writes a wedge by its node is told where it ends, however large its sectors are. */
+KTEST(nodes_of_wedges_know_them)
+{
+    static std::uint8_t data[3 * 4096];
+    for (const unsigned secsize : {512u, 4096u}) {
+        memory_disk *md = create_memory_disk(SECTORS, secsize);
+        dkwedge_info a = wedge(md, "a", 10, 5);
+        KREQUIRE(dkwedge_add(&a) == 0);
+        vnode *vp = open_wedge(a);
+        std::size_t rest;
+        const auto move = [&](uio_rw rw, off_t offset, std::size_t length) {
+            const int error = vn_rdwr({.rw = rw,
+                                       .vp = vp,
+                                       .base = data,
+                                       .length = length,
+                                       .offset = offset,
+                                       .segment = UIO_SYSSPACE,
+                                       .cred = curlwp->l_cred},
+                                      &rest, curlwp);
+            return error ? -error : int(length - rest);
+        };
+        const int end = int(5 * secsize);
+
+        memset(data, 0x5a, sizeof(data));
+        KCHECK_EQ(move(UIO_WRITE, end - 100, 300), 100);
+        KCHECK_EQ(move(UIO_WRITE, end, 4096), -ENOSPC);
+        KCHECK_EQ(move(UIO_READ, end - 200, 300), 200);
+        KCHECK(data[99] == 0 && data[100] == 0x5a);
+        KCHECK_EQ(vn_close(vp, FREAD | FWRITE, curlwp->l_cred), 0);
+        KCHECK_EQ(md->bytes[15 * secsize - 1], 0x5a);
+        KCHECK_EQ(md->bytes[15 * secsize], 0);
+        remove_memory_disk(md);
+    }
+}

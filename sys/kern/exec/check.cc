@@ -140,13 +140,6 @@ bool exec_may_complain()
     return ratecheck(&last, &interval);
 }
 
-void exec_silence_controls(char *text)
-{
-    for (; *text; text++)
-        if (std::uint8_t(*text) < ' ' || *text == 0x7f)
-            *text = '?';
-}
-
 static int check_size(const char *what, std::uint64_t size, std::uint64_t limit)
 {
     if (size <= limit)

@@ -4,6 +4,7 @@
 #include "kern/base/printf.h"
 #include "kern/exec/elf32.h"
 #include "lib/libkern/string.h"
+#include "lib/libkern/text.h"
 #include "vfs/vnode/vnode.h"
 
 static constexpr std::size_t MAXNOTESIZE = 1024;
@@ -70,8 +71,8 @@ static void complain_of_note(const exec_image *epp, const elf32_note *note, cons
 
     strlcpy(file, epp->ep_kname, sizeof(file));
     snprintf(owner, sizeof(owner), "%-*.*s", note->n_namesz, note->n_namesz, name);
-    exec_silence_controls(file);
-    exec_silence_controls(owner);
+    silence_controls(file);
+    silence_controls(owner);
     printf("%s: Unknown elf note type %d (%s): [namesz=%d, descsz=%d name=%s]\n", file,
            note->n_type, oddity, note->n_namesz, note->n_descsz, owner);
 }

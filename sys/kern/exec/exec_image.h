@@ -129,8 +129,6 @@ int exec_read(lwp *, vnode *, off_t, void *, std::size_t, int ioflags);
 
 /* A file is odd: shall the console hear of it? Now and then it may. */
 bool exec_may_complain();
-/* What users name is shown there, and must not touch its lines and the terminal. */
-void exec_silence_controls(char *);
 
 int exec_setup_stack(lwp *, exec_image *);
 void exec_free_emul_arg(exec_image *);

@@ -31,6 +31,7 @@
 #include "kern/time/timer/ptimer.h"
 #include "kern/trace/ktrace.h"
 #include "lib/libkern/string.h"
+#include "lib/libkern/text.h"
 #include "uvm/map/map.h"
 #include "vfs/name/cwd.h"
 #include "vfs/vnode/vnode.h"
@@ -198,7 +199,7 @@ static void name_process(proc *p, const char *path)
 
     mutex_enter(p->p_lock);
     strlcpy(p->p_comm, slash ? slash + 1 : "*fexecve*", sizeof(p->p_comm));
-    exec_silence_controls(p->p_comm);
+    silence_controls(p->p_comm);
     std::swap(p->p_path, name);
     mutex_exit(p->p_lock);
     kmem_strfree(name);

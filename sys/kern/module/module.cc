@@ -9,6 +9,7 @@
 #include "kern/sysctl/base.h"
 #include "kern/sysctl/sysctl.h"
 #include "lib/libkern/string.h"
+#include "lib/libkern/text.h"
 
 constinit module_queue module_list;
 constinit module_queue module_builtins;
@@ -52,12 +53,13 @@ void module_print(const char *format, ...)
 {
     if (!module_verbose_on)
         return;
+    char text[160];
     va_list arguments;
     va_start(arguments, format);
-    printf("DEBUG: module: ");
-    vprintf(format, arguments);
-    printf("\n");
+    vsnprintf(text, sizeof(text), format, arguments);
     va_end(arguments);
+    silence_controls(text); /* anybody may ask for a module by any name */
+    printf("DEBUG: module: %s\n", text);
 }
 
 struct module *find_module(const module_queue &queue, const char *name)

@@ -18,6 +18,13 @@ enum : int {
     VISX_OCTAL = 0x20, /* control characters and those above 0x7f as \ooo */
     VISX_TRIM = 0x40,  /* without blanks, NUL and 0xff at both ends */
 };
+/*
+ * For texts that others choose, such as names of files, threads and devices, before a terminal
+ * shows them: none is to forge a line there, nor to steer it. Each control character becomes a
+ * question mark, also those that UTF-8 has above 0x7f.
+ */
+void silence_controls(char *text);
+
 /* Bytes that a device sent as a terminated text. -1 when it had to be cut. */
 int strnvisx(char *to, std::size_t size, const char *from, std::size_t length, int flags);
 

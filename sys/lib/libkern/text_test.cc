@@ -161,6 +161,32 @@ KTEST(device_texts)
     KCHECK_EQ(strnvisx(nullptr, 0, "a", 1, 0), -1);
 }
 
+/* A terminal obeys the control characters above 0x7f as well, whichever way they are written. */
+KTEST(texts_that_steer_no_terminal)
+{
+    static constexpr struct {
+        const char *text, *shown;
+    } cases[] = {
+        {"", ""},
+        {"a b~", "a b~"},
+        {"a\n\33[2J\177\t", "a??[2J??"},
+        {"\302\205\302\233b\302\237\302\240", "??b?\302\240"},
+        {"\303\233 \342\202\254 \360\237\230\200", "\303\233 \342\202\254 \360\237\230\200"},
+        {"\233b\351\237", "?b\351?"},                 /* no UTF-8 */
+        {"\303\233\233 \342\202", "\303\233? \342?"}, /* too much of it, and too little */
+        {"\300\233 \340\200\233", "\300? \340??"},    /* an escape, written too long */
+        {"\340\202\233 \360\200\202\233", "\340?? \360???"},
+        {"\370\210\200\200\233", "\370????"},
+    };
+    char text[32];
+
+    for (const auto &c : cases) {
+        strlcpy(text, c.text, sizeof(text));
+        silence_controls(text);
+        KCHECK(is(text, int(strlen(text)), c.shown));
+    }
+}
+
 static constinit char dump[256] = {};
 
 static void print_to_dump(const char *format, ...)

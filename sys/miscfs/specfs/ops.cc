@@ -4,6 +4,7 @@
 #include "abi/pathconf.h"
 #include "abi/poll.h"
 #include "abi/stat.h"
+#include "dev/disk/disk_vnode.h"
 #include "dev/switch/devsw.h"
 #include "io/tty/tty.h"
 #include "kern/auth/kauth.h"
@@ -51,6 +52,20 @@ static const driver_calls &calls_of(const vnode *vp)
     if (vp->v_type != VBLK)
         panic("invalid specfs vnode type: %d", vp->v_type);
     return bdev_calls;
+}
+
+/* Of what a disk's device node stands for. False: the driver does not say. */
+static bool describe_part(vnode *vp, disk_partinfo *info)
+{
+    constexpr std::uint32_t usual_block = 2048;
+    const int error = calls_of(vp).ioctl(spec_node_dev(vp), DIO_GETPARTINFO, info, FREAD, curlwp);
+    if (error != ENOTTY)
+        return error == 0;
+    /* A wedge is no partition. */
+    if (getdisksize(vp, &info->pi_size, &info->pi_secsize) != 0)
+        return false;
+    info->pi_bsize = max(info->pi_secsize, usual_block);
+    return true;
 }
 
 static void check_open_block([[maybe_unused]] const vnode *vp)
@@ -168,7 +183,6 @@ int spec_open(vop_open_args *ap)
         if (error != EAGAIN || (error = wait_for_last_close(vp)))
             return error;
     const dev_t dev = spec_node_dev(vp);
-    const driver_calls &driver = calls_of(vp);
     if (vp->v_type == VCHR && cdev_type(dev) == D_TTY)
         vp->v_vflag |= VV_ISTTY;
 
@@ -184,7 +198,7 @@ int spec_open(vop_open_args *ap)
         return error;
 
     disk_partinfo info;
-    if (driver.type(dev) == D_DISK && driver.ioctl(dev, DIO_GETPARTINFO, &info, FREAD, curlwp) == 0)
+    if (calls_of(vp).type(dev) == D_DISK && describe_part(vp, &info))
         uvm_vnp_setsize(vp, info.pi_secsize * info.pi_size);
     return 0;
 }
@@ -278,7 +292,7 @@ struct block_geometry {
     explicit block_geometry(vnode *vp)
     {
         disk_partinfo info;
-        if (bdev_ioctl(spec_node_dev(vp), DIO_GETPARTINFO, &info, FREAD, curlwp) == 0)
+        if (describe_part(vp, &info))
             size = info.pi_bsize < 512 ? 512 : info.pi_bsize > 65536 ? 65536 : info.pi_bsize;
     }
     daddr_t block_of(off_t offset) const { return offset / size * (size / 512); }

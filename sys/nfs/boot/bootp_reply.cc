@@ -3,6 +3,7 @@
 #include "kern/base/printf.h"
 #include "kern/sysctl/base.h"
 #include "lib/libkern/string.h"
+#include "lib/libkern/text.h"
 #include "netinet/ip/in.h"
 #include "nfs/boot/boot.h"
 #include "nfs/boot/bootp.h"
@@ -120,7 +121,11 @@ static void set_name(const bootp_option &option, char *name, std::size_t *length
     *length = strnlen(reinterpret_cast<const char *>(option.value), option.length);
     memcpy(name, option.value, *length);
     name[*length] = '\0';
-    printf("nfs_boot: %s=%s\n", what, name);
+
+    char shown[256]; /* an option has no more */
+    strlcpy(shown, name, sizeof(shown));
+    silence_controls(shown);
+    printf("nfs_boot: %s=%s\n", what, shown);
 }
 
 /* An address, unless the option has no room for one. */

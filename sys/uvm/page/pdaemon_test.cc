@@ -3,6 +3,7 @@
  * everybody finds what he has written.
  */
 #include "kern/base/printf.h"
+#include "kern/print/kprintf.h"
 #include "kern/test/ktest.h"
 #include "kern/test/model_file.h"
 #include "kern/test/pages.h"
@@ -10,6 +11,7 @@
 #include "kern/test/user_memory.h"
 #include "kern/time/clock/ticks.h"
 #include "uvm/page/pdaemon.h"
+#include "uvm/page/victim.h"
 #include <utility>
 
 static constexpr int PROGRAMS = 6;
@@ -204,4 +206,18 @@ KTEST(memory_that_is_short_goes_round)
         for (int page = 0; page < FILE_PAGES; page++)
             KREQUIRE(std::uint8_t(file.stored()[program.byte_of(0, page)]) == program.shared[page]);
     }
+}
+
+static constinit int lines_shown = 0;
+
+/* A user whose processes end one after the other may not keep the console busy. */
+KTEST(few_hear_of_many_victims)
+{
+    console_putc *const console = v_putc;
+    lines_shown = 0;
+    v_putc = [](int c) { lines_shown += c == '\n'; };
+    for (int i = 0; i < 20; i++)
+        uvm_tell_victim(curlwp);
+    v_putc = console;
+    KCHECK(lines_shown >= 1 && lines_shown <= 4);
 }

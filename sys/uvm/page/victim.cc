@@ -11,6 +11,7 @@
 #include "kern/sync/sleepq.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
+#include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/minmax.h"
 #include "uvm/amap/amap.h"
 #include "uvm/object/aobj.h"
@@ -202,8 +203,11 @@ void uvm_find_greediest()
 
 void uvm_tell_victim(const lwp *l)
 {
+    static constinit message_limit limit = {};
     const proc *p = l->l_proc;
 
+    if (!limit.allows())
+        return;
     printf("UVM: pid %d.%d (%s), uid %d killed: out of swap\n", p->p_pid, l->l_lid, p->p_comm,
            l->l_cred ? int(kauth_cred_geteuid(l->l_cred)) : -1);
 }

@@ -13,6 +13,7 @@
 #include "kern/time/timer/callout.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include "lib/libkern/text.h"
 #include "vfs/file/access.h"
 #include "vfs/mount/walk.h"
 #include "vfs/vnode/vfs_impl.h"
@@ -754,7 +755,10 @@ void namecache_print(vnode *vp, void (*print)(const char *format, ...))
         for (const auto &list : cache_lru.list)
             for (namecache &ncp : list)
                 if (ncp.nc_vp == of) {
-                    print("%s %.*s\n", what, ncp.nc_nlen, ncp.nc_name);
+                    char name[KERNEL_NAME_MAX + 1];
+                    snprintf(name, sizeof(name), "%.*s", ncp.nc_nlen, ncp.nc_name);
+                    silence_controls(name);
+                    print("%s %s\n", what, name);
                     *dvpp = ncp.nc_dvp;
                 }
     };

@@ -2,12 +2,14 @@
 
 #include "abi/errno.h"
 #include "abi/fcntl.h"
+#include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
 #include "kern/base/printf.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/timer/ratecheck.h"
+#include "lib/libkern/text.h"
 #include "vfs/veriexec/entry.h"
 #include "vfs/veriexec/settings.h"
 #include "vfs/vnode/vnode.h"
@@ -16,6 +18,30 @@ static bool is_off()
 {
     return veriexec_bypass && veriexec_strict == 0;
 }
+
+namespace
+{
+
+/* A path as whoever uses a file has written it, fit for the console. */
+class shown_path
+{
+public:
+    explicit shown_path(const char *path) : text_(kmem_strdupsize(path, &length_, KM_SLEEP))
+    {
+        silence_controls(text_);
+    }
+    ~shown_path() { kmem_free(text_, length_ + 1); }
+    shown_path(const shown_path &) = delete;
+    shown_path &operator=(const shown_path &) = delete;
+
+    const char *text() const { return text_; }
+
+private:
+    std::size_t length_; /* of the path: the text may be shorter */
+    char *text_;
+};
+
+} // namespace
 
 /* The name that the file was loaded under, else the one by which it is used now. */
 static const char *name_of(const veriexec_file_entry *entry, const char *name)
@@ -34,7 +60,7 @@ static void note_violation(const veriexec_file_entry *entry, const char *name, c
 {
     name = name_of(entry, name);
     if (name && verbosity <= veriexec_verbose && notes.allows())
-        log(LOG_NOTICE, "Veriexec: %s [%s]\n", message, name);
+        log(LOG_NOTICE, "Veriexec: %s [%s]\n", message, shown_path(name).text());
 }
 
 static void raise_alarm(lwp *l, const veriexec_file_entry *entry, const char *name,
@@ -43,8 +69,8 @@ static void raise_alarm(lwp *l, const veriexec_file_entry *entry, const char *na
     const proc *p = proc_of(l);
     name = name_of(entry, name);
     if (name && veriexec_verbose >= 0 && alarms.allows())
-        log(LOG_ALERT, "Veriexec: %s [%s, prog=%s pid=%u, uid=%u, gid=%u]\n", message, name,
-            p->p_comm, unsigned(p->p_pid), kauth_cred_getuid(l->l_cred),
+        log(LOG_ALERT, "Veriexec: %s [%s, prog=%s pid=%u, uid=%u, gid=%u]\n", message,
+            shown_path(name).text(), p->p_comm, unsigned(p->p_pid), kauth_cred_getuid(l->l_cred),
             kauth_cred_getgid(l->l_cred));
 }
 
@@ -110,7 +136,8 @@ static int check_creation(const char *path, int flags)
     if (!(flags & O_CREAT) || veriexec_strict < VERIEXEC_LOCKDOWN)
         return 0;
     if (alarms.allows())
-        log(LOG_ALERT, "Veriexec: Preventing new file creation in `%s'.\n", path);
+        log(LOG_ALERT, "Veriexec: Preventing new file creation in `%s'.\n",
+            shown_path(path).text());
     return EPERM;
 }
 
@@ -154,8 +181,9 @@ int veriexec_removechk(lwp *l, vnode *vp, const char *path)
 static int refuse_rename(const lwp *l, const char *from, const char *to, const char *reason)
 {
     if (alarms.allows())
-        log(LOG_ALERT, "Veriexec: Preventing rename of `%s' to `%s', uid=%u, pid=%u: %s.\n", from,
-            to, kauth_cred_geteuid(l->l_cred), unsigned(proc_of(l)->p_pid), reason);
+        log(LOG_ALERT, "Veriexec: Preventing rename of `%s' to `%s', uid=%u, pid=%u: %s.\n",
+            shown_path(from).text(), shown_path(to).text(), kauth_cred_geteuid(l->l_cred),
+            unsigned(proc_of(l)->p_pid), reason);
     return EPERM;
 }
 
@@ -178,7 +206,8 @@ int veriexec_renamechk(lwp *l, vnode *vp, const char *from, vnode *target, const
     }
     if (notes.allows())
         log(LOG_NOTICE, "Veriexec: %s file `%s' renamed to %s file `%s', uid=%u, pid=%u.\n",
-            moved ? "Monitored" : "Non-monitored", from, replaced ? "monitored" : "non-monitored",
-            to, kauth_cred_geteuid(l->l_cred), unsigned(proc_of(l)->p_pid));
+            moved ? "Monitored" : "Non-monitored", shown_path(from).text(),
+            replaced ? "monitored" : "non-monitored", shown_path(to).text(),
+            kauth_cred_geteuid(l->l_cred), unsigned(proc_of(l)->p_pid));
     return 0;
 }

@@ -133,6 +133,38 @@ static void load_twice()
     CHECK(ask(VERIEXEC_DELETE, FILE_KEY("/mnt/a")) == ENOENT);
 }
 
+/* Anybody may choose the names that the messages show: they forge no line, and steer no terminal.
+ */
+static void use_by_strange_names()
+{
+    static constexpr char name[] = "a\n\33[2J\302\233b";
+    static constexpr struct {
+        int (*use)();
+        const char *message;
+    } cases[] = {
+        {[] { return close(open(name, O_RDONLY)); }, "No entry. [a??[2J?b]"},
+        {[] { return rename("a", name); }, "file `a' renamed to non-monitored file `a??[2J?b'"},
+        {[] { return close(open(name, O_RDWR)); }, "Write access request. [a??[2J?b, prog="},
+        {[] { return unlink(name); }, "Remove request. [a??[2J?b, prog="},
+    };
+    const timespec second = {1, 0};
+
+    make(name);
+    CHECK(load(FILE_KEY("/mnt/a") FINGERPRINT("SHA256", SHA256) TYPE("4")) == 0);
+    set("kern.veriexec.verbose", 1);
+    for (const auto &c : cases) {
+        const int told = times_logged(c.message);
+        nanosleep(&second, nullptr); /* there are only so many messages a second */
+        if (c.use() != 0 || times_logged(c.message) != told + 1) {
+            print("not logged: ", c.message);
+            failed_checks++;
+        }
+    }
+    set("kern.veriexec.verbose", 0);
+    CHECK(times_logged("\33") == 0 && times_logged("\302\233") == 0);
+    make("a");
+}
+
 /* As long as the file is there, by whatever name. */
 static void remember()
 {
@@ -194,6 +226,7 @@ static int try_device()
     make("b");
     refuse_nonsense();
     load_twice();
+    use_by_strange_names();
     remember();
     make("a");
     forget();

@@ -350,7 +350,7 @@ static void run_from_a_descriptor()
 /* The console's messages and lists of processes show the name: it must not steer a terminal. */
 static void run_by_strange_name()
 {
-    static constexpr char path[] = "/tmp/a\n\033[b\177\303\251";
+    static constexpr char path[] = "/tmp/a\n\033[b\302\233\303\251";
     copy_self(path);
     CHECK(run(path, "name") == 0 && unlink(path) == 0);
 }

@@ -518,6 +518,19 @@ static void seal()
     }
 }
 
+/* The console tells what was refused, and no name steers its terminal. */
+static void try_strange_name()
+{
+    static constexpr char name[] = "/tmp/\33[2J";
+    const timespec second = {1, 0};
+    nanosleep(&second, nullptr); /* there are only so many messages a second */
+    CHECK(opened(name, O_WRONLY | O_CREAT) == -1 && rename("/bin/unlisted", name) == -1);
+
+    std::size_t size = 0;
+    const void *messages = read_setting("kern.msgbuf", &size);
+    CHECK(messages && !memchr(messages, '\33', size));
+}
+
 static void check_fingerprints()
 {
     const int fd = open("/fingerprint", O_RDONLY);
@@ -536,6 +549,7 @@ static void check_fingerprints()
         CHECK(set("kern.veriexec.strict", level) == 0);
         try_all(forbidden_by_fingerprints, level);
     }
+    try_strange_name();
 }
 
 int main()

@@ -3,6 +3,7 @@
 #include "dev/usb/device/quirk.h"
 #include "dev/usb/device/request.h"
 #include "kern/alloc/kmem.h"
+#include "lib/libkern/text.h"
 
 usbd_status usbd_get_string_desc(usbd_device *dev, int index, int language,
                                  usb_string_descriptor *desc, int *size)
@@ -24,17 +25,9 @@ usbd_status usbd_get_string_desc(usbd_device *dev, int index, int language,
     return usbd_do_request_flags(dev, &request, desc, USBD_SHORT_OK, size, USBD_DEFAULT_TIMEOUT);
 }
 
-/* The console shows these texts, and no device is to steer it, nor to end its line. */
-static bool is_control(unsigned c)
-{
-    return c < ' ' || (c >= 0x7f && c < 0xa0);
-}
-
 static char *put_utf8(char *to, unsigned c)
 {
-    if (is_control(c)) {
-        *to++ = '?';
-    } else if (c < 0x80) {
+    if (c < 0x80) {
         *to++ = char(c);
     } else if (c < 0x800) {
         *to++ = char(0xc0 | c >> 6);
@@ -49,11 +42,14 @@ static char *put_utf8(char *to, unsigned c)
 
 void usb_text_of(const usb_string_descriptor *desc, int size, bool swapped, char *text)
 {
+    char *end = text;
+
     for (int i = 0; i < size / 2 - 1 && desc->bString[i] != 0; i++) {
         const std::uint16_t c = desc->bString[i];
-        text = put_utf8(text, swapped ? bswap16(c) : c);
+        end = put_utf8(end, swapped ? bswap16(c) : c);
     }
-    *text = '\0';
+    *end = '\0';
+    silence_controls(text);
 }
 
 /* The first language that the device offers; 0: it does not say. */

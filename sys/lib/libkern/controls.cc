@@ -1,0 +1,42 @@
+#include "lib/libkern/text.h"
+#include <bit>
+
+/* What begins there, and its length. A byte that is no UTF-8 stands for itself. */
+static unsigned decode_character(const char *text, int *length)
+{
+    static constexpr unsigned least[] = {0x80, 0x800, 0x10000}; /* that needs so many bytes */
+    const auto first = std::uint8_t(*text);
+    const int more = std::countl_one(first) - 1;
+
+    *length = 1;
+    if (more < 1 || more > 3)
+        return first;
+    unsigned c = first & 0x3f >> more;
+    for (int i = 1; i <= more; i++) {
+        if ((text[i] & 0xc0) != 0x80)
+            return first;
+        c = c << 6 | (text[i] & 0x3f);
+    }
+    if (c < least[more - 1])
+        return first;
+    *length = more + 1;
+    return c;
+}
+
+void silence_controls(char *text)
+{
+    char *to = text;
+
+    while (*text) {
+        int length;
+        const unsigned c = decode_character(text, &length);
+        if (c < ' ' || (c >= 0x7f && c < 0xa0)) {
+            *to++ = '?';
+            text += length;
+        } else {
+            while (length-- > 0)
+                *to++ = *text++;
+        }
+    }
+    *to = '\0';
+}

@@ -1,0 +1,31 @@
+/* Names that others chose, on their way to a terminal. */
+#pragma once
+
+#include "lib/libkern/text.h"
+#include <string.h>
+#include <unistd.h>
+
+/*
+ * The name of a file for the standard output. On a terminal it brings no control characters; who
+ * reads a pipe or a file gets it as it is.
+ */
+class shown_name
+{
+public:
+    explicit shown_name(const char *name) : text_(name)
+    {
+        if (!isatty(1))
+            return;
+        strlcpy(copy_, name, sizeof(copy_));
+        silence_controls(copy_);
+        text_ = copy_;
+    }
+    shown_name(const shown_name &) = delete;
+    shown_name &operator=(const shown_name &) = delete;
+
+    const char *text() const { return text_; }
+
+private:
+    const char *text_;
+    char copy_[2048]; /* longer than any path */
+};
