@@ -24,11 +24,16 @@ static int most_at_once(const nfsmnt *nmp)
     return nmp->nm_socktype == SOCK_DGRAM ? 61440 : 65536;
 }
 
-/* Files are read and written in blocks of that size, which is a power of two. */
+/*
+ * Files are read and written in blocks of that size, which is a power of two. Once there are files,
+ * it stays: transfers and swap go by the numbers of blocks.
+ */
 static void choose_block_size(nfsmnt *nmp)
 {
     const int size = min(nmp->nm_readsize, nmp->nm_writesize);
 
+    if (nmp->nm_rootvp)
+        return;
     nmp->nm_vfsmount->mnt_fs_bshift =
         max(std::countr_zero(unsigned(size)), nmp->nm_vfsmount->mnt_dev_bshift);
 }

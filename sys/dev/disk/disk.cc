@@ -136,14 +136,12 @@ void disk_set_info(device *dev, disk *dk, const char *type)
 {
     complete_geometry(dk);
 
-    prop_dictionary *info = prop_dictionary_create();
+    /* A wedge that grows has one already, which others may be reading. */
+    prop_dictionary *info = dk->dk_info ? dk->dk_info : prop_dictionary_create();
     prop_dictionary_set_and_rel(info, "geometry", describe_geometry(dk->dk_geom));
     if (type)
         prop_dictionary_set_string_nocopy(info, "type", type);
     if (dev)
         prop_dictionary_set(device_properties(dev), "disk-info", info);
-    prop_dictionary *old = dk->dk_info;
     dk->dk_info = info;
-    if (old)
-        prop_object_release(old);
 }

@@ -16,7 +16,7 @@ void dkwedge_init();
 
 /* The device's name comes back in the record. ENXIO, EINVAL, EBUSY, EEXIST, ENFILE, ENOMEM. */
 int dkwedge_add(dkwedge_info *);
-int dkwedge_del(dkwedge_info *); /* by the names of device and parent. ESRCH, EBUSY */
+int dkwedge_del(dkwedge_info *); /* by the names of device and parent. ESRCH, ENXIO, EBUSY */
 void dkwedge_delall(disk *);     /* open ones too */
 void dkwedge_delidle(disk *);    /* only those that nobody has open */
 int dkwedge_list(disk *, dkwedge_listbuf *, lwp *);

@@ -67,7 +67,6 @@ static void dk_set_geometry(dkwedge_softc *sc, const disk *parent) REQUIRES(pare
 {
     const std::uint64_t size = dkwedge_size(sc);
     disk_geom &dg = sc->sc_dk.dk_geom;
-    dg = {};
     dg.dg_secperunit = std::int64_t(size);
     dg.dg_secsize = unsigned{DEV_BSIZE} << parent->dk_blkshift;
     dg.dg_nsectors = 32;
@@ -314,7 +313,7 @@ static int dkwedge_detach(device *self, int flags)
         rw_read_guard guard(dkwedges_lock);
         sc = find_by_device(self);
     }
-    if (!sc)
+    if (!sc || sc->sc_state == DKW_STATE_LARVAL)
         return ENXIO;
     /* Without the lock, which swap needs: whoever is opening the wedge may wait for memory. */
     if (int error = disk_begindetach(&sc->sc_dk, nullptr, self, flags))
@@ -472,7 +471,7 @@ device *dkwedge_find_by_parent(const char *name, std::size_t *index)
     rw_read_guard guard(dkwedges_lock);
     for (; *index < ndkwedges; ++*index) {
         const dkwedge_softc *sc = dkwedges[*index];
-        if (sc && strcmp(sc->sc_parent->dk_name, name) == 0)
+        if (sc && sc->sc_dev && strcmp(sc->sc_parent->dk_name, name) == 0)
             return sc->sc_dev;
     }
     return nullptr;

@@ -199,6 +199,14 @@ KTEST(wedges_are_disks)
     KCHECK_EQ(transfer(c, B_READ, 0, data, sizeof(data)), 4096);
     KCHECK_EQ(transfer(c, B_READ, 8, data, sizeof(data)), 0);
     KCHECK_EQ(vn_close(third, FREAD | FWRITE, curlwp->l_cred), 0);
+    dkwedge_softc *sc = dkwedge_lookup(number_of(c));
+    sc->sc_state = DKW_STATE_LARVAL; /* as long as it is being made */
+    KCHECK_EQ(dkwedge_del(&c), ENXIO);
+    sc->sc_state = DKW_STATE_RUNNING;
+    const prop_dictionary *read = sc->sc_dk.dk_info; /* by somebody, while the wedge grows */
+    c.size++;
+    KCHECK_EQ(dkwedge_add(&c), 0);
+    KCHECK(sc->sc_dk.dk_info == read);
     KCHECK_EQ(dkwedge_del(&c), 0);
 
     std::uint64_t sectors;

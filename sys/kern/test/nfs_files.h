@@ -249,8 +249,9 @@ private:
             reply.wide(cookie_of(number + 1));
             if (!plus)
                 continue;
-            put_attributes(reply, number + 10);
-            for (int word : {1, 4, number + 10}) /* the handle */
+            const int handle = number % 50 ? number + 10 : int{FILE};
+            put_attributes(reply, handle);
+            for (int word : {1, 4, handle})
                 reply.word(word);
         }
         reply.word(0);

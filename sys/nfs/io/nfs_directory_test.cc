@@ -1,8 +1,10 @@
 /* Directories with many names, whose positions are the server's affair. */
 #include "abi/dirent.h"
 #include "kern/test/nfs_files.h"
+#include "nfs/io/io.h"
 #include "nfs/rpc/request.h"
 #include "nfs/settings.h"
+#include "uvm/pager/readahead.h"
 #include "vfs/vnode/vnode_lock.h"
 
 namespace
@@ -52,9 +54,11 @@ private:
 
 KTEST(each_name_is_read_once_wherever_one_goes_on)
 {
+    nfs_set_niothreads(1); /* the fewest that read ahead */
     for (int flags : {0, int{NFSMNT_XLATECOOKIE}, int{NFSMNT_DIRPLUS}}) {
         test_disk disk;
         disk.names = flags == NFSMNT_DIRPLUS ? 1000 : 10000;
+        disk.length = 100000;
         disk.cookie_of = disk.position_of = [](std::uint64_t x) { return x ^ 0x8000000700000000; };
         test_server server(SOCK_STREAM, test_disk::serve, &disk);
         const mounted_file file(server, flags);
@@ -62,6 +66,11 @@ KTEST(each_name_is_read_once_wherever_one_goes_on)
         reader program(file);
 
         while (program.read(512 * (1 + ktest_random() % 4))) {
+            if (flags == NFSMNT_DIRPLUS) {
+                /* Pages are on their way, and the directory tells that the file has changed. */
+                disk.length ^= 8192;
+                uvm_readahead(&file.vp->v_uobj, 0, 32768);
+            }
             if (ktest_random() % 20 == 0) {
                 /* Back to where the program was a moment ago. */
                 const reader::position before = program.at;
@@ -73,6 +82,7 @@ KTEST(each_name_is_read_once_wherever_one_goes_on)
         if (flags != NFSMNT_DIRPLUS)
             KCHECK(nfsstats.calls[NFSPROC_READDIR] - calls < 400);
     }
+    nfs_set_niothreads(4);
 }
 
 static constinit nfsmnt *changing = nullptr;
@@ -82,8 +92,10 @@ static void change_settings(test_server &server, const test_call &call)
 {
     if (call.procedure() != NFSPROC_READDIR || !changing)
         return test_disk::serve(server, call);
-    nfs_decode_args(
-        changing, {.sotype = server.type, .flags = NFSMNT_VERS3 | NFSMNT_SETRSIZE, .rsize = 32768});
+    nfs_decode_args(changing, {.sotype = server.type,
+                               .flags = NFSMNT_VERS3 | NFSMNT_SETRSIZE | NFSMNT_SETWSIZE,
+                               .wsize = 32768,
+                               .rsize = 32768});
     changing = nullptr;
 }
 
@@ -94,12 +106,16 @@ KTEST(no_names_are_missed_when_settings_change)
     test_server server(SOCK_STREAM, change_settings, &disk);
     const mounted_file file(server);
     reader program(file);
+    daddr_t before, after;
 
+    KCHECK_EQ(VOP_BMAP(file.vp, 1, nullptr, &before, nullptr), 0);
     changing = VFSTONFS(file.mp);
     while (program.read(2048))
         ;
     KCHECK(!changing);
     KCHECK_EQ(program.at.number, disk.names);
+    KCHECK_EQ(VOP_BMAP(file.vp, 1, nullptr, &after, nullptr), 0);
+    KCHECK_EQ(after, before);
 }
 
 KTEST(cookies_of_version_2_have_32_bits)

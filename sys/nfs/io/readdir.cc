@@ -99,11 +99,16 @@ static int get_block(vnode *vp, std::uint64_t cookie, buf_guard *block)
     return error;
 }
 
+/*
+ * Not with READDIRPLUS: what it tells of files may have to wait for their pages, which the same
+ * thread is to transfer next.
+ */
 static void read_ahead(vnode *vp, std::uint64_t cookie)
 {
     const nfsmnt *nmp = VFSTONFS(vp->v_mount);
 
-    if (nfs_numasync == 0 || nmp->nm_rablocks == 0 || VTONFS(vp)->n_flag & NDIREOFKNOWN)
+    if (nfs_numasync == 0 || nmp->nm_rablocks == 0 || nmp->nm_flag & NFSMNT_DIRPLUS ||
+        VTONFS(vp)->n_flag & NDIREOFKNOWN)
         return;
     {
         mutex_guard guard(bufcache_lock);

@@ -238,6 +238,39 @@ static bool log_is_too_short(mount *mp)
     return user.each + user.shared > room && room < wapbl_most_changes(nullptr);
 }
 
+/*
+ * What the log had is at home. The superblock gives the log up before anything else changes, such
+ * as files without a name that go now: replayed once more, the log would bring back half of them.
+ * If the disk refuses that, and the volume is used all the same, the next sync says it again.
+ */
+static int give_up_log(ufsmount *ump)
+{
+    fs *fs = ump->um_fs;
+    int error = 0;
+    /* Half a superblock may get written: first it says that the volume is not clean, then this. */
+    for (const int log : {int{FS_DOWAPBL}, 0}) {
+        fs->fs_flags = (fs->fs_flags & ~FS_DOWAPBL) | log;
+        if (error == 0)
+            error = wapbl_cache_sync(ump->um_devvp);
+        if (error == 0)
+            error = ffs_sbupdate(ump, MNT_WAIT);
+    }
+    if (error == 0)
+        error = wapbl_cache_sync(ump->um_devvp);
+    if (error)
+        fs->fs_fmod = 1;
+    return error;
+}
+
+/* If that fails, nothing changes, and what is in the log still holds. */
+static int give_up_replayed_log(ufsmount *ump)
+{
+    const int error = give_up_log(ump);
+    if (error)
+        ump->um_fs->fs_flags |= FS_DOWAPBL;
+    return error;
+}
+
 int ffs_wapbl_start(mount *mp)
 {
     ufsmount *ump = VFSTOUFS(mp);
@@ -250,7 +283,14 @@ int ffs_wapbl_start(mount *mp)
     }
     if (fs->fs_journal_flags & UFS_WAPBL_FLAGS_CLEAR_LOG ||
         (!mp->mnt_wapbl_replay && log_is_too_short(mp))) {
-        ffs_wapbl_replay_finish(mp);
+        if (fs->fs_flags & FS_DOWAPBL) {
+            /* The next one may lie at the same place, where this one still is. */
+            if (int error = give_up_replayed_log(ump))
+                return error;
+            ffs_wapbl_replay_finish(mp);
+            if (int error = ffs_sync(mp, MNT_WAIT, FSCRED))
+                return error;
+        }
         wapbl_remove_log(mp);
     }
     /* What has changed without the journal must not be left for it to write. */
@@ -296,40 +336,15 @@ int ffs_wapbl_stop(mount *mp, bool force)
     return 0;
 }
 
-/*
- * What the log had is at home. The superblock gives the log up before anything else changes, such
- * as files without a name that go now: replayed once more, the log would bring back half of them.
- * If the disk refuses that, and the volume is used all the same, the next sync says it again.
- */
-static int give_up_log(ufsmount *ump)
-{
-    fs *fs = ump->um_fs;
-    int error = 0;
-    /* Half a superblock may get written: first it says that the volume is not clean, then this. */
-    for (const int log : {int{FS_DOWAPBL}, 0}) {
-        fs->fs_flags = (fs->fs_flags & ~FS_DOWAPBL) | log;
-        if (error == 0)
-            error = wapbl_cache_sync(ump->um_devvp);
-        if (error == 0)
-            error = ffs_sbupdate(ump, MNT_WAIT);
-    }
-    if (error == 0)
-        error = wapbl_cache_sync(ump->um_devvp);
-    if (error)
-        fs->fs_fmod = 1;
-    return error;
-}
-
 int ffs_begin_changes(mount *mp)
 {
     ufsmount *ump = VFSTOUFS(mp);
     int error = 0;
     if (mp->mnt_flag & MNT_LOG)
         error = ffs_wapbl_start(mp);
-    else if (mp->mnt_wapbl_replay && (error = give_up_log(ump)))
-        ump->um_fs->fs_flags |=
-            FS_DOWAPBL; /* nothing changes, and what is in the log still holds */
-    else if (!mp->mnt_wapbl_replay)
+    else if (mp->mnt_wapbl_replay)
+        error = give_up_replayed_log(ump);
+    else
         ump->um_fs->fs_flags &= ~FS_DOWAPBL; /* it could not be read */
     if (error == 0)
         ffs_wapbl_replay_finish(mp);

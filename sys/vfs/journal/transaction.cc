@@ -260,6 +260,9 @@ void wapbl_unregister_inode(wapbl *wl, ino_t number)
     wapbl_ino *wi;
     {
         mutex_guard guard(wl->wl_mtx);
+        /* Then files go without a transaction, and a commit may still be reading the list. */
+        if (wl->wl_error)
+            return;
         wi = wapbl_inodetrk_get(wl, number);
         if (!wi)
             return;

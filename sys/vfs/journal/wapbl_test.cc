@@ -13,6 +13,7 @@
 #include "kern/test/threads.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include "vfs/journal/commit.h"
 #include "vfs/journal/io.h"
 #include "vfs/journal/journal.h"
 #include "vfs/journal/replay.h"
@@ -366,6 +367,11 @@ KTEST(files_without_a_name_leave_room_for_changes)
         KCHECK_EQ(volume.change(), 0);
         KCHECK_EQ(volume.flush(false), 0);
     }
+    /* Those that go after a failure do so while a commit may be reading the list. */
+    const int listed = wl->wl_inohashcnt;
+    wapbl_fail(wl, EIO);
+    wapbl_unregister_inode(wl, INODES);
+    KCHECK_EQ(wl->wl_inohashcnt, listed);
     volume.stop();
 }
 
