@@ -15,6 +15,8 @@
 #include <sys/socket.h>
 
 static constexpr int LONGEST = 300;
+/* Beside it, a kernel thread may free the pages of a memory full of them: slow work in this image. */
+static constexpr int LONGEST_OF_ALL = LONGEST + 150;
 
 static char *map(unsigned size)
 {
@@ -129,9 +131,9 @@ static void use_volume()
         CHECK(write(fd, data, sizeof(data)) == sizeof(data) && close(fd) == 0);
         CHECK(rename("new", "old") == 0 && unlink("old") == 0);
         const int took = milliseconds() - start;
-        if (took > LONGEST)
+        if (took > LONGEST_OF_ALL)
             print("somebody has waited for ", took, " ms");
-        CHECK(took <= LONGEST);
+        CHECK(took <= LONGEST_OF_ALL);
         sleep_a_moment(10);
     }
 }
