@@ -2,10 +2,13 @@
 #include "ddb/access.h"
 #include "ddb/input.h"
 #include "ddb/output.h"
+#include "ddb/show/show.h"
 #include "dev/switch/cons.h"
 #include "kern/test/ktest.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "machine/thread.h"
+#include <utility>
 
 static constexpr int LONGEST = DB_LINE_SIZE - 2; /* line without its end */
 static constexpr int PROMPT = 4;
@@ -291,4 +294,18 @@ KTEST(memory_in_all_formats)
         KCHECK(strcmp(shown, c.shown) == 0);
     }
     KCHECK_EQ(std::uint32_t(db_next), std::uint32_t(memory + 16));
+}
+
+/* A program names its threads, but rings no bell and writes no lines here. */
+KTEST(threads_are_shown_in_their_line)
+{
+    static char strange[] = "a\n\a[b";
+    char *const name = std::exchange(curlwp->l_name, strange);
+    {
+        const typing person(press_next);
+        keys = "";
+        db_show_proc(reinterpret_cast<std::uint32_t>(curlwp), true, 0, "a");
+    }
+    curlwp->l_name = name;
+    KCHECK(strstr(screen.text, " [a??[b] "));
 }
