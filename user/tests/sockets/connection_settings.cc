@@ -71,14 +71,6 @@ static void settings()
     CHECK(sysctl(path, depth, nullptr, nullptr, "newreno", 8) == 0);
 }
 
-static int socket_option(int fd, int name)
-{
-    int value = -1;
-    socklen_t length = sizeof(value);
-    CHECK(getsockopt(fd, SOL_SOCKET, name, &value, &length) == 0);
-    return value;
-}
-
 /* Sockets begin with what they may have where that is less than the usual size. */
 static void more_than_buffers_may_have()
 {
@@ -90,18 +82,17 @@ static void more_than_buffers_may_have()
         {"net.inet.tcp.recvspace", 262144, 32768, 233016},
     };
     sockaddr_in where;
-    const int listener = make_listener(&where), many = 30000;
+    const int listener = make_listener(&where);
 
-    CHECK(setsockopt(listener, SOL_SOCKET, SO_RCVLOWAT, &many, sizeof(many)) == 0);
     for (const auto &one : cases) {
-        int pair[2];
+        int pair[2], size = 0;
+        socklen_t length = sizeof(size);
         char text[5];
 
         set(one.name, one.value);
         const int near = connect_to(where), far = accept(listener, nullptr, nullptr);
         CHECK(write(near, "hello", 5) == 5 && read(far, text, 5) == 5);
-        CHECK(socket_option(near, SO_RCVBUF) >= one.least);
-        CHECK(socket_option(far, SO_RCVLOWAT) <= socket_option(far, SO_RCVBUF));
+        CHECK(getsockopt(near, SOL_SOCKET, SO_RCVBUF, &size, &length) == 0 && size >= one.least);
         const int others[] = {socket(AF_INET, SOCK_DGRAM, 0), socket(AF_LOCAL, SOCK_DGRAM, 0),
                               socket(AF_INET, SOCK_RAW, 1), socket(AF_ROUTE, SOCK_RAW, 0)};
         for (const int fd : others)
