@@ -237,11 +237,11 @@ void pmf_init()
 void sysctl_pmf_setup(sysctllog **)
 {
     static constexpr sysctl_item switches[] = {
-        sysctl_setting(CTL_CREATE, "event", &pmf_debug_event),
-        sysctl_setting(CTL_CREATE, "suspend", &pmf_debug_suspend),
-        sysctl_setting(CTL_CREATE, "suspensor", &pmf_debug_suspensor),
-        sysctl_setting(CTL_CREATE, "idle", &pmf_debug_idle),
-        sysctl_setting(CTL_CREATE, "transition", &pmf_debug_transition),
+        sysctl_switch(CTL_CREATE, "event", &pmf_debug_event),
+        sysctl_switch(CTL_CREATE, "suspend", &pmf_debug_suspend),
+        sysctl_switch(CTL_CREATE, "suspensor", &pmf_debug_suspensor),
+        sysctl_switch(CTL_CREATE, "idle", &pmf_debug_idle),
+        sysctl_switch(CTL_CREATE, "transition", &pmf_debug_transition),
     };
     const sysctlnode *pmf;
 

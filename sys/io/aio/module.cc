@@ -13,46 +13,25 @@
 
 static int sysctl_aio_listio_max(const sysctl_request *request, const sysctlnode *node)
 {
-    int wanted = aio_listio_max, error;
-
-    if (!sysctl_new_int(request, node, &wanted, &error))
-        return error;
-    if (wanted < 1 || wanted > aio_max)
-        return EINVAL;
-    aio_listio_max = wanted;
-    return 0;
+    return sysctl_lookup_between(request, node, 1, aio_max);
 }
 
 static int sysctl_aio_max(const sysctl_request *request, const sysctlnode *node)
 {
-    int wanted = aio_max, error;
-
-    if (!sysctl_new_int(request, node, &wanted, &error))
-        return error;
-    if (wanted < 1 || wanted < aio_listio_max)
-        return EINVAL;
-    aio_max = wanted;
-    return 0;
+    constexpr int most = 1 << 20; /* there has to be memory for a list of them */
+    return sysctl_lookup_between(request, node, aio_listio_max, most);
 }
 
 void sysctl_aio_init(sysctllog **)
 {
-    const sysctl_item items[] = {
+    static constexpr sysctl_item items[] = {
         {.number = CTL_CREATE,
          .name = "posix_aio",
          .type = CTLTYPE_INT,
          .flags = CTLFLAG_IMMEDIATE,
          .value = 200112},
-        {.number = CTL_CREATE,
-         .name = "aio_listio_max",
-         .type = CTLTYPE_INT,
-         .flags = CTLFLAG_READWRITE,
-         .handler = sysctl_aio_listio_max},
-        {.number = CTL_CREATE,
-         .name = "aio_max",
-         .type = CTLTYPE_INT,
-         .flags = CTLFLAG_READWRITE,
-         .handler = sysctl_aio_max},
+        sysctl_setting(CTL_CREATE, "aio_listio_max", &aio_listio_max, sysctl_aio_listio_max),
+        sysctl_setting(CTL_CREATE, "aio_max", &aio_max, sysctl_aio_max),
     };
     sysctl_create_items(CTL_KERN, items);
 }

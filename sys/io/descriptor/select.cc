@@ -30,11 +30,7 @@ void selsysinit(cpu_info *ci)
 void sysctl_select_setup(sysctllog **)
 {
     static constexpr sysctl_item items[] = {
-        {.number = CTL_CREATE,
-         .name = "direct_select",
-         .type = CTLTYPE_INT,
-         .flags = CTLFLAG_READWRITE,
-         .data = &direct_select},
+        sysctl_switch(CTL_CREATE, "direct_select", &direct_select),
     };
     sysctl_create_items(CTL_KERN, items);
 }

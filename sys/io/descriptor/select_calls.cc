@@ -283,7 +283,8 @@ int selcommon(register_t *result, int nd, user_ptr<std::uint32_t> in, user_ptr<s
 
     if (nd < 0)
         return EINVAL;
-    const unsigned count = min(unsigned(nd), unsigned(maxfiles)); /* there are no others */
+    /* There are no others: those above the limit were opened before somebody lowered it. */
+    const unsigned count = min(unsigned(nd), max(maxfiles, curlwp->l_fd->fd_dt->dt_nfiles));
     const unsigned words = (count + 31) / 32, size = words * sizeof(std::uint32_t);
     call_buffer<std::uint32_t, FEW> buffer(2 * SEL_SETS * words);
     for (unsigned i = 0; i < SEL_SETS; i++) {

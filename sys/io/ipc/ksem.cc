@@ -194,7 +194,7 @@ static int ksem_find(lwp *l, const char *name, int flags, ksem *fresh, ksem **re
     }
     if (!fresh)
         return ENOENT;
-    if (!uid_take_place(l->l_cred, &uidinfo::ui_semnamecnt, &nsems, max(ksem_max, 0)))
+    if (!uid_take_place(l->l_cred, &uidinfo::ui_semnamecnt, &nsems, ksem_max))
         return ENFILE;
     ksem_head.push_front(fresh);
     *result = fresh;
@@ -529,11 +529,7 @@ static constexpr syscall_patch ksem_syscalls[] = {
 static void ksem_create_nodes()
 {
     static constexpr sysctl_item items[] = {
-        {.number = CTL_CREATE,
-         .name = "semmax",
-         .type = CTLTYPE_INT,
-         .flags = CTLFLAG_READWRITE,
-         .data = &ksem_max},
+        sysctl_number<0>(CTL_CREATE, "semmax", &ksem_max),
         {.number = CTL_CREATE,
          .name = "semcnt",
          .type = CTLTYPE_INT,

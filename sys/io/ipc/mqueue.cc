@@ -461,11 +461,11 @@ void mqueue_print_list(void (*print)(const char *, ...)) SYSTEM_STANDS_STILL
 void mqueue_sysctl_init(sysctllog **)
 {
     static constexpr sysctl_item limits[] = {
-        sysctl_setting(CTL_CREATE, "mq_open_max", &mq_open_max),
-        sysctl_setting(CTL_CREATE, "mq_prio_max", &mq_prio_max),
-        sysctl_setting(CTL_CREATE, "mq_max_msgsize", &mq_max_msgsize),
-        sysctl_setting(CTL_CREATE, "mq_def_maxmsg", &mq_def_maxmsg),
-        sysctl_setting(CTL_CREATE, "mq_max_maxmsg", &mq_max_maxmsg),
+        sysctl_number<0>(CTL_CREATE, "mq_open_max", &mq_open_max),
+        sysctl_number<1>(CTL_CREATE, "mq_prio_max", &mq_prio_max),
+        sysctl_number<0, 1 << 20>(CTL_CREATE, "mq_max_msgsize", &mq_max_msgsize),
+        sysctl_number<1>(CTL_CREATE, "mq_def_maxmsg", &mq_def_maxmsg),
+        sysctl_number<0>(CTL_CREATE, "mq_max_maxmsg", &mq_max_maxmsg),
     };
 
     sysctl_create_item(

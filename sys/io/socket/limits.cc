@@ -124,3 +124,10 @@ int soreserve(socket *so, unsigned long send, unsigned long receive)
     so->so_snd.sb_lowwater = min(so->so_snd.sb_lowwater, so->so_snd.sb_highwater);
     return 0;
 }
+
+int soreserve_initial(socket *so, unsigned long send, unsigned long receive)
+{
+    if (so->so_snd.sb_highwater != 0 && so->so_rcv.sb_highwater != 0)
+        return 0;
+    return soreserve(so, min(send, sb_max_adj), min(receive, sb_max_adj));
+}

@@ -110,6 +110,8 @@ int sbreserve(sockbuf *sb, unsigned long size, socket *) REQUIRES(lock_of(sb)); 
 void sbrelease(sockbuf *sb, socket *) REQUIRES(lock_of(sb));
 /* ENOBUFS. */
 int soreserve(socket *so, unsigned long send, unsigned long receive) REQUIRES(lock_of(so));
+/* For a new socket without buffers: the usual sizes, or the most that there may be now. */
+int soreserve_initial(socket *so, unsigned long send, unsigned long receive) REQUIRES(lock_of(so));
 
 /* Control messages to receivers. Null: no memory. */
 mbuf *sbcreatecontrol(const void *data, int size, int type, int level);

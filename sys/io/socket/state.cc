@@ -117,12 +117,12 @@ socket *sonewconn(socket *head, bool soready)
     so->so_lock = head->so_lock;
     mutex_obj_hold(so->so_lock);
 
-    if (soreserve(so, head->so_snd.sb_highwater, head->so_rcv.sb_highwater) != 0) {
+    inherit_marks(&so->so_snd, &head->so_snd);
+    inherit_marks(&so->so_rcv, &head->so_rcv);
+    if (soreserve_initial(so, head->so_snd.sb_highwater, head->so_rcv.sb_highwater) != 0) {
         soput(so);
         return nullptr;
     }
-    inherit_marks(&so->so_snd, &head->so_snd);
-    inherit_marks(&so->so_rcv, &head->so_rcv);
     if (so->so_proto->pr_usrreqs->pr_attach(so, 0) != 0) {
         KASSERT_TEXT(!so->so_accf, "so->so_accf == NULL");
         sbrelease(&so->so_snd, so);

@@ -407,18 +407,6 @@ static int module_listener_cb(kauth_cred *, std::uint64_t action, void *, void *
     return action == KAUTH_SYSTEM_MODULE && autoload ? KAUTH_RESULT_ALLOW : KAUTH_RESULT_DEFER;
 }
 
-static int sysctl_module_autotime(const sysctl_request *r, const sysctlnode *node)
-{
-    int seconds = module_autotime, error;
-
-    if (!sysctl_new_int(r, node, &seconds, &error))
-        return error;
-    if (seconds < 0)
-        return EINVAL;
-    module_autotime = seconds;
-    return 0;
-}
-
 static constexpr sysctl_item module_switch(const char *name, bool *value)
 {
     return {.number = CTL_CREATE,
@@ -439,7 +427,7 @@ static void create_module_nodes()
          .type = CTLTYPE_STRING,
          .data = module_base,
          .size = sizeof(module_base)},
-        sysctl_setting(CTL_CREATE, "autotime", &module_autotime, sysctl_module_autotime),
+        sysctl_number<0>(CTL_CREATE, "autotime", &module_autotime),
     };
 
     sysctl_create_group({.path = {CTL_KERN, CTL_CREATE}, .name = "module"}, items);

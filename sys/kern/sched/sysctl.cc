@@ -17,11 +17,11 @@ static constexpr sysctl_item constant(const char *name, int value)
 void sysctl_sched_setup(sysctllog **)
 {
     static constexpr sysctl_item items[] = {
-        sysctl_setting(CTL_CREATE, "cacheht_time", &cacheht_time),
-        sysctl_setting(CTL_CREATE, "skim_interval", &skim_interval),
-        sysctl_setting(CTL_CREATE, "min_catch", &min_catch),
-        sysctl_setting(CTL_CREATE, "timesoftints", &softint_timing),
-        sysctl_setting(CTL_CREATE, "kpreempt_pri", &sched_kpreempt_pri),
+        sysctl_number<0>(CTL_CREATE, "cacheht_time", &cacheht_time),
+        sysctl_number<0>(CTL_CREATE, "skim_interval", &skim_interval),
+        sysctl_number<0>(CTL_CREATE, "min_catch", &min_catch),
+        sysctl_switch(CTL_CREATE, "timesoftints", &softint_timing),
+        sysctl_number<0>(CTL_CREATE, "kpreempt_pri", &sched_kpreempt_pri),
         constant("pri_min", SCHED_PRI_MIN),
         constant("pri_max", SCHED_PRI_MAX),
     };

@@ -32,19 +32,6 @@ static constexpr int POSIX_2001 = 200112;
 
 enum : int { HW_USERMEM = 6, HW_USERMEM64 = 14 };
 
-static int sysctl_kern_maxproc(const sysctl_request *r, const sysctlnode *node)
-{
-    constexpr int most = 29999;
-    int wanted = maxproc, error;
-
-    if (!sysctl_new_int(r, node, &wanted, &error))
-        return error;
-    if (wanted < 0 || wanted > most)
-        return EINVAL;
-    maxproc = wanted;
-    return 0;
-}
-
 static int sysctl_kern_boottime(const sysctl_request *r, const sysctlnode *node)
 {
     timespec time = {};
@@ -208,8 +195,10 @@ static void create_ipc_nodes()
 void sysctl_kern_setup(sysctllog **)
 {
     static constexpr sysctl_item settings[] = {
-        setting(6, "maxproc", nullptr, sysctl_kern_maxproc),
-        setting(7, "maxfiles", &maxfiles, nullptr),
+        /* With init and a shell, any user can give a command: the last five are the superuser's. */
+        setting(6, "maxproc", &maxproc, sysctl_in_range<10, 29999>),
+        /* Programs may hand over lists of as many, and the kernel has room for them. */
+        setting(7, "maxfiles", &maxfiles, sysctl_in_range<0, 1 << 17>),
         setting(11, "hostid", &hostid, nullptr, CTLFLAG_HEX),
         setting(29, "rtc_offset", nullptr, sysctl_kern_rtc_offset),
         setting(65, "forkfsleep", nullptr, sysctl_kern_forkfsleep),

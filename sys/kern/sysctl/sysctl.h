@@ -17,6 +17,7 @@
 #include "kern/base/user_ptr.h"
 #include "kern/sync/mutex.h"
 #include "kern/sync/rwlock.h"
+#include <cstdint>
 #include <initializer_list>
 #include <span>
 #include <type_traits>
@@ -147,9 +148,9 @@ struct sysctl_item {
     const char *description = nullptr;
 };
 
-/* An int that programs may change. */
+/* An int that programs may change, and what its handler makes of a new value. */
 constexpr sysctl_item sysctl_setting(int number, const char *name, int *variable,
-                                     sysctl_handler *handler = nullptr)
+                                     sysctl_handler *handler)
 {
     return {.number = number,
             .name = name,
@@ -157,6 +158,28 @@ constexpr sysctl_item sysctl_setting(int number, const char *name, int *variable
             .flags = CTLFLAG_READWRITE,
             .data = variable,
             .handler = handler};
+}
+
+/* Off when it is 0, and on, or the more so, with any other value. */
+constexpr sysctl_item sysctl_switch(int number, const char *name, int *variable)
+{
+    return sysctl_setting(number, name, variable, nullptr);
+}
+
+/* For the handler of an int whose range is not always the same: EINVAL outside of it. */
+int sysctl_lookup_between(const sysctl_request *, const sysctlnode *, int least, int most);
+
+template <int Least, int Most>
+int sysctl_in_range(const sysctl_request *request, const sysctlnode *node)
+{
+    return sysctl_lookup_between(request, node, Least, Most);
+}
+
+/* A number with the least and the most that the code which uses it can take. */
+template <int Least, int Most = INT32_MAX>
+constexpr sysctl_item sysctl_number(int number, const char *name, int *variable)
+{
+    return sysctl_setting(number, name, variable, sysctl_in_range<Least, Most>);
 }
 
 void sysctl_create_item(std::initializer_list<int> path, const sysctl_item &);

@@ -164,6 +164,20 @@ int sysctl_lookup_memory(const sysctl_request *r, const sysctlnode *node, void *
     return sysctl_lookup(r, &copy);
 }
 
+int sysctl_lookup_between(const sysctl_request *request, const sysctlnode *node, int least,
+                          int most)
+{
+    auto *setting = static_cast<int *>(node->sysctl_data.low);
+    int value = *setting, error;
+
+    if (!sysctl_new_int(request, node, &value, &error))
+        return error;
+    if (value < least || value > most)
+        return EINVAL;
+    *setting = value;
+    return 0;
+}
+
 int sysctl_report_text(const sysctl_request *r, const sysctlnode *node, const char *text)
 {
     return sysctl_lookup_memory(r, node, const_cast<char *>(text), strlen(text) + 1);

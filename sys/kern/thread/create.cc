@@ -20,6 +20,7 @@
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/life.h"
 #include "kern/thread/specific.h"
+#include "lib/libkern/minmax.h"
 #include "machine/thread.h"
 #include "uvm/glue.h"
 #include "uvm/pmap/pmap.h"
@@ -64,14 +65,7 @@ static int default_maxlwp()
 
 static int sysctl_kern_maxlwp(const sysctl_request *r, const sysctlnode *node)
 {
-    int wanted = maxlwp, error;
-
-    if (!sysctl_new_int(r, node, &wanted, &error))
-        return error;
-    if (wanted < 0 || wanted >= LWP_ID_LIMIT || wanted > default_maxlwp())
-        return EINVAL;
-    maxlwp = wanted;
-    return 0;
+    return sysctl_lookup_between(r, node, 0, min(default_maxlwp(), LWP_ID_LIMIT - 1));
 }
 
 void lwpinit()
@@ -85,11 +79,7 @@ void lwpinit()
     maxlwp = default_maxlwp();
 
     const sysctl_item items[] = {
-        {.number = CTL_CREATE,
-         .name = "maxlwp",
-         .type = CTLTYPE_INT,
-         .flags = CTLFLAG_READWRITE,
-         .handler = sysctl_kern_maxlwp},
+        sysctl_setting(CTL_CREATE, "maxlwp", &maxlwp, sysctl_kern_maxlwp),
     };
     sysctl_create_items(CTL_KERN, items);
 }

@@ -205,22 +205,10 @@ threadpool *threadpool_percpu_ref_remote(threadpool_percpu *family, cpu_info *ci
     return pool;
 }
 
-static int sysctl_kern_threadpool_idle_ms(const sysctl_request *r, const sysctlnode *node)
-{
-    int value = threadpool_idle_time_ms, error;
-
-    if (!sysctl_new_int(r, node, &value, &error))
-        return error;
-    if (value <= 0)
-        return EINVAL;
-    threadpool_idle_time_ms = value;
-    return 0;
-}
-
 void sysctl_threadpool_setup(sysctllog **)
 {
     static constexpr sysctl_item items[] = {
-        sysctl_setting(CTL_CREATE, "idle_ms", nullptr, sysctl_kern_threadpool_idle_ms)};
+        sysctl_number<1>(CTL_CREATE, "idle_ms", &threadpool_idle_time_ms)};
 
     sysctl_create_group({.path = {CTL_KERN, CTL_CREATE}, .name = "threadpool"}, items);
 }

@@ -11,19 +11,6 @@
 #include "net/capture/capture.h"
 #include <climits>
 
-static int sysctl_net_bpf_maxbufsize(const sysctl_request *request, const sysctlnode *node)
-{
-    constexpr int SMALLEST = 32, LARGEST = 16777216;
-    int wanted = bpf_maxbufsize, error;
-
-    if (!sysctl_new_int(request, node, &wanted, &error))
-        return error;
-    if (wanted < SMALLEST || wanted > LARGEST)
-        return EINVAL;
-    bpf_maxbufsize = wanted;
-    return 0;
-}
-
 static void bpf_stats(void *copy, void *argument, cpu_info *)
 {
     auto part = static_cast<const bpf_stat *>(copy);
@@ -123,7 +110,7 @@ void sysctl_net_bpf_setup(sysctllog **)
                     .type = CTLTYPE_INT,
                     .flags = CTLFLAG_READWRITE,
                     .data = &bpf_maxbufsize,
-                    .handler = sysctl_net_bpf_maxbufsize});
+                    .handler = sysctl_in_range<32, 16 << 20>});
     sysctl_createv({.parent = &bpf,
                     .path = {CTL_CREATE},
                     .name = "stats",

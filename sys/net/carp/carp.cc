@@ -38,10 +38,10 @@ static int sysctl_net_inet_carp_stats(const sysctl_request *request, const sysct
 }
 
 static constexpr sysctl_item carp_settings[] = {
-    sysctl_setting(CTL_CREATE, "preempt", &carp_preempt),
-    sysctl_setting(CTL_CREATE, "arpbalance", &carp_arpbalance),
-    sysctl_setting(CTL_CREATE, "allow", &carp_allow),
-    sysctl_setting(CTL_CREATE, "log", &carp_logging),
+    sysctl_switch(CTL_CREATE, "preempt", &carp_preempt),
+    sysctl_switch(CTL_CREATE, "arpbalance", &carp_arpbalance),
+    sysctl_switch(CTL_CREATE, "allow", &carp_allow),
+    sysctl_switch(CTL_CREATE, "log", &carp_logging),
     {.number = 5,
      .name = "stats",
      .type = CTLTYPE_STRUCT,

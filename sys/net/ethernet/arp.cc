@@ -1,6 +1,5 @@
 /* ARP's settings, counters and start. */
 #include "net/ethernet/arp.h"
-#include "abi/errno.h"
 #include "io/socket/domain.h"
 #include "io/socket/socket.h"
 #include "net/ethernet/arp_impl.h"
@@ -32,42 +31,23 @@ static int sysctl_net_inet_arp_stats(const sysctl_request *request, const sysctl
     return netstat_sysctl(arpstat_percpu, ARP_NSTATS, request, node);
 }
 
-/* Times and counts, none of which is negative. */
-static int sysctl_net_inet_arp_number(const sysctl_request *request, const sysctlnode *node)
-{
-    auto *setting = static_cast<int *>(node->sysctl_data.low);
-    int value = *setting, error;
-
-    if (!sysctl_new_int(request, node, &value, &error))
-        return error;
-    if (value < 0)
-        return EINVAL;
-    *setting = value;
-    return 0;
-}
-
-static constexpr sysctl_item arp_number(const char *name, int *variable)
-{
-    return sysctl_setting(CTL_CREATE, name, variable, sysctl_net_inet_arp_number);
-}
-
 static constexpr sysctl_item arp_settings[] = {
     {.number = CTL_CREATE,
      .name = "stats",
      .type = CTLTYPE_STRUCT,
      .handler = sysctl_net_inet_arp_stats},
-    arp_number("nd_delay", &arp_nd_domain.nd_delay),
-    arp_number("nd_bmaxtries", &arp_nd_domain.nd_mmaxtries),
-    arp_number("nd_umaxtries", &arp_nd_domain.nd_umaxtries),
-    arp_number("nd_reachable", &arp_reachable),
-    arp_number("nd_retrans", &arp_retrans),
-    arp_number("nd_nud", &arp_perform_nud),
-    arp_number("nd_maxnudhint", &arp_nd_domain.nd_maxnudhint),
-    arp_number("maxqueuelen", &arp_nd_domain.nd_maxqueuelen),
-    sysctl_setting(CTL_CREATE, "log_movements", &log_movements),
-    sysctl_setting(CTL_CREATE, "log_permanent_modify", &log_permanent_modify),
-    sysctl_setting(CTL_CREATE, "log_wrong_iface", &log_wrong_iface),
-    sysctl_setting(CTL_CREATE, "debug", &arp_debug),
+    sysctl_number<0>(CTL_CREATE, "nd_delay", &arp_nd_domain.nd_delay),
+    sysctl_number<0>(CTL_CREATE, "nd_bmaxtries", &arp_nd_domain.nd_mmaxtries),
+    sysctl_number<0>(CTL_CREATE, "nd_umaxtries", &arp_nd_domain.nd_umaxtries),
+    sysctl_number<0>(CTL_CREATE, "nd_reachable", &arp_reachable),
+    sysctl_number<0>(CTL_CREATE, "nd_retrans", &arp_retrans),
+    sysctl_number<0>(CTL_CREATE, "nd_nud", &arp_perform_nud),
+    sysctl_number<0>(CTL_CREATE, "nd_maxnudhint", &arp_nd_domain.nd_maxnudhint),
+    sysctl_number<0>(CTL_CREATE, "maxqueuelen", &arp_nd_domain.nd_maxqueuelen),
+    sysctl_switch(CTL_CREATE, "log_movements", &log_movements),
+    sysctl_switch(CTL_CREATE, "log_permanent_modify", &log_permanent_modify),
+    sysctl_switch(CTL_CREATE, "log_wrong_iface", &log_wrong_iface),
+    sysctl_switch(CTL_CREATE, "debug", &arp_debug),
 };
 
 static void arp_init()

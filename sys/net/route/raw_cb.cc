@@ -12,7 +12,7 @@ int raw_attach(socket *so, int protocol, rawcb_list *blocks)
     sosetlock(so);
     auto *rp = static_cast<rawcb *>(so->so_pcb);
     KASSERT_TEXT(rp, "rp != NULL");
-    if (int error = soreserve(so, 8192, 16384))
+    if (int error = soreserve_initial(so, 8192, 16384))
         return error;
     rp->rcb_socket = so;
     rp->rcb_proto.sp_family = std::uint16_t(so->so_proto->pr_domain->dom_family);

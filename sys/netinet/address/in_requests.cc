@@ -55,10 +55,8 @@ int in_attach(socket *so, inpcbtable *table, unsigned long send, unsigned long r
 {
     sosetlock(so);
     KASSERT(so->so_pcb == NULL);
-    if (so->so_snd.sb_highwater == 0 || so->so_rcv.sb_highwater == 0) {
-        if (int error = soreserve(so, send, receive))
-            return error;
-    }
+    if (int error = soreserve_initial(so, send, receive))
+        return error;
     return inpcb_create(so, table);
 }
 

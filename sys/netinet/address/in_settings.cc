@@ -9,8 +9,8 @@ void in_create_settings(int number, const char *name, std::span<const sysctl_ite
 }
 
 static constexpr sysctl_item address_settings[] = {
-    sysctl_setting(8, "subnetsarelocal", &subnetsarelocal),
-    sysctl_setting(14, "hostzerobroadcast", &hostzeroisbroadcast),
+    sysctl_switch(8, "subnetsarelocal", &subnetsarelocal),
+    sysctl_switch(14, "hostzerobroadcast", &hostzeroisbroadcast),
 };
 
 void in_init()

@@ -70,20 +70,6 @@ static int sysctl_net_inet_icmp_stats(const sysctl_request *request, const sysct
     return netstat_sysctl(icmpstat_percpu, ICMP_NSTATS, request, node);
 }
 
-static int sysctl_net_inet_icmp_returndatabytes(const sysctl_request *request,
-                                                const sysctlnode *node)
-{
-    int bytes = icmpreturndatabytes;
-    int error;
-
-    if (!sysctl_new_int(request, node, &bytes, &error))
-        return error;
-    if (bytes < 8 || bytes > 512)
-        return EINVAL;
-    icmpreturndatabytes = bytes;
-    return 0;
-}
-
 static int sysctl_net_inet_icmp_redirtimeout(const sysctl_request *request, const sysctlnode *node)
 {
     int timeout = icmp_redirtimeout;
@@ -100,14 +86,13 @@ static int sysctl_net_inet_icmp_redirtimeout(const sysctl_request *request, cons
 }
 
 static constexpr sysctl_item icmp_settings[] = {
-    sysctl_setting(1, "maskrepl", &icmpmaskrepl),
-    sysctl_setting(3, "returndatabytes", &icmpreturndatabytes,
-                   sysctl_net_inet_icmp_returndatabytes),
-    sysctl_setting(4, "errppslimit", &icmperrppslim),
-    sysctl_setting(5, "rediraccept", &icmp_rediraccept),
+    sysctl_switch(1, "maskrepl", &icmpmaskrepl),
+    sysctl_number<8, 512>(3, "returndatabytes", &icmpreturndatabytes),
+    sysctl_number<INT32_MIN>(4, "errppslimit", &icmperrppslim),
+    sysctl_switch(5, "rediraccept", &icmp_rediraccept),
     sysctl_setting(6, "redirtimeout", &icmp_redirtimeout, sysctl_net_inet_icmp_redirtimeout),
     {.number = 7, .name = "stats", .type = CTLTYPE_STRUCT, .handler = sysctl_net_inet_icmp_stats},
-    sysctl_setting(8, "bmcastecho", &icmpbmcastecho),
+    sysctl_switch(8, "bmcastecho", &icmpbmcastecho),
     {.number = 9,
      .name = "dynamic_rt_msg",
      .type = CTLTYPE_BOOL,

@@ -99,27 +99,27 @@ static int sysctl_ip_ports(const sysctl_request *request, const sysctlnode *node
 }
 
 static constexpr sysctl_item first_settings[] = {
-    sysctl_setting(1, "forwarding", &ipforwarding),
-    sysctl_setting(2, "redirect", &ipsendredirects),
-    sysctl_setting(3, "ttl", &ip_defttl),
+    sysctl_switch(1, "forwarding", &ipforwarding),
+    sysctl_switch(2, "redirect", &ipsendredirects),
+    sysctl_number<1, 255>(3, "ttl", &ip_defttl),
     sysctl_setting(5, "forwsrcrt", &ip_forwsrcrt, sysctl_ip_forwsrcrt),
-    sysctl_setting(6, "directed-broadcast", &ip_directedbcast),
-    sysctl_setting(7, "allowsrcrt", &ip_allowsrcrt),
-    sysctl_setting(9, "mtudisc", &ip_mtudisc),
+    sysctl_switch(6, "directed-broadcast", &ip_directedbcast),
+    sysctl_switch(7, "allowsrcrt", &ip_allowsrcrt),
+    sysctl_switch(9, "mtudisc", &ip_mtudisc),
     sysctl_setting(10, "anonportmin", &anonportmin, sysctl_ip_ports),
     sysctl_setting(11, "anonportmax", &anonportmax, sysctl_ip_ports),
     sysctl_setting(12, "mtudisctimeout", &ip_mtudisc_timeout, sysctl_ip_mtudisctimeout),
     sysctl_setting(16, "lowportmin", &lowportmin, sysctl_ip_ports),
     sysctl_setting(17, "lowportmax", &lowportmax, sysctl_ip_ports),
-    sysctl_setting(20, "checkinterface", &ip_checkinterface),
+    sysctl_switch(20, "checkinterface", &ip_checkinterface),
 };
 
 /* Those behind the packet queue's. */
 static constexpr sysctl_item more_settings[] = {
-    sysctl_setting(22, "random_id", &ip_do_randomid),
-    sysctl_setting(23, "do_loopback_cksum", &ip_do_loopback_cksum),
+    sysctl_switch(22, "random_id", &ip_do_randomid),
+    sysctl_switch(23, "do_loopback_cksum", &ip_do_loopback_cksum),
     {.number = 24, .name = "stats", .type = CTLTYPE_STRUCT, .handler = sysctl_ip_stats},
-    sysctl_setting(25, "dad_count", &ip_dad_count),
+    sysctl_number<INT32_MIN>(25, "dad_count", &ip_dad_count),
 };
 
 static constexpr sysctl_item portalgo_settings[] = {

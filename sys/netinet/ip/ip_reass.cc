@@ -79,7 +79,7 @@ static constinit int ip_maxfragpackets = 200; /* negative: any number */
 void ip_reass_init()
 {
     static constexpr sysctl_item settings[] = {
-        sysctl_setting(18, "maxfragpackets", &ip_maxfragpackets)};
+        sysctl_number<INT32_MIN>(18, "maxfragpackets", &ip_maxfragpackets)};
 
     mutex_init(&ipfr_lock, MUTEX_DEFAULT, IPL_VM);
     fragment_cache =

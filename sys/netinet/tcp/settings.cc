@@ -1,5 +1,4 @@
 #include "netinet/tcp/settings.h"
-#include "abi/errno.h"
 #include "io/socket/socket.h"
 #include "kern/alloc/kmem.h"
 #include "lib/libkern/string.h"
@@ -66,35 +65,10 @@ constinit int tcp_do_loopback_cksum = 0;
 static constinit int tcp_minmss = 216;
 static constinit int tcp_msl = 30;
 
-/* An int that must lie in a range, which the handler knows. */
-template <int Least, int Most>
-static int sysctl_in_range(const sysctl_request *request, const sysctlnode *node)
-{
-    auto *setting = static_cast<int *>(node->sysctl_data.low);
-    int value = *setting;
-    int error;
-
-    if (!sysctl_new_int(request, node, &value, &error))
-        return error;
-    if (value < Least || value > Most)
-        return EINVAL;
-    *setting = value;
-    return 0;
-}
-
 /* A time that a callout can take. */
 static int sysctl_tcp_keep(const sysctl_request *request, const sysctlnode *node)
 {
-    auto *setting = static_cast<int *>(node->sysctl_data.low);
-    int value = *setting;
-    int error;
-
-    if (!sysctl_new_int(request, node, &value, &error))
-        return error;
-    if (value <= 0 || unsigned(value) > tcp_longest_time())
-        return EINVAL;
-    *setting = value;
-    return 0;
+    return sysctl_lookup_between(request, node, 1, int(tcp_longest_time()));
 }
 
 static int sysctl_tcp_congctl(const sysctl_request *request, const sysctlnode *node)
@@ -121,24 +95,21 @@ static int sysctl_net_inet_tcp_stats(const sysctl_request *request, const sysctl
     return error;
 }
 
-/* None of these numbers may be negative, or overflow a sum. */
-static constexpr auto sysctl_switch = sysctl_in_range<0, INT_MAX>;
-static constexpr auto sysctl_size = sysctl_in_range<0, 1 << 30>;
-static constexpr auto sysctl_lifetime = sysctl_in_range<0, 1 << 16>;
-static constexpr auto sysctl_limit = sysctl_in_range<1, INT_MAX>;
-static constexpr auto sysctl_tcp_init_win = sysctl_in_range<1, 10>;
+/* Bytes, and times, with which no sum overflows. */
+static constexpr int MOST_BYTES = 1 << 30;
+static constexpr int LONGEST = 1 << 16;
 
 static constexpr sysctl_item first_settings[] = {
-    sysctl_setting(1, "rfc1323", &tcp_do_rfc1323, sysctl_switch),
-    sysctl_setting(2, "sendspace", &tcp_sendspace),
-    sysctl_setting(3, "recvspace", &tcp_recvspace),
-    sysctl_setting(4, "mssdflt", &tcp_mssdflt, sysctl_in_range<32, 32768>),
-    sysctl_setting(CTL_CREATE, "minmss", &tcp_minmss),
-    sysctl_setting(34, "msl", &tcp_msl),
-    sysctl_setting(5, "syn_cache_limit", &tcp_syn_cache_limit, sysctl_limit),
-    sysctl_setting(6, "syn_bucket_limit", &tcp_syn_bucket_limit, sysctl_limit),
-    sysctl_setting(8, "init_win", &tcp_init_win, sysctl_tcp_init_win),
-    sysctl_setting(9, "mss_ifmtu", &tcp_mss_ifmtu),
+    sysctl_number<0>(1, "rfc1323", &tcp_do_rfc1323),
+    sysctl_number<0>(2, "sendspace", &tcp_sendspace),
+    sysctl_number<1>(3, "recvspace", &tcp_recvspace),
+    sysctl_number<32, 32768>(4, "mssdflt", &tcp_mssdflt),
+    sysctl_number<0>(CTL_CREATE, "minmss", &tcp_minmss),
+    sysctl_number<0>(34, "msl", &tcp_msl),
+    sysctl_number<1>(5, "syn_cache_limit", &tcp_syn_cache_limit),
+    sysctl_number<1>(6, "syn_bucket_limit", &tcp_syn_bucket_limit),
+    sysctl_number<1, 10>(8, "init_win", &tcp_init_win),
+    sysctl_switch(9, "mss_ifmtu", &tcp_mss_ifmtu),
     {.number = 10, .name = "sack", .type = CTLTYPE_NODE},
 };
 
@@ -157,48 +128,48 @@ static constexpr sysctl_item congctl_settings[] = {
 };
 
 static constexpr sysctl_item more_settings[] = {
-    sysctl_setting(11, "win_scale", &tcp_do_win_scale, sysctl_switch),
-    sysctl_setting(12, "timestamps", &tcp_do_timestamps, sysctl_switch),
-    sysctl_setting(14, "cwm", &tcp_cwm),
-    sysctl_setting(15, "cwm_burstsize", &tcp_cwm_burstsize, sysctl_in_range<1, 1000>),
-    sysctl_setting(16, "ack_on_push", &tcp_ack_on_push),
+    sysctl_number<0>(11, "win_scale", &tcp_do_win_scale),
+    sysctl_number<0>(12, "timestamps", &tcp_do_timestamps),
+    sysctl_switch(14, "cwm", &tcp_cwm),
+    sysctl_number<1, 1000>(15, "cwm_burstsize", &tcp_cwm_burstsize),
+    sysctl_switch(16, "ack_on_push", &tcp_ack_on_push),
     sysctl_setting(17, "keepidle", &tcp_keepidle, sysctl_tcp_keep),
     sysctl_setting(18, "keepintvl", &tcp_keepintvl, sysctl_tcp_keep),
     sysctl_setting(19, "keepcnt", &tcp_keepcnt, sysctl_tcp_keep),
     {.number = 20, .name = "slowhz", .type = CTLTYPE_INT, .flags = CTLFLAG_IMMEDIATE, .value = 2},
-    sysctl_setting(22, "log_refused", &tcp_log_refused),
-    sysctl_setting(24, "rstppslimit", &tcp_rst_ppslim),
-    sysctl_setting(25, "delack_ticks", &tcp_delack_ticks, sysctl_lifetime),
-    sysctl_setting(26, "init_win_local", &tcp_init_win_local, sysctl_tcp_init_win),
+    sysctl_switch(22, "log_refused", &tcp_log_refused),
+    sysctl_number<INT32_MIN>(24, "rstppslimit", &tcp_rst_ppslim),
+    sysctl_number<0, LONGEST>(25, "delack_ticks", &tcp_delack_ticks),
+    sysctl_number<1, 10>(26, "init_win_local", &tcp_init_win_local),
     {.number = 27,
      .name = "ident",
      .type = CTLTYPE_STRUCT,
      .flags = CTLFLAG_READWRITE,
      .handler = sysctl_net_inet_tcp_ident},
-    sysctl_setting(29, "do_loopback_cksum", &tcp_do_loopback_cksum),
+    sysctl_switch(29, "do_loopback_cksum", &tcp_do_loopback_cksum),
     {.number = CTL_CREATE,
      .name = "pcblist",
      .type = CTLTYPE_STRUCT,
      .data = &tcbtable,
      .handler = sysctl_inpcblist},
     sysctl_setting(CTL_CREATE, "keepinit", &tcp_keepinit, sysctl_tcp_keep),
-    sysctl_setting(CTL_CREATE, "recvbuf_auto", &tcp_do_autorcvbuf),
-    sysctl_setting(CTL_CREATE, "recvbuf_inc", &tcp_autorcvbuf_inc, sysctl_size),
-    sysctl_setting(CTL_CREATE, "recvbuf_max", &tcp_autorcvbuf_max, sysctl_size),
-    sysctl_setting(CTL_CREATE, "sendbuf_auto", &tcp_do_autosndbuf),
-    sysctl_setting(CTL_CREATE, "sendbuf_inc", &tcp_autosndbuf_inc, sysctl_size),
-    sysctl_setting(CTL_CREATE, "sendbuf_max", &tcp_autosndbuf_max, sysctl_size),
+    sysctl_switch(CTL_CREATE, "recvbuf_auto", &tcp_do_autorcvbuf),
+    sysctl_number<0, MOST_BYTES>(CTL_CREATE, "recvbuf_inc", &tcp_autorcvbuf_inc),
+    sysctl_number<0, MOST_BYTES>(CTL_CREATE, "recvbuf_max", &tcp_autorcvbuf_max),
+    sysctl_switch(CTL_CREATE, "sendbuf_auto", &tcp_do_autosndbuf),
+    sysctl_number<0, MOST_BYTES>(CTL_CREATE, "sendbuf_inc", &tcp_autosndbuf_inc),
+    sysctl_number<0, MOST_BYTES>(CTL_CREATE, "sendbuf_max", &tcp_autosndbuf_max),
 };
 
 static constexpr sysctl_item ecn_settings[] = {
-    sysctl_setting(CTL_CREATE, "enable", &tcp_do_ecn),
-    sysctl_setting(CTL_CREATE, "maxretries", &tcp_ecn_maxretries),
+    sysctl_switch(CTL_CREATE, "enable", &tcp_do_ecn),
+    sysctl_number<0, 255>(CTL_CREATE, "maxretries", &tcp_ecn_maxretries),
 };
 
 static constexpr sysctl_item sack_settings[] = {
-    sysctl_setting(CTL_CREATE, "enable", &tcp_do_sack),
-    sysctl_setting(CTL_CREATE, "maxholes", &tcp_sack_tp_maxholes),
-    sysctl_setting(CTL_CREATE, "globalmaxholes", &tcp_sack_globalmaxholes),
+    sysctl_switch(CTL_CREATE, "enable", &tcp_do_sack),
+    sysctl_number<0>(CTL_CREATE, "maxholes", &tcp_sack_tp_maxholes),
+    sysctl_number<0>(CTL_CREATE, "globalmaxholes", &tcp_sack_globalmaxholes),
     {.number = CTL_CREATE,
      .name = "globalholes",
      .type = CTLTYPE_INT,
@@ -207,30 +178,30 @@ static constexpr sysctl_item sack_settings[] = {
 
 static constexpr sysctl_item last_settings[] = {
     {.number = 30, .name = "stats", .type = CTLTYPE_STRUCT, .handler = sysctl_net_inet_tcp_stats},
-    sysctl_setting(CTL_CREATE, "local_by_rtt", &tcp_rttlocal),
+    sysctl_switch(CTL_CREATE, "local_by_rtt", &tcp_rttlocal),
     {.number = 33,
      .name = "drop",
      .type = CTLTYPE_STRUCT,
      .flags = CTLFLAG_READWRITE,
      .handler = sysctl_net_inet_tcp_drop},
-    sysctl_setting(CTL_CREATE, "iss_hash", &tcp_do_rfc1948),
+    sysctl_switch(CTL_CREATE, "iss_hash", &tcp_do_rfc1948),
 };
 
 static constexpr sysctl_item abc_settings[] = {
-    sysctl_setting(CTL_CREATE, "enable", &tcp_do_abc),
-    sysctl_setting(CTL_CREATE, "aggressive", &tcp_abc_aggressive),
+    sysctl_switch(CTL_CREATE, "enable", &tcp_do_abc),
+    sysctl_switch(CTL_CREATE, "aggressive", &tcp_abc_aggressive),
 };
 
 static constexpr sysctl_item mslt_settings[] = {
-    sysctl_setting(CTL_CREATE, "enable", &tcp_msl_enable),
-    sysctl_setting(CTL_CREATE, "loopback", &tcp_msl_loop, sysctl_lifetime),
-    sysctl_setting(CTL_CREATE, "local", &tcp_msl_local, sysctl_lifetime),
-    sysctl_setting(CTL_CREATE, "remote", &tcp_msl_remote, sysctl_lifetime),
-    sysctl_setting(CTL_CREATE, "remote_threshold", &tcp_msl_remote_threshold),
+    sysctl_switch(CTL_CREATE, "enable", &tcp_msl_enable),
+    sysctl_number<0, LONGEST>(CTL_CREATE, "loopback", &tcp_msl_loop),
+    sysctl_number<0, LONGEST>(CTL_CREATE, "local", &tcp_msl_local),
+    sysctl_number<0, LONGEST>(CTL_CREATE, "remote", &tcp_msl_remote),
+    sysctl_number<0>(CTL_CREATE, "remote_threshold", &tcp_msl_remote_threshold),
 };
 
 static constexpr sysctl_item vtw_settings[] = {
-    sysctl_setting(CTL_CREATE, "enable", &tcp4_vtw_enable),
+    sysctl_switch(CTL_CREATE, "enable", &tcp4_vtw_enable),
     {.number = CTL_CREATE, .name = "entries", .type = CTLTYPE_INT, .data = &tcp_vtw_entries},
 };
 

@@ -39,10 +39,10 @@ static int sysctl_udp_stats(const sysctl_request *request, const sysctlnode *nod
 }
 
 static constexpr sysctl_item udp_settings[] = {
-    sysctl_setting(1, "checksum", &udpcksum),
-    sysctl_setting(2, "sendspace", &udp_sendspace),
-    sysctl_setting(3, "recvspace", &udp_recvspace),
-    sysctl_setting(4, "do_loopback_cksum", &udp_do_loopback_cksum),
+    sysctl_switch(1, "checksum", &udpcksum),
+    sysctl_number<0>(2, "sendspace", &udp_sendspace),
+    sysctl_number<1>(3, "recvspace", &udp_recvspace),
+    sysctl_switch(4, "do_loopback_cksum", &udp_do_loopback_cksum),
     {.number = CTL_CREATE,
      .name = "pcblist",
      .type = CTLTYPE_STRUCT,

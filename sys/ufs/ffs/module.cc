@@ -14,7 +14,7 @@ void ffs_sysctl_setup(sysctllog **)
         sysctl_setting(1, "doclusterread", nullptr, sysctl_notavail),
         sysctl_setting(2, "doclusterwrite", nullptr, sysctl_notavail),
         sysctl_setting(3, "doreallocblks", nullptr, sysctl_notavail),
-        sysctl_setting(FFS_LOG_CHANGEOPT, "log_changeopt", &ffs_log_changeopt),
+        sysctl_switch(FFS_LOG_CHANGEOPT, "log_changeopt", &ffs_log_changeopt),
     };
 
     sysctl_create_group({.path = {CTL_VFS, VFS_FFS}, .name = "ffs"}, settings);

@@ -49,7 +49,7 @@ void log_open(journal_log *jl, const fsid_t &id)
                       .wc_circ_size = jl->jl_circ_size};
     jl->jl_scratch = kmem_alloc_array<std::uint8_t>(block);
     jl->jl_header_flags = writes_through(jl->jl_devvp) ? B_MEDIA_FUA : 0u;
-    jl->jl_count = clamp(wapbl_journal_iobufs, 1, 64);
+    jl->jl_count = min(wapbl_journal_iobufs, 64);
     jl->jl_transfers = kmem_zalloc_array<log_transfer>(std::size_t(jl->jl_count));
     for (int i = 0; i < jl->jl_count; i++)
         jl->jl_transfers[i].lt_data = kmem_alloc_array<std::uint8_t>(TRANSFER);

@@ -32,13 +32,13 @@ void wapbl_sysctl_init(sysctllog **)
 {
     static constexpr sysctl_item settings[] = {
         /* Around each header. */
-        sysctl_setting(CTL_CREATE, "flush_disk_cache", &wapbl_flush_disk_cache),
+        sysctl_switch(CTL_CREATE, "flush_disk_cache", &wapbl_flush_disk_cache),
         /* 1: tell how long each is; 2: and the flushes. */
-        sysctl_setting(CTL_CREATE, "verbose_commit", &wapbl_verbose_commit),
+        sysctl_switch(CTL_CREATE, "verbose_commit", &wapbl_verbose_commit),
         /* Headers go past the cache of disks that can do so. */
-        sysctl_setting(CTL_CREATE, "allow_dpofua", &wapbl_allow_dpofua),
+        sysctl_switch(CTL_CREATE, "allow_dpofua", &wapbl_allow_dpofua),
         /* Of 64 KiB, for each journal from now on. */
-        sysctl_setting(CTL_CREATE, "journal_iobufs", &wapbl_journal_iobufs),
+        sysctl_number<1>(CTL_CREATE, "journal_iobufs", &wapbl_journal_iobufs),
     };
 
     sysctl_create_group({.path = {CTL_VFS, CTL_CREATE}, .name = "wapbl"}, settings);

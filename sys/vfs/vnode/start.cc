@@ -52,8 +52,8 @@ static void create_vnode_settings()
          .name = "fstypes",
          .type = CTLTYPE_STRING,
          .handler = sysctl_vfs_generic_fstypes},
-        sysctl_setting(VFS_MAGICLINKS, "magiclinks", &vfs_magiclinks),
-        sysctl_setting(VFS_TIMESTAMP_PRECISION, "timestamp_precision", &vfs_timestamp_precision),
+        sysctl_switch(VFS_MAGICLINKS, "magiclinks", &vfs_magiclinks),
+        sysctl_number<0>(VFS_TIMESTAMP_PRECISION, "timestamp_precision", &vfs_timestamp_precision),
     };
     sysctl_create_group({.log = &vfs_sysctllog, .path = {CTL_VFS, VFS_GENERIC}, .name = "generic"},
                         generic);

@@ -1,6 +1,6 @@
 /* What only this system does with descriptors and pipes, or only this way. */
 #include "abi/pathconf.h"
-#include "check.h"
+#include "settings.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
@@ -172,6 +172,18 @@ static void select_beyond_the_table()
     FD_ZERO(&set);
     FD_SET(255, &set);
     CHECK(select(256, &set, nullptr, nullptr, &now) == -1 && errno == EBADF);
+
+    /* Who lowers the limit closes nothing. */
+    int ends[2];
+    CHECK(pipe2(ends, 0) == 0 && dup2(ends[0], 70) == 70);
+    const int usual = setting("kern.maxfiles");
+    ::set("kern.maxfiles", 32);
+    FD_ZERO(&set);
+    FD_SET(70, &set);
+    CHECK(select(71, &set, nullptr, nullptr, &now) == 0 && !FD_ISSET(70, &set));
+    ::set("kern.maxfiles", usual);
+    for (const int fd : {ends[0], ends[1], 70})
+        CHECK(close(fd) == 0);
 }
 
 /* A device has no end, and its descriptor's offset none either. */

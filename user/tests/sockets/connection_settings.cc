@@ -71,6 +71,42 @@ static void settings()
     CHECK(sysctl(path, depth, nullptr, nullptr, "newreno", 8) == 0);
 }
 
+/* Sockets begin with what they may have where that is less than the usual size. */
+static void more_than_buffers_may_have()
+{
+    static const struct {
+        const char *name;
+        int value, usual, least;
+    } cases[] = {
+        {"kern.sbmax", 16384, 262144, 14563},
+        {"net.inet.tcp.recvspace", 262144, 32768, 233016},
+    };
+    sockaddr_in where;
+    const int listener = make_listener(&where);
+
+    for (const auto &one : cases) {
+        int pair[2], size = 0;
+        socklen_t length = sizeof(size);
+        char text[5];
+
+        set(one.name, one.value);
+        const int near = connect_to(where), far = accept(listener, nullptr, nullptr);
+        CHECK(write(near, "hello", 5) == 5 && read(far, text, 5) == 5);
+        CHECK(getsockopt(near, SOL_SOCKET, SO_RCVBUF, &size, &length) == 0 && size >= one.least);
+        const int others[] = {socket(AF_INET, SOCK_DGRAM, 0), socket(AF_LOCAL, SOCK_DGRAM, 0),
+                              socket(AF_INET, SOCK_RAW, 1), socket(AF_ROUTE, SOCK_RAW, 0)};
+        for (const int fd : others)
+            CHECK(fd >= 0 && close(fd) == 0);
+        CHECK(socketpair(AF_LOCAL, SOCK_STREAM, 0, pair) == 0);
+        close(pair[0]);
+        close(pair[1]);
+        close(near);
+        close(far);
+        set(one.name, one.usual);
+    }
+    close(listener);
+}
+
 /* What a host sends to itself bears its checksums, if somebody wants that. */
 static void checksums_at_home()
 {
@@ -156,6 +192,7 @@ int main()
     have_loopback();
     options();
     settings();
+    more_than_buffers_may_have();
     checksums_at_home();
     header_and_body();
     listed_and_dropped();

@@ -42,10 +42,9 @@ static int unp_attach(socket *so, int) REQUIRES(lock_of(so))
     KASSERT(so->so_pcb == NULL);
     const bool connects = so->so_proto->pr_flags & PR_NEEDCONN;
     set_lock(so, connects);
-    if (so->so_snd.sb_highwater == 0 || so->so_rcv.sb_highwater == 0)
-        if (int error = soreserve(so, connects ? unpst_sendspace : unpdg_sendspace,
-                                  connects ? unpst_recvspace : unpdg_recvspace))
-            return error;
+    if (int error = soreserve_initial(so, connects ? unpst_sendspace : unpdg_sendspace,
+                                      connects ? unpst_recvspace : unpdg_recvspace))
+        return error;
 
     /* Others may be waiting for the lock: all sockets for datagrams share it. */
     auto *unp = kmem_new<unpcb>(KM_NOSLEEP);
@@ -196,20 +195,15 @@ static void uipc_init()
 {
     static const struct {
         int protocol;
-        const char *name;
-        int *value;
+        sysctl_item setting;
     } spaces[] = {
-        {SOCK_STREAM, "sendspace", &unpst_sendspace},
-        {SOCK_STREAM, "recvspace", &unpst_recvspace},
-        {SOCK_DGRAM, "sendspace", &unpdg_sendspace},
-        {SOCK_DGRAM, "recvspace", &unpdg_recvspace},
+        {SOCK_STREAM, sysctl_number<0>(CTL_CREATE, "sendspace", &unpst_sendspace)},
+        {SOCK_STREAM, sysctl_number<1>(CTL_CREATE, "recvspace", &unpst_recvspace)},
+        {SOCK_DGRAM, sysctl_number<0>(CTL_CREATE, "sendspace", &unpdg_sendspace)},
+        {SOCK_DGRAM, sysctl_number<1>(CTL_CREATE, "recvspace", &unpdg_recvspace)},
     };
     for (const auto &space : spaces)
-        sysctl_create_item({CTL_NET, AF_LOCAL, space.protocol, CTL_CREATE},
-                           {.name = space.name,
-                            .type = CTLTYPE_INT,
-                            .flags = CTLFLAG_READWRITE,
-                            .data = space.value});
+        sysctl_create_item({CTL_NET, AF_LOCAL, space.protocol, CTL_CREATE}, space.setting);
     sysctl_create_item(
         {CTL_NET, AF_LOCAL, CTL_CREATE},
         {.name = "inflight", .type = CTLTYPE_INT, .data = const_cast<unsigned *>(&unp_rights)});

@@ -80,11 +80,7 @@ void sysctl_coredump_setup(sysctllog **)
          .data = defcorename,
          .size = NAME_SIZE,
          .handler = sysctl_kern_defcorename},
-        {.number = 46,
-         .name = "logsigexit",
-         .type = CTLTYPE_INT,
-         .flags = CTLFLAG_READWRITE,
-         .data = &kern_logsigexit},
+        sysctl_switch(46, "logsigexit", &kern_logsigexit),
     };
     static constexpr sysctl_item items_of_setid[] = {
         setidcore_int("dump", &security_setidcore_dump),

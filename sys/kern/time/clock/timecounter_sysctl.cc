@@ -97,7 +97,7 @@ void sysctl_timecounter_setup(sysctllog **)
          .flags = CTLFLAG_READWRITE,
          .size = MAX_TCNAMELEN,
          .handler = sysctl_timecounter_hardware},
-        sysctl_setting(CTL_CREATE, "timestepwarnings", &timestepwarnings),
+        sysctl_switch(CTL_CREATE, "timestepwarnings", &timestepwarnings),
     };
 
     sysctl_create_group({.path = {CTL_KERN, CTL_CREATE}, .name = "timecounter"}, items);

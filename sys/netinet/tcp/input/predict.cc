@@ -34,13 +34,12 @@ static void take_ack(tcpcb *tp, const tcp_segment &seg, int acked) REQUIRES(soft
 static void grow_receive_buffer(tcpcb *tp, const tcp_segment &seg) REQUIRES(softnet_lock)
 {
     sockbuf *sb = &tcp_socket(tp)->so_rcv;
-    const auto size = int(sb->sb_highwater);
+    const auto size = int(sb->sb_highwater), usual = min(tcp_recvspace, int(sb_max_adj));
 
     if (!tcp_do_autorcvbuf || !(sb->sb_flags & SB_AUTOGROW))
         return;
     /* It may have begun small, while packets had much memory. */
-    if (size < tcp_recvspace && !m_have_much() &&
-        !sbreserve(sb, unsigned(tcp_recvspace), sb->sb_so))
+    if (size < usual && !m_have_much() && !sbreserve(sb, unsigned(usual), sb->sb_so))
         sb->sb_flags &= ~SB_AUTOGROW;
     if (seg.options.ts_ecr == 0 || tp->rcv_autosize_ts == 0)
         return;
