@@ -226,12 +226,12 @@ void aio_exit(proc *p, void *) HAS_IT_ALONE
 
     if (!aio)
         return;
-    const bool runs_program = (p->p_sflag & PS_WEXIT) == 0;
-    auto drop = [aio, runs_program](aio_job *job) {
+    const bool is_exec = (p->p_sflag & PS_WEXIT) == 0;
+    auto drop = [aio, is_exec](aio_job *job) {
         mutex_enter(&aio->aio_mtx);
         const bool list_ends = aio_leave_list(aio, job);
         mutex_exit(&aio->aio_mtx);
-        if (job->fp && runs_program)
+        if (job->fp && is_exec)
             file_forbid_lingering(job->fp);
         aio_free_job(job, list_ends);
     };

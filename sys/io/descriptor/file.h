@@ -112,8 +112,8 @@ int closef(file *);
 void file_forbid_lingering(file *);
 
 /*
- * For the file of a vnode or device: an errand of the mount does that, since a server may be silent,
- * and a device slow. Devices have one queue together, that of no file system.
+ * For the file of a vnode or device: an errand of the mount does that, since a server may be
+ * silent, and a device slow. Devices have one queue together, that of no file system.
  */
 void file_leave_to_errand(file *, void (*deed)(file *));
 

@@ -100,7 +100,7 @@ void lwp_exit(lwp *l) UNCHECKED_LOCKS
     lwp_thread_cleanup(l); /* releases the lock */
     if (p->p_emul && p->p_emul->e_lwp_exit)
         p->p_emul->e_lwp_exit(l);
-    /* The thread may wait for memory there, which takes a callout. */
+    /* To tell its debugger, it may wait for memory, which takes the callout that is among these. */
     eventswitch_if(PSL_TRACELWP_EXIT, TRAP_LWP, PTRACE_LWP_EXIT, l->l_lid);
     lwp_release_belongings(l);
 

@@ -15,7 +15,7 @@
 #include <sys/socket.h>
 
 static constexpr int LONGEST = 300;
-/* Beside it, a kernel thread may free the pages of a memory full of them: slow work in this image. */
+/* Beside it, a kernel thread may free a memory full of pages: slow work in this image. */
 static constexpr int LONGEST_OF_ALL = LONGEST + 150;
 
 static char *map(unsigned size)

@@ -251,6 +251,11 @@ static int wire_clone_create(if_clone *cloner, int unit)
         return ENXIO;
     auto sc = kmem_new<wire_softc>();
     ifnet *ifp = &sc->sc_if;
+    void *interrupt = arbus_intr_establish(PORT_INTERRUPT + unit, -1, wire_interrupt, sc);
+    if (!interrupt) {
+        kmem_delete(sc);
+        return ENOMEM;
+    }
 
     sc->sc_base = PORT_BASE + unit * PORT_SIZE;
     if_initname(ifp, cloner->ifc_name, unit);
@@ -267,8 +272,9 @@ static int wire_clone_create(if_clone *cloner, int unit)
         wire_attach_network(ifp);
     if_register(ifp);
 
-    sc->sc_interrupt = arbus_intr_establish(PORT_INTERRUPT + unit, -1, wire_interrupt, sc);
     if_link_state_change(ifp, reg(sc, PORT_STATUS) & PORT_LINK_UP ? IF_LINK_UP : IF_LINK_DOWN);
+    const spl_guard level(IPL_VM);
+    sc->sc_interrupt = interrupt;
     wire_interrupts(sc, true); /* for packets that came before */
     return 0;
 }
