@@ -67,7 +67,7 @@ static void set_state(pipe *end, unsigned flag, bool on) REQUIRES(lock_of(end))
     end->pipe_state = on ? end->pipe_state | flag : end->pipe_state & ~flag;
 }
 
-static int pipe_ioctl(file *fp, unsigned long command, void *data)
+int pipe_ioctl(file *fp, unsigned long command, void *data)
 {
     pipe *own = pipe_of(fp);
     auto number = static_cast<int *>(data);

@@ -11,5 +11,6 @@ inline pipe *pipe_of(const file *fp)
 }
 
 int pipe_close(file *);
+int pipe_ioctl(file *, unsigned long command, void *data);
 
 extern const fileops pipeops;

@@ -508,8 +508,11 @@ static int memfs_link(vop_link_args *ap)
 /* With the mount's lock for renames, which the caller has. */
 static int move_entry(vop_rename_args *ap)
 {
-    memfs_node *moved = node_of(ap->a_fvp), *to = node_of(ap->a_tdvp);
+    memfs_node *moved = node_of(ap->a_fvp), *to = node_of(ap->a_tdvp), *named;
     const bool is_directory = ap->a_fvp->v_type == VDIR;
+    /* Since it was looked up, the file may have lost its name. */
+    if (find_child(ap->a_fdvp, ap->a_fcnp, &named) != 0 || named != moved)
+        return ENOENT;
     for (const memfs_node *above = to; is_directory; above = above->parent) {
         if (above == moved)
             return EINVAL;

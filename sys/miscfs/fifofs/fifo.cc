@@ -256,11 +256,11 @@ static int fifo_ioctl(vop_ioctl_args *ap)
     int error = 0;
     if (ap->a_fflag & FREAD) {
         file fp = as_file(fi->fi_reading, 0);
-        error = pipeops.fo_ioctl(&fp, ap->a_command, ap->a_data);
+        error = pipe_ioctl(&fp, ap->a_command, ap->a_data);
     }
     if (error == 0 && ap->a_fflag & FWRITE) {
         file fp = as_file(fi->fi_writing, 0);
-        error = pipeops.fo_ioctl(&fp, ap->a_command, ap->a_data);
+        error = pipe_ioctl(&fp, ap->a_command, ap->a_data);
     }
     return error;
 }

@@ -311,7 +311,8 @@ int page_writer::scan()
 bool page_writer::finish()
 {
     mutex_guard guard(*vp_->v_interlock);
-    if (modified_ && vp_->v_iflag & VI_WRMAP && ops_ && ops_->gop_markupdate &&
+    /* While it rested, the file may have been taken away from the vnode. */
+    if (modified_ && vp_->v_iflag & VI_WRMAP && VTOG(vp_) && ops_->gop_markupdate &&
         !(vp_->v_type == VBLK && vp_->v_mount->mnt_flag & MNT_NODEVMTIME))
         ops_->gop_markupdate(vp_, GOP_MARK_MODIFIED);
     if (uvm_obj_clean_p(uobj_))

@@ -637,13 +637,14 @@ int ffs_become_writable(mount *mp)
 static int update_mount(mount *mp) REQUIRES(mp->mnt_updating)
 {
     ufsmount *ump = VFSTOUFS(mp);
-    if (!ump->um_fs->fs_ronly && mp->mnt_iflag & IMNT_WANTRDONLY)
-        if (int error = ffs_become_read_only(mp))
-            return error;
     if (int error = check_acls(mp, ump))
         return error;
     if (mp->mnt_flag & MNT_RELOAD)
         if (int error = ffs_reload(mp))
+            return error;
+    /* After all that can be refused: a mount that says it is writable has to be. */
+    if (!ump->um_fs->fs_ronly && mp->mnt_iflag & IMNT_WANTRDONLY)
+        if (int error = ffs_become_read_only(mp))
             return error;
     if (ump->um_fs->fs_ronly)
         return mp->mnt_iflag & IMNT_WANTRDWR ? ffs_become_writable(mp) : 0;

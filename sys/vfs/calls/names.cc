@@ -474,9 +474,9 @@ static int rename_locked(lwp *l, renamed &from, renamed &to, bool retain)
     return VOP_RENAME(from.nd.ni_dvp, from.nd.ni_vp, &from.nd.ni_cnd, tdvp, tvp, &to.nd.ni_cnd);
 }
 
-static int find_and_rename(lwp *l, renamed &from, renamed &to, int tofd, bool retain)
+/* This may take as long as a silent server likes, so nothing is busy meanwhile. */
+static int find_target(const renamed &from, renamed &to, int tofd)
 {
-    mount *mp = from.nd.ni_dvp->v_mount;
     if (from.is(".") || from.is(".."))
         return EINVAL;
     if (from.nd.ni_vp->v_type == VDIR)
@@ -487,9 +487,15 @@ static int find_and_rename(lwp *l, renamed &from, renamed &to, int tofd, bool re
         to.nd.ni_cnd.cn_flags |= WILLBEDIR;
     if (to.is("."))
         return EISDIR;
-    if (to.is(".."))
-        return EINVAL;
+    return to.is("..") ? EINVAL : 0;
+}
+
+/* With the mount of the old name busy. */
+static int rename_within(mount *mp, lwp *l, renamed &from, renamed &to, bool retain)
+{
     KASSERT_TEXT(mp, "mp != NULL");
+    if (mp == dead_rootmount)
+        return ENOENT;
     if (to.nd.ni_dvp->v_mount != mp)
         return EXDEV;
     /* No folder gets another place then. */
@@ -512,11 +518,14 @@ static int do_sys_renameat(lwp *l, int fromfd, user_ptr<const char> from_path, i
     renamed to = {nameidata(RENAME, LOCKPARENT | NOCACHE | TRYEMULROOT, to_copy)};
     if (int error = find_side(from, fromfd))
         return error;
-    mount *mp = vfs_busy_mount_of(from.nd.ni_dvp);
-    const int error = find_and_rename(l, from, to, tofd, retain);
+    int error = find_target(from, to, tofd);
+    if (error == 0) {
+        mount *mp = vfs_busy_mount_of(from.nd.ni_dvp);
+        error = rename_within(mp, l, from, to, retain);
+        vfs_unbusy(mp);
+    }
     to.abort();
     from.abort();
-    vfs_unbusy(mp);
     if (to.replaced)
         forget_if_nameless(to.replaced);
     return error == EJUSTRETURN ? 0 : error;

@@ -391,8 +391,11 @@ int VOP_FDISCARD(vnode *vp, off_t pos, off_t len)
 {
     return call<vop_fdiscard_args>(vp, pos, len);
 }
+/* A device's may take long, and the device is kept otherwise. */
 int VOP_IOCTL(vnode *vp, unsigned long command, void *data, int fflag, kauth_cred *cred)
 {
+    if (vp->v_type == VFIFO)
+        return call_in_transaction<vop_ioctl_args>(vp, command, data, fflag, cred);
     return call<vop_ioctl_args>(vp, command, data, fflag, cred);
 }
 int VOP_FCNTL(vnode *vp, unsigned long command, void *data, int fflag, kauth_cred *cred)

@@ -12,6 +12,7 @@
 #include <fcntl.h>
 #include <initializer_list>
 #include <span>
+#include <stdio.h>
 #include <sys/mman.h>
 
 extern "C" int syscall(int number, ...);
@@ -229,6 +230,12 @@ static int use_both()
     const pid_t mounting = in_child(
         [] { CHECK(mount("memfs", "/memory", 0, nullptr, 0) == 0 && unmount("/memory", 0) == 0); });
     CHECK(end_of(mounting, 5) == 0);
+    /* Where the new name would be, only the server knows. */
+    close(open("/local", O_RDWR | O_CREAT, 0644));
+    const pid_t renaming =
+        in_child([] { CHECK(rename("/local", "unknown") == -1 && errno == EXDEV); });
+    poll(nullptr, 0, 500);
+    CHECK(end_of(in_child([] { CHECK(revoke("/local") == 0); }), 5) == 0);
     for (pid_t &pid : waiting)
         pid = start_as_user("/other/program");
     poll(nullptr, 0, 3000);
@@ -255,6 +262,8 @@ static int use_both()
 
     expect_success(syncing);
     expect_success(revoking);
+    expect_success(renaming);
+    CHECK(unlink("/local") == 0);
     CHECK(munmap(const_cast<char *>(revoked), 1) == 0);
     for (const pid_t pid : waiting)
         expect_success(pid);

@@ -10,6 +10,7 @@
 #include <signal.h>
 #include <stdio.h>
 #include <string.h>
+#include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/sysctl.h>
@@ -69,6 +70,38 @@ static void revoke_file()
     CHECK(read(fd, buffer, 4) <= 0 && write(fd, "x", 1) == -1 && fstat(fd, &st) == -1);
     CHECK(close(fd) == 0);
     CHECK(stat("file", &st) == 0 && st.st_size == 4 && unlink("file") == 0);
+}
+
+/* While others ask how much is in a FIFO, and move a file from one directory to another. */
+static void revoke_in_use()
+{
+    static constexpr const char *names[] = {"from", "to", "fifo"};
+    mkfifo("fifo", 0600);
+    mkdir("from", 0755);
+    mkdir("to", 0755);
+    make_file("from/file");
+    pid_t pids[4];
+    for (int i = 0; i < 3; i++)
+        pids[i] = in_child([i] {
+            for (;;)
+                revoke(names[i]);
+        });
+    pids[3] = in_child([] {
+        for (int count;;) {
+            const int fd = open("fifo", O_RDWR);
+            while (ioctl(fd, FIONREAD, &count) == 0)
+                ;
+            close(fd);
+        }
+    });
+    for (int round = 0; round < 1000; round++) {
+        rename("from/file", "to/file");
+        rename("to/file", "from/file");
+    }
+    for (const pid_t pid : pids)
+        CHECK(kill(pid, SIGKILL) == 0 && waitpid(pid, nullptr, 0) == pid);
+    CHECK((unlink("from/file") == 0) != (unlink("to/file") == 0));
+    CHECK(rmdir("from") == 0 && rmdir("to") == 0 && unlink("fifo") == 0);
 }
 
 /* Somebody is inside, with a file and a directory open. */
@@ -224,6 +257,7 @@ int main()
     CHECK(mkdir("/tmp/v", 0755) == 0 && chdir("/tmp/v") == 0);
     revoke_fifo();
     revoke_file();
+    revoke_in_use();
     unmount_in_use();
     rename_under_lookups();
     stay_in_root();

@@ -7,9 +7,25 @@
 #include "random.h"
 #include <fcntl.h>
 #include <stdio.h>
+#include <sys/mman.h>
 
 static constexpr int PROCESSES = 8, ROUNDS = 150;
 static char data[40000];
+
+/* So much that others get their turn in between. The system copies: no signal says what is gone. */
+static void change_by_way_of_memory(int fd)
+{
+    constexpr int size = 300000;
+    const int zeros = open("/dev/zero", O_RDONLY);
+    ftruncate(fd, size);
+    void *memory = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
+    if (memory != MAP_FAILED) {
+        read(zeros, memory, size);
+        msync(memory, size, MS_SYNC);
+        munmap(memory, size);
+    }
+    close(zeros);
+}
 
 static void change_file()
 {
@@ -26,6 +42,8 @@ static void change_file()
     if (what < 3)
         return;
     const int fd = open(name, O_RDWR | O_CREAT | flags[random_below(4)], 0644);
+    if (what < 6)
+        change_by_way_of_memory(fd);
     for (int i = 0; i < 3; i++) {
         const unsigned most = random_below(4) ? 3000 : sizeof(data);
         pwrite(fd, data, 1 + random_below(most), random_below(50000));
@@ -45,6 +63,7 @@ int main()
 {
     mkdir("/mnt", 0755);
     mknod("/dev/sd0a", S_IFBLK | 0600, 8 << 8);
+    mknod("/dev/zero", S_IFCHR | 0666, 2 << 8 | 12);
     CHECK(mount_disk(MNT_LOG) == 0);
     pid_t processes[PROCESSES];
     for (pid_t &process : processes) {

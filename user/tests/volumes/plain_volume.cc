@@ -75,9 +75,13 @@ static int ask_all()
             failed_checks++;
         }
     }
-    CHECK(mount_with(MNT_POSIX1EACLS | MNT_NFS4ACLS) == EINVAL);
+    CHECK(close(3) == 0);
+    /* What is refused leaves the volume as it was: files can still be removed. */
+    constexpr unsigned lists = MNT_POSIX1EACLS | MNT_NFS4ACLS;
+    for (const unsigned refused : {lists, lists | MNT_RDONLY, MNT_RELOAD | MNT_RDONLY})
+        CHECK(mount_with(refused) == EINVAL);
     CHECK(mount_with(0) == 0);
-    CHECK(close(3) == 0 && rmdir("dir") == 0);
+    CHECK(rmdir("dir") == 0);
     for (const char *path : {"file", "fifo", "link", "device"})
         CHECK(unlink(path) == 0);
     return 0;
