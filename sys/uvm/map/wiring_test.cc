@@ -198,6 +198,32 @@ KTEST(locking_all_that_comes_keeps_to_the_limits)
     uvmspace_free(vm);
 }
 
+/* Memory that is locked, but must not be used for a while, is in nobody's way meanwhile. */
+KTEST(locked_memory_comes_back_within_the_limits)
+{
+    const int wired = uvmexp.wired;
+    rlimit *limit = &curproc()->p_limit->pl_rlimit[RLIMIT_MEMLOCK];
+    const rlimit usual = *limit;
+
+    for (int allowed : {8, 7}) {
+        vmspace *vm = new_space(8);
+        vm_map *map = &vm->vm_map_;
+        const vaddr_t middle = BASE + ptoa(4), end = BASE + ptoa(8);
+        KCHECK_EQ(uvm_map_pageable(map, BASE, middle, false, 0), 0);
+        KCHECK_EQ(uvm_map_protect(map, BASE, middle, VM_PROT_NONE, false), 0);
+        KCHECK_EQ(uvmexp.wired, wired);
+        KCHECK_EQ(uvm_map_pageable(map, middle, end, false, 0), 0);
+        limit->rlim_cur = ptoa(allowed);
+        KCHECK_EQ(uvm_map_protect(map, BASE, middle, RW, false), allowed == 8 ? 0 : ENOMEM);
+        *limit = usual;
+        KCHECK_EQ(uvmexp.wired, wired + (allowed == 8 ? 8 : 4));
+        KCHECK(user_store(vm, BASE, 1));
+        KCHECK_EQ(uvmexp.wired, wired + (allowed == 8 ? 8 : 4));
+        uvmspace_free(vm);
+        KCHECK_EQ(uvmexp.wired, wired);
+    }
+}
+
 /* The limit on locked memory goes by this count. */
 KTEST(what_could_not_be_locked_does_not_count)
 {
