@@ -220,10 +220,16 @@ int page_writer::gather(vm_page *pg, int *before)
     return int(back + 1 + forward);
 }
 
-/* Free or deactivate it, as asked; a page that is being written goes when that has ended. */
+/*
+ * Free or deactivate it, as asked; a page that is being written goes when that has ended. One that
+ * a device uses for a program stays, or what is still to come would be lost, unless the file ends
+ * before it.
+ */
 void page_writer::treat(vm_page *pg, bool being_written)
 {
     if (pg->offset < start_ || pg->offset >= end_)
+        return;
+    if (pg->hold_count != 0 && (flags_ & (PGO_CLEANIT | PGO_RECLAIM)) == PGO_CLEANIT)
         return;
     if (working_ & PGO_DEACTIVATE) {
         if (pg->wire_count == 0)
