@@ -147,12 +147,17 @@ static int check_acls(mount *mp, const ufsmount *ump) REQUIRES(mp->mnt_updating)
         printf("%s: \"posix1eacls\" and \"nfsv4acls\" options are mutually exclusive\n", name);
         return EINVAL;
     }
+    return 0;
+}
+
+/* With access lists, who may look into a folder is not for the name cache to say. */
+static void choose_lookups(mount *mp) REQUIRES(mp->mnt_updating)
+{
     constexpr std::uint32_t lookups = IMNT_SHRLOOKUP | IMNT_NCLOOKUP;
-    if (asked)
+    if (mp->mnt_flag & (MNT_POSIX1EACLS | MNT_NFS4ACLS))
         mp->mnt_iflag &= ~lookups;
     else
         mp->mnt_iflag |= lookups;
-    return 0;
 }
 
 /*
@@ -660,6 +665,7 @@ static int finish_mount(mount *mp) REQUIRES(mp->mnt_updating)
     ufsmount *ump = VFSTOUFS(mp);
     fs *fs = ump->um_fs;
     const char *device = mp->mnt_stat.f_mntfromname;
+    choose_lookups(mp);
     memset(fs->fs_fsmnt, 0, sizeof(fs->fs_fsmnt));
     strlcpy(fs->fs_fsmnt, mp->mnt_stat.f_mntonname, sizeof(fs->fs_fsmnt));
     fs->fs_flags &= ~FS_DOSOFTDEP;
