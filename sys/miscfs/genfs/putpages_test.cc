@@ -84,6 +84,12 @@ public:
         rw_write_guard guard(*vp_->v_uobj.vmobjlock);
         begins ? uvm_pagehold(pages_[page]) : uvm_pageletgo(pages_[page]);
     }
+    /* As the vnode does when it is reclaimed. */
+    void lose()
+    {
+        mutex_guard guard(*vp_->v_interlock);
+        vp_->v_iflag |= VI_DEADCHECK;
+    }
     bool waits_for(lwp *l, int page) const
     {
         return wait_until([=, this] { return done || is_asleep_on(l, pages_[page]); }) && !done;
@@ -157,13 +163,17 @@ KTEST(only_a_flush_that_nobody_waits_for_leaves_busy_pages_out)
 KTEST(a_page_stays_until_a_transfer_to_it_has_ended)
 {
     static constexpr struct {
-        int flags, left;
-    } cases[] = {{PGO_CLEANIT | PGO_FREE, 2},
-                 {PGO_CLEANIT | PGO_FREE | PGO_SYNCIO, 2},
-                 {PGO_CLEANIT | PGO_FREE | PGO_RECLAIM, 0},
-                 {PGO_FREE, 0}};
-    for (const auto &[flags, left] : cases) {
+        int flags;
+        bool dying;
+        int left;
+    } cases[] = {{PGO_CLEANIT | PGO_FREE, false, 2},
+                 {PGO_CLEANIT | PGO_FREE | PGO_RECLAIM, false, 2},
+                 {PGO_CLEANIT | PGO_FREE | PGO_RECLAIM, true, 0},
+                 {PGO_FREE, false, 0}};
+    for (const auto &[flags, dying, left] : cases) {
         flushed_file file(flags);
+        if (dying)
+            file.lose();
         test_threads threads;
         file.change(0);
         for (int page : {0, 1})

@@ -94,8 +94,10 @@ static void unlock_page(const locked_page &locked, bool written)
         return;
     {
         rw_write_guard guard(locked.anon ? *locked.anon->an_lock : *locked.uobj->vmobjlock);
-        if (written && (pg->uobject || pg->uanon))
+        if (written && (pg->uobject || pg->uanon)) {
             uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
+            pg->flags &= ~PG_PAGER1; /* what its pager noted was of the old contents */
+        }
         uvm_pageletgo(pg);
     }
     if (locked.anon)
