@@ -268,6 +268,7 @@ static void describe_mount(mount *mp, ufsmount *ump) REQUIRES(mp->mnt_updating)
     mp->mnt_iflag |= IMNT_MPSAFE | IMNT_CAN_RWTORO;
     if (fs->fs_maxsymlinklen > 0)
         mp->mnt_iflag |= IMNT_DTYPE;
+    choose_lookups(mp);
 }
 
 static int set_up_volume(ufsmount *ump, mount *mp) REQUIRES(mp->mnt_updating)
