@@ -11,10 +11,9 @@ struct lwp;
 extern "C" {
 /*
  * Have the thread go on in the handler of a signal, with a frame on its stack from which
- * setcontext() returns it to where it was. The lock is given up for a while. Ends the process when
- * there is no room for the frame.
+ * setcontext() returns it to where it was. Ends the process when there is no room for the frame.
  */
-void sendsig_siginfo(const ksiginfo *, const sigset_t *mask) REQUIRES(curproc()->p_lock);
+void sendsig_siginfo(const ksiginfo *, const sigset_t *mask) LETS_GO(curproc()->p_lock);
 
 /* The registers, with the flags that tell which; not under p_lock. */
 void cpu_getmcontext(lwp *, mcontext_t *, unsigned *flags);

@@ -165,7 +165,7 @@ int mountnfs(mount *mp, const nfs_args &args, const nfs_remote &from)
 
 /* Others may use and change the mount meanwhile: its caller has a reference besides. */
 static int copy_address_out(mount *mp, const any_address &server, user_ptr<void> to)
-    REQUIRES(mp->mnt_updating)
+    LETS_GO(mp->mnt_updating)
 {
     mp->mnt_flag &= ~MNT_GETARGS;
     mutex_exit(mp->mnt_updating);
@@ -176,7 +176,7 @@ static int copy_address_out(mount *mp, const any_address &server, user_ptr<void>
     return error;
 }
 
-static int tell_args(mount *mp, nfs_args *args, std::size_t *length) REQUIRES(mp->mnt_updating)
+static int tell_args(mount *mp, nfs_args *args, std::size_t *length) LETS_GO(mp->mnt_updating)
 {
     nfsmnt *nmp = VFSTONFS(mp);
     if (!nmp)

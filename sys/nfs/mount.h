@@ -19,7 +19,7 @@ extern const modinfo nfs_modinfo;
 extern vfsops nfs_vfsops;
 
 int nfs_mount(mount *mp, user_ptr<const char> path, void *data, std::size_t *length)
-    REQUIRES(mp->mnt_updating);
+    LETS_GO(mp->mnt_updating);
 int nfs_unmount(mount *, int flags);
 int nfs_mountroot();
 int mountnfs(mount *, const nfs_args &, const nfs_remote &); /* what they have in common */

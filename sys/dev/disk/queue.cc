@@ -87,8 +87,8 @@ static buf *take_next(dk_softc *sc) REQUIRES(sc->sc_iolock)
     return bp ? bp : bufq_get(sc->sc_bufq);
 }
 
-/* Until the driver is busy. The lock is free while the driver is called. */
-static void start_transfers(dk_softc *sc) REQUIRES(sc->sc_iolock)
+/* Until the driver is busy. */
+static void start_transfers(dk_softc *sc) LETS_GO(sc->sc_iolock)
 {
     disk *dk = &sc->sc_dkdev;
     while (buf *bp = take_next(sc)) {

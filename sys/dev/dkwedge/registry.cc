@@ -182,8 +182,7 @@ static void leave_parent(dkwedge_softc *sc)
     wedge_list::remove(sc);
 }
 
-/* The registry's lock is free while there is memory to be found. */
-static int grow_registry() REQUIRES(dkwedges_lock)
+static int grow_registry() LETS_GO(dkwedges_lock)
 {
     const unsigned count = ndkwedges, wanted = count + REGISTRY_STEP;
     if (count >= MOST_WEDGES)

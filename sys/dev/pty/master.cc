@@ -73,8 +73,8 @@ static bool is_dead(const tty *tp)
     return !(tp->t_state & TS_ISOPEN);
 }
 
-/* Copy with tty_lock given up: the slave may be closed meanwhile. */
-static int copy_unlocked(void *buffer, std::size_t size, uio *uio) REQUIRES(tty_lock)
+/* The slave may be closed meanwhile. */
+static int copy_unlocked(void *buffer, std::size_t size, uio *uio) LETS_GO(tty_lock)
 {
     mutex_spin_exit(&tty_lock);
     const int error = uiomove(buffer, size, uio);
@@ -83,7 +83,7 @@ static int copy_unlocked(void *buffer, std::size_t size, uio *uio) REQUIRES(tty_
 }
 
 /* A status byte, and what it announces. */
-static int read_packet_status(pt_softc *pti, std::uint8_t status, uio *uio) REQUIRES(tty_lock)
+static int read_packet_status(pt_softc *pti, std::uint8_t status, uio *uio) LETS_GO(tty_lock)
 {
     struct {
         std::uint8_t status;
@@ -104,7 +104,7 @@ static bool has_output(const tty *tp) REQUIRES(tty_lock)
     return tp->t_outq.c_count > 0 && !(tp->t_state & TS_TTSTOP);
 }
 
-static int pass_output(pt_softc *pti, clist *output, uio *uio) REQUIRES(tty_lock)
+static int pass_output(pt_softc *pti, clist *output, uio *uio) LETS_GO(tty_lock)
 {
     std::uint8_t piece[PIECE];
     int error = 0;
@@ -161,7 +161,7 @@ struct input {
 
 enum class step { done, block, failed };
 
-static int fetch_input(const tty *tp, input &in, std::size_t limit, uio *uio) REQUIRES(tty_lock)
+static int fetch_input(const tty *tp, input &in, std::size_t limit, uio *uio) LETS_GO(tty_lock)
 {
     const int size = min(uio->uio_resid, min(limit, PIECE));
     int error = copy_unlocked(in.chars, size, uio);
@@ -181,7 +181,7 @@ static int room_for_block(const tty *tp) REQUIRES(tty_lock)
 }
 
 /* One block into the line queue, with a 0 to mark its end. */
-static step write_remote(tty *tp, input &in, uio *uio, int *error) REQUIRES(tty_lock)
+static step write_remote(tty *tp, input &in, uio *uio, int *error) LETS_GO(tty_lock)
 {
     if (tp->t_canq.c_count > 0)
         return step::block;
@@ -213,7 +213,7 @@ static int room_for_input(const tty *tp) REQUIRES(tty_lock)
     return canonical && tp->t_canq.c_count == 0 ? 1 : 0;
 }
 
-static step write_typed(tty *tp, input &in, uio *uio, int *error) REQUIRES(tty_lock)
+static step write_typed(tty *tp, input &in, uio *uio, int *error) LETS_GO(tty_lock)
 {
     while (uio->uio_resid > 0 || in.left > 0) {
         if (in.left == 0 && (*error = fetch_input(tp, in, PIECE, uio)) != 0)

@@ -76,7 +76,7 @@ static void set_defaults(tty *tp) REQUIRES(tty_lock)
     ttsetwater(tp);
 }
 
-static int wait_for_master(tty *tp) REQUIRES(tty_lock)
+static int wait_for_master(tty *tp) LETS_GO(tty_lock)
 {
     while (!(tp->t_state & TS_CARR_ON)) {
         tp->t_wopen++;
@@ -164,7 +164,7 @@ static int ptsclose(dev_t dev, int flags, int, lwp *)
 }
 
 /* A background process is stopped, as in ttread(). */
-static int wait_for_foreground(tty *tp) REQUIRES(tty_lock)
+static int wait_for_foreground(tty *tp) LETS_GO(tty_lock)
 {
     lwp *l = curlwp;
     const proc *p = proc_of(l);
@@ -179,7 +179,7 @@ static int wait_for_foreground(tty *tp) REQUIRES(tty_lock)
 }
 
 /* Until a block is there, or the master is gone: then there will be none. */
-static int wait_for_block(tty *tp, int flags) REQUIRES(tty_lock)
+static int wait_for_block(tty *tp, int flags) LETS_GO(tty_lock)
 {
     for (;;) {
         if (int error = wait_for_foreground(tp))

@@ -124,7 +124,7 @@ int scsipi_target_detach(scsipi_channel *chan, int target, int lun, int flags)
 
     int error = 0;
     mutex_guard guard(*chan_mtx(chan));
-    for_each_periph(chan, target, lun, [&](scsipi_periph *periph) REQUIRES(scsi_lock) {
+    for_each_periph(chan, target, lun, [&](scsipi_periph *periph) LETS_GO(scsi_lock) {
         if (error != 0)
             return;
         const int t = periph->periph_target, l = periph->periph_lun;
@@ -137,7 +137,7 @@ int scsipi_target_detach(scsipi_channel *chan, int target, int lun, int flags)
     return error;
 }
 
-static void drain_locked(scsipi_periph *periph) REQUIRES(scsi_lock)
+static void drain_locked(scsipi_periph *periph) LETS_GO(scsi_lock)
 {
     while (periph->periph_active > 0) {
         periph->periph_flags |= PERIPH_WAITDRAIN;

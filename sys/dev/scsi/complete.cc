@@ -302,8 +302,7 @@ int scsipi_complete(scsipi_xfer *xs)
     return error;
 }
 
-/* The lock is free while more of the adapter's memory is asked for. */
-static void grow_resources(scsipi_channel *chan) REQUIRES(scsi_lock)
+static void grow_resources(scsipi_channel *chan) LETS_GO(scsi_lock)
 {
     chan->chan_tflags &= ~SCSIPI_CHANT_GROWRES;
     mutex_exit(chan_mtx(chan));
@@ -315,7 +314,7 @@ static void grow_resources(scsipi_channel *chan) REQUIRES(scsi_lock)
 }
 
 /* Does one thing that there is to do. False: the channel is being shut down. */
-static bool serve_channel(scsipi_channel *chan) REQUIRES(scsi_lock)
+static bool serve_channel(scsipi_channel *chan) LETS_GO(scsi_lock)
 {
     scsipi_xfer *xs = chan->chan_complete.first();
 

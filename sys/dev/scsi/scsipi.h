@@ -363,7 +363,7 @@ scsipi_periph *scsipi_lookup_periph_locked(scsipi_channel *, int target, int lun
 scsipi_xfer *scsipi_get_xs(scsipi_periph *, unsigned control);
 void scsipi_put_xs(scsipi_xfer *) REQUIRES(scsi_lock);
 /* Waits unless it is asynchronous. */
-int scsipi_execute_xs(scsipi_xfer *) REQUIRES(scsi_lock);
+int scsipi_execute_xs(scsipi_xfer *) LETS_GO(scsi_lock);
 void scsipi_done(scsipi_xfer *); /* from the adapter, in any context */
 int scsipi_complete(scsipi_xfer *);
 
@@ -384,7 +384,7 @@ void scsipi_periph_timed_thaw(void *periph);
 void scsipi_async_event(scsipi_channel *, scsipi_async_event_t, void *);
 int scsipi_thread_call_callback(scsipi_channel *, void (*)(scsipi_channel *, void *), void *);
 void scsipi_wait_drain(scsipi_periph *);
-void scsipi_kill_pending(scsipi_periph *) REQUIRES(scsi_lock);
+void scsipi_kill_pending(scsipi_periph *) LETS_GO(scsi_lock);
 int scsipi_target_detach(scsipi_channel *, int target, int lun, int flags);
 void scsipi_set_xfer_mode(scsipi_channel *, int target, int immediate);
 

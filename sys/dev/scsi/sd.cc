@@ -143,7 +143,7 @@ static void sdrestart(void *argument)
 }
 
 /* An opening is free. The device may go while the lock is free, but not its channel. */
-static void sdstart(scsipi_periph *periph) REQUIRES(scsi_lock)
+static void sdstart(scsipi_periph *periph) LETS_GO(scsi_lock)
 {
     sd_softc *sd = softc_of(periph->periph_dev);
     scsipi_channel *chan = periph->periph_channel;

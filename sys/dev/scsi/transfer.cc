@@ -72,7 +72,7 @@ static void take_turns(scsipi_periph *periph, unsigned control) REQUIRES(scsi_lo
     periph->periph_flags &= ~PERIPH_QUEUE_NEXT;
 }
 
-static scsipi_xfer *get_locked(scsipi_periph *periph, unsigned control) REQUIRES(scsi_lock)
+static scsipi_xfer *get_locked(scsipi_periph *periph, unsigned control) LETS_GO(scsi_lock)
 {
     scsipi_channel *chan = periph->periph_channel;
     for (;;) {
@@ -210,7 +210,7 @@ static bool take_slot(scsipi_channel *chan) REQUIRES(scsi_lock)
 }
 
 /* False: there is none now, and the queue will be run again when there may be. */
-static bool find_slot(scsipi_channel *chan) REQUIRES(scsi_lock)
+static bool find_slot(scsipi_channel *chan) LETS_GO(scsi_lock)
 {
     if (take_slot(chan))
         return true;
@@ -320,14 +320,14 @@ static void choose_tag(scsipi_xfer *xs) REQUIRES(scsi_lock)
     }
 }
 
-static void run_queue_unlocked(scsipi_channel *chan) REQUIRES(scsi_lock)
+static void run_queue_unlocked(scsipi_channel *chan) LETS_GO(scsi_lock)
 {
     mutex_exit(chan_mtx(chan));
     scsipi_run_queue(chan);
     mutex_enter(chan_mtx(chan));
 }
 
-static int refuse_command(scsipi_xfer *xs, int error) REQUIRES(scsi_lock)
+static int refuse_command(scsipi_xfer *xs, int error) LETS_GO(scsi_lock)
 {
     scsipi_channel *chan = channel_of(xs);
     scsipi_printaddr(xs->xs_periph);
@@ -341,7 +341,7 @@ static int refuse_command(scsipi_xfer *xs, int error) REQUIRES(scsi_lock)
     return error;
 }
 
-static void wait_until_done(scsipi_xfer *xs) REQUIRES(scsi_lock)
+static void wait_until_done(scsipi_xfer *xs) LETS_GO(scsi_lock)
 {
     scsipi_channel *chan = channel_of(xs);
     while (!(xs->xs_status & XS_STS_DONE)) {

@@ -323,7 +323,7 @@ static int clear_slot(switch_table<Switch> &table, const Switch *sw) REQUIRES(de
 }
 
 template <class Switch>
-static void drain_switch(switch_table<Switch> &table, int major) REQUIRES(device_lock)
+static void drain_switch(switch_table<Switch> &table, int major) LETS_GO(device_lock)
 {
     if (major < 0 || !table.references)
         return;
@@ -336,7 +336,7 @@ static void drain_switch(switch_table<Switch> &table, int major) REQUIRES(device
     kmem_delete(references);
 }
 
-static void detach_locked(const bdevsw *bsw, const cdevsw *csw) REQUIRES(device_lock)
+static void detach_locked(const bdevsw *bsw, const cdevsw *csw) LETS_GO(device_lock)
 {
     int bmajor = clear_slot(bdevs, bsw);
     int cmajor = clear_slot(cdevs, csw);

@@ -10,8 +10,8 @@
 #include "machine/autoconf.h"
 #include <array>
 
-/* Make room for a unit. The lock is given up for a while: look again. */
-static void grow_units(cfdriver *driver, int unit) REQUIRES(alldevs_lock)
+/* Make room for a unit. */
+static void grow_units(cfdriver *driver, int unit) LETS_GO(alldevs_lock)
 {
     device **old = driver->cd_devs;
     const int old_count = driver->cd_ndevs;
@@ -41,7 +41,7 @@ static void grow_units(cfdriver *driver, int unit) REQUIRES(alldevs_lock)
 }
 
 /* False when the entry stands for one unit and that is taken. */
-static bool take_unit(device *dev, const cfdata *cf) REQUIRES(alldevs_lock)
+static bool take_unit(device *dev, const cfdata *cf) LETS_GO(alldevs_lock)
 {
     cfdriver *driver = dev->dv_cfdriver;
     for (;;) {

@@ -38,7 +38,7 @@ static eventfd *counter_of(const file *fp)
     return static_cast<eventfd *>(fp->f_data);
 }
 
-static int eventfd_wait(eventfd *efd, const file *fp, kcondvar *cv) REQUIRES(efd->efd_lock)
+static int eventfd_wait(eventfd *efd, const file *fp, kcondvar *cv) LETS_GO(efd->efd_lock)
 {
     if (fp->f_flag & FNONBLOCK)
         return EAGAIN;

@@ -315,11 +315,8 @@ int fd_dup(file *fp, int minimum, int *fd, bool exclose)
     return 0;
 }
 
-/*
- * With the table locked before and after. What is reserved belongs to an open in progress, which
- * may last: EINTR, ERESTART.
- */
-static int make_free(filedesc *fdp, unsigned fd) REQUIRES(fdp->fd_lock)
+/* What is reserved belongs to an open in progress, which may last: EINTR, ERESTART. */
+static int make_free(filedesc *fdp, unsigned fd) LETS_GO(fdp->fd_lock)
 {
     int error = 0;
     while (error == 0 && fd_isused(fdp, fd)) {

@@ -112,10 +112,10 @@ bool fd_waits_for_users()
 }
 
 /*
- * Releases the table's lock meanwhile. A user that has looked the descriptor up but does not
- * sleep in the file yet misses a restart, so they are told again until they are gone.
+ * A user that has looked the descriptor up but does not sleep in the file yet misses a restart, so
+ * they are told again until they are gone.
  */
-static void wait_for_users(filedesc *fdp, fdfile *ff, unsigned fd, file *fp) REQUIRES(fdp->fd_lock)
+static void wait_for_users(filedesc *fdp, fdfile *ff, unsigned fd, file *fp) LETS_GO(fdp->fd_lock)
 {
     constexpr int PATIENCE = 2; /* ticks */
 

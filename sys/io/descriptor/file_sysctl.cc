@@ -187,10 +187,10 @@ static int pause_walk(listing_walk &walk)
 }
 
 /*
- * With proc_lock held, which is given up for a while. The process may end during a pause. One that
- * then has both its number and its place in memory is new, and nobody misses a part of its files.
+ * The process may end during a pause. One that then has both its number and its place in memory is
+ * new, and nobody misses a part of its files.
  */
-static int list_process(listing_walk &walk, proc *p) REQUIRES(proc_lock)
+static int list_process(listing_walk &walk, proc *p) LETS_GO(proc_lock)
 {
     const file_listing &ls = walk.ls;
     const pid_t pid = p->p_pid;
@@ -224,7 +224,7 @@ int list_files(file_listing &ls)
     listing_walk walk = {ls, {ls.request->l, ls.size, ls.element, ls.to}, {}};
     int error = proclist_foreach_call(
         &allproc,
-        [](proc *p, void *argument) REQUIRES(proc_lock) {
+        [](proc *p, void *argument) LETS_GO(proc_lock) {
             auto &walk = *static_cast<listing_walk *>(argument);
             return list_process(walk, p);
         },

@@ -14,7 +14,7 @@ class file_sleepers
 {
 public:
     /* Ticks of 0: for ever. EWOULDBLOCK, EINTR, ERESTART. */
-    int sleep(kcondvar *cv, kmutex *lock, int ticks = 0) REQUIRES(*lock)
+    int sleep(kcondvar *cv, kmutex *lock, int ticks = 0) LETS_GO(*lock)
     {
         const unsigned before = times_sent_off_;
         sleepers_++;
@@ -28,7 +28,7 @@ public:
      * false alarm: the caller looks at what it waits for, and sleeps again until ETIMEDOUT. EINVAL,
      * EINTR, ERESTART.
      */
-    int sleep_until(kcondvar *cv, kmutex *lock, const timespec *time_of_day) REQUIRES(*lock);
+    int sleep_until(kcondvar *cv, kmutex *lock, const timespec *time_of_day) LETS_GO(*lock);
 
     /*
      * For `fo_restart`, which then wakes them. Who comes again sleeps, also beside those who have

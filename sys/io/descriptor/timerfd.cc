@@ -83,7 +83,7 @@ static constexpr itimer_ops timerfd_itimer_monotonic_ops = {
     .ito_fire = timerfd_fire,
 };
 
-static int timerfd_wait(timerfd *tfd, const file *fp) REQUIRES(itimer_mutex)
+static int timerfd_wait(timerfd *tfd, const file *fp) LETS_GO(itimer_mutex)
 {
     if (fp->f_flag & FNONBLOCK)
         return EAGAIN;

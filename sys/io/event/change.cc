@@ -32,7 +32,7 @@ static void enter_note(note_record *kn, filedesc *fdp, fd_guard &fp) REQUIRES(fd
 }
 
 static int add_note(kqueue *kq, struct kevent *kev, kfilter *filter, note_record *kn, fd_guard &fp)
-    REQUIRES(kq->kq_fdp->fd_lock)
+    LETS_GO(kq->kq_fdp->fd_lock)
 {
     kn->kn_kq = kq;
     kn->kn_kfilter = filter;

@@ -197,7 +197,7 @@ static bool claim_note(knote *kn)
 }
 
 /* In flux, a note is used by somebody who needs `fd_lock`. It is ours to end, so it stays. */
-static void settle_unlocked(knote *kn, filedesc *fdp) REQUIRES(fdp->fd_lock)
+static void settle_unlocked(knote *kn, filedesc *fdp) LETS_GO(fdp->fd_lock)
 {
     mutex_exit(&fdp->fd_lock);
     mutex_spin_enter(&kn->kn_kq->kq_lock);

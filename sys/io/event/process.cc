@@ -200,9 +200,8 @@ static int follow_child(const knote *parents, pid_t parent, proc *child)
     return error;
 }
 
-/* Both locks are released meanwhile. */
 static int knote_proc_fork_track(proc *parent, proc *child, knote *kn, kqueue *kq)
-    REQUIRES(parent->p_lock, kq->kq_lock)
+    LETS_GO(parent->p_lock) LETS_GO(kq->kq_lock)
 {
     note_record *record = record_of(kn);
 

@@ -117,7 +117,7 @@ void note_end(knote *, filedesc *fdp, bool leave_object) RELEASES(fdp->fd_lock);
 bool note_delete(knote *, filedesc *fdp) RELEASES(fdp->fd_lock);
 
 /* All notes of a list that belong to the queue; null: to any. */
-void note_end_all(note_list *, filedesc *fdp, const kqueue *) REQUIRES(fdp->fd_lock);
+void note_end_all(note_list *, filedesc *fdp, const kqueue *) LETS_GO(fdp->fd_lock);
 
 /* The filter, with the big lock if it needs that. */
 int filter_attach(knote *);

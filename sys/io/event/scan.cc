@@ -8,7 +8,7 @@
 static constexpr unsigned LONG_WALK = 64; /* notes with nothing to tell */
 
 /* EWOULDBLOCK: the time is up. */
-static int wait_for_events(kqueue *kq, timespec *limit, timespec *start) REQUIRES(kq->kq_lock)
+static int wait_for_events(kqueue *kq, timespec *limit, timespec *start) LETS_GO(kq->kq_lock)
 {
     while ((kq->kq_count & KQ_COUNT) == 0) {
         const int ticks = !limit ? 0 : is_zero(*limit) ? -1 : gettimeleft(limit, start);
@@ -34,11 +34,11 @@ public:
     int run(timespec *limit, timespec *start);
 
 private:
-    int walk() REQUIRES(kq_->kq_lock);
-    knote *next_note() REQUIRES(fdp_->fd_lock, kq_->kq_lock);
-    bool take(knote *) REQUIRES(kq_->kq_lock);
-    void tell(knote *) REQUIRES(fdp_->fd_lock, kq_->kq_lock);
-    int flush() REQUIRES(fdp_->fd_lock, kq_->kq_lock);
+    int walk() LETS_GO(kq_->kq_lock);
+    knote *next_note() LETS_GO(fdp_->fd_lock) LETS_GO(kq_->kq_lock);
+    bool take(knote *) LETS_GO(kq_->kq_lock);
+    void tell(knote *) LETS_GO(fdp_->fd_lock) LETS_GO(kq_->kq_lock);
+    int flush() LETS_GO(fdp_->fd_lock) LETS_GO(kq_->kq_lock);
     bool wants_more() const { return std::size_t(batched_) < sink_->room; }
 
     void lock() ACQUIRES(fdp_->fd_lock, kq_->kq_lock)
@@ -46,7 +46,7 @@ private:
         mutex_enter(&fdp_->fd_lock);
         mutex_spin_enter(&kq_->kq_lock);
     }
-    void unlock() RELEASES(fdp_->fd_lock, kq_->kq_lock)
+    void unlock() RELEASES(fdp_->fd_lock) RELEASES(kq_->kq_lock)
     {
         mutex_exit(&fdp_->fd_lock);
         mutex_spin_exit(&kq_->kq_lock);

@@ -80,7 +80,7 @@ static mq_msg *remove_message(mqueue *mq) REQUIRES(mq->mq_mtx)
 
 /* Until the queue changes, or somebody sets the clock. */
 static int mqueue_wait(mqueue *mq, const file *fp, kcondvar *change, const timespec *deadline)
-    REQUIRES(mq->mq_mtx)
+    LETS_GO(mq->mq_mtx)
 {
     if (fp->f_flag & FNONBLOCK)
         return EAGAIN;

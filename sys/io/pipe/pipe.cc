@@ -120,8 +120,8 @@ bool pipe_grow(pipe *end)
     return true;
 }
 
-/* With the mutex held: nobody comes in any more, and who is inside leaves. */
-static void drain_pipe(pipe *end) REQUIRES(lock_of(end))
+/* Nobody comes in any more, and who is inside leaves. */
+static void drain_pipe(pipe *end) LETS_GO(lock_of(end))
 {
     end->pipe_state |= PIPE_EOF;
     pipeselwakeup(end, end, POLL_HUP);

@@ -100,7 +100,7 @@ int pipe_install_buffer(pipe *, unsigned size) REQUIRES(pipe_locks);
 bool pipe_grow(pipe *) REQUIRES(pipe_locks);
 
 /* Sleep until there is something to read, or never will be. EAGAIN, EINTR. */
-int pipe_await_bytes(file *, pipe *end) REQUIRES(lock_of(end));
+int pipe_await_bytes(file *, pipe *end) LETS_GO(lock_of(end));
 
 /* After bytes were moved or might have been. */
 void pipe_tell_readers(pipe *) REQUIRES(pipe_locks);

@@ -6,7 +6,7 @@
 #include "lib/libkern/minmax.h"
 #include "uvm/uio.h"
 
-[[gnu::noinline]] static int wait_for_turn(pipe *end, bool catch_signals) REQUIRES(lock_of(end))
+[[gnu::noinline]] static int wait_for_turn(pipe *end, bool catch_signals) LETS_GO(lock_of(end))
 {
     KASSERT_TEXT(mutex_owned(lock_of(end)), "mutex_owned(pipe->pipe_lock)");
     while (end->pipe_state & PIPE_LOCKFL) {
@@ -22,8 +22,8 @@
     return 0;
 }
 
-/* With the mutex held: the turn to copy bytes in or out. */
-static inline int pipelock(pipe *end, bool catch_signals) REQUIRES(lock_of(end))
+/* The turn to copy bytes in or out. */
+static inline int pipelock(pipe *end, bool catch_signals) LETS_GO(lock_of(end))
 {
     if (end->pipe_state & PIPE_LOCKFL)
         return wait_for_turn(end, catch_signals);
@@ -46,7 +46,7 @@ static inline void leave_pipe(pipe *end) REQUIRES(lock_of(end))
 
 /* Copy with the mutex released; the thread has the buffer to itself. */
 static inline int copy_unlocked(pipe *end, char *at, std::size_t length, uio *uio)
-    REQUIRES(lock_of(end))
+    LETS_GO(lock_of(end))
 {
     mutex_exit(lock_of(end));
     const int error = uiomove(at, length, uio);
@@ -54,7 +54,7 @@ static inline int copy_unlocked(pipe *end, char *at, std::size_t length, uio *ui
     return error;
 }
 
-static inline int take_bytes(pipe *end, uio *uio) REQUIRES(lock_of(end))
+static inline int take_bytes(pipe *end, uio *uio) LETS_GO(lock_of(end))
 {
     pipebuf &buffer = end->pipe_buffer;
 
@@ -93,7 +93,7 @@ void pipe_tell_readers(pipe *end)
 }
 
 /* Sleep until the writer has done something. */
-static int wait_for_bytes(pipe *end) REQUIRES(lock_of(end))
+static int wait_for_bytes(pipe *end) LETS_GO(lock_of(end))
 {
     pipeselwakeup(end, end->pipe_peer, POLL_OUT);
     cv_broadcast(&end->pipe_wcv);
@@ -106,7 +106,7 @@ static inline bool must_wait(const pipe *end) REQUIRES(lock_of(end))
     return end->pipe_buffer.cnt == 0 && !(end->pipe_state & PIPE_EOF);
 }
 
-static int await_bytes(file *fp, pipe *end) REQUIRES(lock_of(end))
+static int await_bytes(file *fp, pipe *end) LETS_GO(lock_of(end))
 {
     while (must_wait(end)) {
         if (fp->f_flag & FNONBLOCK)
@@ -127,7 +127,7 @@ int pipe_await_bytes(file *fp, pipe *end)
     return error;
 }
 
-static inline int read_bytes(file *fp, pipe *end, uio *uio) REQUIRES(lock_of(end))
+static inline int read_bytes(file *fp, pipe *end, uio *uio) LETS_GO(lock_of(end))
 {
     const bool wanted = uio->uio_resid > 0;
 
@@ -163,7 +163,7 @@ int pipe_read(file *fp, off_t *, uio *uio, kauth_cred *, int)
 }
 
 /* Up to the end of the ring, and on from its start. */
-static inline int put_bytes(pipe *to, std::size_t size, uio *uio) REQUIRES(lock_of(to))
+static inline int put_bytes(pipe *to, std::size_t size, uio *uio) LETS_GO(lock_of(to))
 {
     pipebuf &buffer = to->pipe_buffer;
     const std::size_t first = min(size, buffer.size - buffer.in);
@@ -186,7 +186,7 @@ static inline int put_bytes(pipe *to, std::size_t size, uio *uio) REQUIRES(lock_
 }
 
 /* With the turn, which is given up while the thread sleeps. */
-static int wait_for_room(file *fp, pipe *to) REQUIRES(lock_of(to))
+static int wait_for_room(file *fp, pipe *to) LETS_GO(lock_of(to))
 {
     cv_broadcast(&to->pipe_rcv);
     if (fp->f_flag & FNONBLOCK)
@@ -202,7 +202,7 @@ static int wait_for_room(file *fp, pipe *to) REQUIRES(lock_of(to))
     return error;
 }
 
-static inline int write_bytes(file *fp, pipe *to, uio *uio) REQUIRES(lock_of(to))
+static inline int write_bytes(file *fp, pipe *to, uio *uio) LETS_GO(lock_of(to))
 {
     while (uio->uio_resid > 0) {
         const std::size_t left = uio->uio_resid;

@@ -108,7 +108,7 @@ void sorestart(socket *so)
 }
 
 /* Let go of what waits for accept(). */
-static void abort_queued(socket *so) REQUIRES(lock_of(so))
+static void abort_queued(socket *so) LETS_GO(lock_of(so))
 {
     for (;;) {
         const bool complete = so->so_partialq.empty();
@@ -126,7 +126,7 @@ static void abort_queued(socket *so) REQUIRES(lock_of(so))
  * Until the protocol has sent what is left, or the time for that is over. Signals do not reach a
  * process that ends, so it looks from time to time whether somebody wants it gone.
  */
-static int linger_on(socket *so) REQUIRES(lock_of(so))
+static int linger_on(socket *so) LETS_GO(lock_of(so))
 {
     const unsigned start = getticks();
     const auto longest = unsigned(so->so_lingersec * hz); /* 0: for ever */
@@ -150,7 +150,7 @@ static int linger_on(socket *so) REQUIRES(lock_of(so))
     return 0;
 }
 
-static int end_connection(socket *so) REQUIRES(lock_of(so))
+static int end_connection(socket *so) LETS_GO(lock_of(so))
 {
     if (!(so->so_state & SS_CONNECTED))
         return 0;

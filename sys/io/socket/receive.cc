@@ -144,7 +144,7 @@ static void take_address(incoming &in) REQUIRES(lock_of(in.so))
 }
 
 /* Rights become descriptors of the receiver, or are given up, with the socket unlocked. */
-static int convert_rights(const incoming &in, mbuf *message) REQUIRES(lock_of(in.so))
+static int convert_rights(const incoming &in, mbuf *message) LETS_GO(lock_of(in.so))
 {
     const domain *dom = in.so->so_proto->pr_domain;
     int error = 0;
@@ -166,7 +166,7 @@ static bool has_rights(const mbuf *message)
     return mtod<cmsghdr>(message)->cmsg_type == SCM_RIGHTS;
 }
 
-static int take_control(incoming &in) REQUIRES(lock_of(in.so))
+static int take_control(incoming &in) LETS_GO(lock_of(in.so))
 {
     mbuf **end = in.request.control;
     int error = 0;
@@ -221,7 +221,7 @@ static bool reaches_mark(socket *so, unsigned length) REQUIRES(lock_of(so))
 }
 
 /* The first bytes of the first packet buffer, for who wants packet buffers. */
-static mbuf *copy_start(socket *so, unsigned length) REQUIRES(lock_of(so))
+static mbuf *copy_start(socket *so, unsigned length) LETS_GO(lock_of(so))
 {
     mbuf *m = so->so_rcv.sb_mb;
     mbuf *copy = m_copym(m, 0, length, M_NOSLEEP);
@@ -252,7 +252,7 @@ static mbuf *consume_received(incoming &in, unsigned length) REQUIRES(lock_of(in
     return nullptr;
 }
 
-static int copy_out(incoming &in, unsigned length) REQUIRES(lock_of(in.so))
+static int copy_out(incoming &in, unsigned length) LETS_GO(lock_of(in.so))
 {
     if (int error = uiomove_locked(in.so, in.so->so_rcv.sb_mb->m_data, length, in.request.uio))
         return error;
@@ -261,7 +261,7 @@ static int copy_out(incoming &in, unsigned length) REQUIRES(lock_of(in.so))
     return 0;
 }
 
-static int hand_out(incoming &in, unsigned length, mbuf ***end) REQUIRES(lock_of(in.so))
+static int hand_out(incoming &in, unsigned length, mbuf ***end) LETS_GO(lock_of(in.so))
 {
     mbuf *part = nullptr;
 
@@ -295,7 +295,7 @@ static void tell_protocol(incoming &in) REQUIRES(lock_of(in.so))
  * MSG_WAITALL: the buffer is empty and the caller wants more. False: there is none, and he has
  * to be content.
  */
-static bool await_more(incoming &in) REQUIRES(lock_of(in.so))
+static bool await_more(incoming &in) LETS_GO(lock_of(in.so))
 {
     const socket *so = in.so;
     sockbuf *sb = &in.so->so_rcv;
@@ -315,7 +315,7 @@ static bool await_more(incoming &in) REQUIRES(lock_of(in.so))
     return true;
 }
 
-static int take_data(incoming &in) REQUIRES(lock_of(in.so))
+static int take_data(incoming &in) LETS_GO(lock_of(in.so))
 {
     socket *so = in.so;
     const uio *uio = in.request.uio;
@@ -342,7 +342,7 @@ static int take_data(incoming &in) REQUIRES(lock_of(in.so))
     return 0;
 }
 
-static int take_record(incoming &in) REQUIRES(lock_of(in.so))
+static int take_record(incoming &in) LETS_GO(lock_of(in.so))
 {
     sockbuf *sb = &in.so->so_rcv;
 
@@ -386,7 +386,7 @@ static mbuf *peek_head(incoming &in) REQUIRES(lock_of(in.so))
     return m;
 }
 
-static int peek_record(incoming &in) REQUIRES(lock_of(in.so))
+static int peek_record(incoming &in) LETS_GO(lock_of(in.so))
 {
     const socket *so = in.so;
     uio *uio = in.request.uio;

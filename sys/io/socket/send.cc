@@ -114,7 +114,7 @@ static int await_room(outgoing &out, std::size_t *room) REQUIRES(lock_of(out.so)
 }
 
 /* Without the socket's lock, if there is no memory at once. */
-static mbuf *get_mbuf(socket *so, bool first) REQUIRES(lock_of(so))
+static mbuf *get_mbuf(socket *so, bool first) LETS_GO(lock_of(so))
 {
     mbuf *m = first ? m_gethdr(M_NOSLEEP, MT_DATA) : m_get(M_NOSLEEP, MT_DATA);
 
@@ -170,7 +170,7 @@ static unsigned choose_place(const outgoing &out, mbuf *m, std::size_t room)
     return length;
 }
 
-static unsigned lend_pages(const outgoing &out, mbuf *m, std::size_t room) REQUIRES(lock_of(out.so))
+static unsigned lend_pages(const outgoing &out, mbuf *m, std::size_t room) LETS_GO(lock_of(out.so))
 {
     const auto threshold = std::size_t(sock_loan_thresh);
     uio *uio = out.request.uio;
@@ -184,7 +184,7 @@ static unsigned lend_pages(const outgoing &out, mbuf *m, std::size_t room) REQUI
 }
 
 /* One more piece of what the program sends. */
-static int append_piece(outgoing &out, mbuf **end, std::size_t room) REQUIRES(lock_of(out.so))
+static int append_piece(outgoing &out, mbuf **end, std::size_t room) LETS_GO(lock_of(out.so))
 {
     uio *uio = out.request.uio;
     mbuf *m = get_mbuf(out.so, !out.top);
@@ -205,7 +205,7 @@ static int append_piece(outgoing &out, mbuf **end, std::size_t room) REQUIRES(lo
 }
 
 /* As much as there is room for, in one chain. */
-static int build_chain(outgoing &out, std::size_t room) REQUIRES(lock_of(out.so))
+static int build_chain(outgoing &out, std::size_t room) LETS_GO(lock_of(out.so))
 {
     mbuf **end = &out.top;
 
@@ -249,7 +249,7 @@ static int hand_over(outgoing &out) REQUIRES(lock_of(out.so))
 }
 
 /* Once there is room: as much as fits. */
-static int send_some(outgoing &out, std::size_t room) REQUIRES(lock_of(out.so))
+static int send_some(outgoing &out, std::size_t room) LETS_GO(lock_of(out.so))
 {
     if (out.request.uio) {
         if (int error = build_chain(out, room - out.clen))

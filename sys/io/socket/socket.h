@@ -129,7 +129,7 @@ void soinit();
 void soinit1();
 
 /* The lock is no longer the socket's: hold the one that is. */
-void solockretry(socket *, kmutex *held) REQUIRES(held);
+void solockretry(socket *, kmutex *held) LETS_GO(held);
 /* For pr_attach: have `softnet_lock`, if none was given. */
 void sosetlock(socket *so) ASSERTS_HELD(lock_of(so));
 /* Give it another lock. The caller counts the references. */
@@ -201,9 +201,8 @@ int soaccept(socket *so, sockaddr *peer) REQUIRES(lock_of(so));
 int soconnect(socket *so, const sockaddr *, lwp *) REQUIRES(lock_of(so));
 int soconnect2(socket *so, socket *) REQUIRES(lock_of(so));
 int sodisconnect(socket *so) REQUIRES(lock_of(so));
-int soshutdown(socket *so, int how) REQUIRES(lock_of(so));
-/* No more receiving. The lock is released meanwhile. */
-void sorflush(socket *so) REQUIRES(lock_of(so));
+int soshutdown(socket *so, int how) LETS_GO(lock_of(so));
+void sorflush(socket *so) LETS_GO(lock_of(so)); /* no more receiving */
 
 /* Sleep until the connection changes, or for some ticks. EWOULDBLOCK, EINTR, ERESTART. */
 int sowait(socket *so, bool catch_signals, int ticks) REQUIRES(lock_of(so));

@@ -12,8 +12,7 @@
  * Copy with the socket locked, if nothing has to wait for that; else unlock it meanwhile. Then
  * the turn to read or to write keeps others out.
  */
-inline int uiomove_locked(socket *so, void *data, std::size_t length, uio *uio)
-    REQUIRES(lock_of(so))
+inline int uiomove_locked(socket *so, void *data, std::size_t length, uio *uio) LETS_GO(lock_of(so))
 {
     if (uiomove_now(data, length, uio) == 0)
         return 0;

@@ -44,4 +44,4 @@ void ttysigintr(void *);
 void ttysig_dequeue(tty *) REQUIRES(tty_lock); /* it has no signals any more */
 void ttygetinfo(tty *, bool from_signal, char *text, std::size_t size) REQUIRES(proc_lock)
     EXCLUDES(tty_lock);
-void ttyputinfo(tty *, const char *text) REQUIRES(tty_lock);
+void ttyputinfo(tty *, const char *text) LETS_GO(tty_lock);

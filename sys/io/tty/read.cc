@@ -21,7 +21,7 @@ struct read_clock {
 };
 
 /* A background process is stopped until it is in the foreground. */
-static int wait_for_foreground(tty *tp) REQUIRES(tty_lock)
+static int wait_for_foreground(tty *tp) LETS_GO(tty_lock)
 {
     lwp *l = curlwp;
     const proc *p = proc_of(l);
@@ -55,7 +55,7 @@ static int ticks_to_wait(const tty *tp, read_clock &clock) REQUIRES(tty_lock)
 }
 
 /* Until the caller can read; `found` is false at the end of the file. */
-static int wait_for_input(tty *tp, int flags, bool *found) REQUIRES(tty_lock)
+static int wait_for_input(tty *tp, int flags, bool *found) LETS_GO(tty_lock)
 {
     read_clock clock;
 

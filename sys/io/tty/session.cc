@@ -82,10 +82,10 @@ void tty_line_ends(tty *tp, dev_t line)
 }
 
 /*
- * The end of a session's leader takes the terminal away from everybody. `s_ttyp` stays: there
- * was one. Gives up proc_lock for a while.
+ * The end of a session's leader takes the terminal away from everybody. `s_ttyp` stays: there was
+ * one.
  */
-static void terminal_leader_ends(session *s) REQUIRES(proc_lock)
+static void terminal_leader_ends(session *s) LETS_GO(proc_lock)
 {
     const bool detached = detach_terminal(s, true);
     if (detached) {

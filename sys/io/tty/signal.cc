@@ -61,7 +61,7 @@ static int next_signal(tty *tp, unsigned *target) REQUIRES(tty_lock)
     return 0;
 }
 
-static void print_status(tty *tp) REQUIRES(proc_lock, tty_lock)
+static void print_status(tty *tp) REQUIRES(proc_lock) LETS_GO(tty_lock)
 {
     char text[200];
 
@@ -73,7 +73,7 @@ static void print_status(tty *tp) REQUIRES(proc_lock, tty_lock)
 }
 
 /* Whether anybody gets a SIGINFO; it prints the status line, too. */
-static bool inform(tty *tp) REQUIRES(proc_lock, tty_lock)
+static bool inform(tty *tp) REQUIRES(proc_lock) LETS_GO(tty_lock)
 {
     const std::uint32_t lflag = tp->t_termios.c_lflag;
     const bool asked = tp->t_state & TS_SIGINFO;

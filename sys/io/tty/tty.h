@@ -204,13 +204,13 @@ bool ttypull(tty *) REQUIRES(tty_lock); /* output was taken; is there more? */
 int ttnread(tty *) REQUIRES(tty_lock);
 void ttysig(tty *, ttysigtype, int signal) REQUIRES(tty_lock);
 /* Without a condition: a pause. */
-int ttysleep(tty *, kcondvar *, bool interruptible, int ticks) REQUIRES(tty_lock);
+int ttysleep(tty *, kcondvar *, bool interruptible, int ticks) LETS_GO(tty_lock);
 int ttypause(tty *, int ticks) REQUIRES(tty_lock);
 /*
  * The caller does what only the foreground may do: its group is sent the signal, and a pause has
- * passed. Gives up tty_lock meanwhile. EINTR, ERESTART.
+ * passed. EINTR, ERESTART.
  */
-int tty_signal_background(tty *, int signal) REQUIRES(tty_lock);
+int tty_signal_background(tty *, int signal) LETS_GO(tty_lock);
 
 /*
  * The characters at the beginning that need no editing, under one lock for all of them. How many
@@ -227,7 +227,7 @@ int ttywflush(tty *);
 int tputchar(int c, int flags, tty *);
 /* Whether the output queue has room, if need be after waiting for it. */
 int ttycheckoutq(tty *, int wait);
-int ttycheckoutq_wlock(tty *, int wait) REQUIRES(tty_lock);
+int ttycheckoutq_wlock(tty *, int wait) LETS_GO(tty_lock);
 void ttyprintf_nolock(tty *, const char *format, ...) REQUIRES(tty_lock)
     __attribute__((format(printf, 2, 3)));
 }

@@ -95,7 +95,7 @@ static progress queue_all(tty *tp, uio *uio, piece &p, int *hiwat, int *error)
 }
 
 /* Until the caller may write here. */
-static int wait_to_write(tty *tp, int flags) REQUIRES(tty_lock)
+static int wait_to_write(tty *tp, int flags) LETS_GO(tty_lock)
 {
     lwp *l = curlwp;
     const proc *p = proc_of(l);
@@ -122,7 +122,7 @@ static int wait_to_write(tty *tp, int flags) REQUIRES(tty_lock)
 }
 
 /* Until the output queue takes more. */
-static int wait_for_room(tty *tp, int hiwat, int flags) REQUIRES(tty_lock)
+static int wait_for_room(tty *tp, int hiwat, int flags) LETS_GO(tty_lock)
 {
     ttstart(tp);
     if (tp->t_outq.c_count <= hiwat)

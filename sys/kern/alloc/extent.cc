@@ -32,7 +32,7 @@ static void extent_unlock(extent *ex) RELEASES(ex->ex_lock) UNCHECKED_LOCKS
 }
 
 /* Wait for a change of the extent; an error when a signal ended that. */
-static int wait_for_change(extent *ex, int flags) REQUIRES(ex->ex_lock)
+static int wait_for_change(extent *ex, int flags) LETS_GO(ex->ex_lock)
 {
     KASSERT(!(ex->ex_flags & EXF_EARLY));
     if (flags & EX_CATCH)
@@ -99,8 +99,8 @@ extent *extent_create(const char *name, unsigned long start, unsigned long end, 
     return ex;
 }
 
-/* A wait gives up the lock for a time. Null: go to the pool, if that is allowed. */
-static extent_region *take_fixed_descriptor(extent *ex, int flags) REQUIRES(ex->ex_lock)
+/* Null: go to the pool, if that is allowed. */
+static extent_region *take_fixed_descriptor(extent *ex, int flags) LETS_GO(ex->ex_lock)
 {
     for (;;) {
         extent_region *region = fixed_part(ex)->fex_freelist.pop_front();

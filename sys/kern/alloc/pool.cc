@@ -69,7 +69,7 @@ static void put_into_list(pool_item_header *ph, void *memory)
 }
 
 /* At the hard limit: whether it is worth another look. */
-static bool wait_below_limit(pool *pp, unsigned flags) REQUIRES(pp->pr_lock)
+static bool wait_below_limit(pool *pp, unsigned flags) LETS_GO(pp->pr_lock)
 {
     if (pp->pr_drain_hook) {
         mutex_exit(&pp->pr_lock);
@@ -92,7 +92,7 @@ static bool wait_below_limit(pool *pp, unsigned flags) REQUIRES(pp->pr_lock)
 }
 
 /* Wait for an item, or make some: there is none to take, or none may be taken. */
-static bool await_item(pool *pp, unsigned flags) REQUIRES(pp->pr_lock)
+static bool await_item(pool *pp, unsigned flags) LETS_GO(pp->pr_lock)
 {
     for (;;) {
         if (pp->pr_nout >= pp->pr_hardlimit) {

@@ -54,8 +54,8 @@ pool_cache_totals pool_cache_count(const pool_cache *);
 void pool_cache_return(pool_cache *, void *object);
 
 /* Pages. */
-int pool_grow(pool *pp, unsigned flags) REQUIRES(pp->pr_lock);
-void pool_catch_up(pool *pp) REQUIRES(pp->pr_lock);
+int pool_grow(pool *pp, unsigned flags) LETS_GO(pp->pr_lock);
+void pool_catch_up(pool *pp) LETS_GO(pp->pr_lock);
 pool_item_header *pool_find_page(pool *pp, void *item) REQUIRES(pp->pr_lock);
 void pool_remove_page(pool *pp, pool_item_header *, pool_page_list *removed) REQUIRES(pp->pr_lock);
 void pool_choose_page(pool *pp) REQUIRES(pp->pr_lock);

@@ -112,7 +112,7 @@ static void pool_add_page(pool *pp, pool_item_header *ph) REQUIRES(pp->pr_lock)
  * The hook may need what the caller of pool_get() would deadlock on under the pool's lock,
  * so it runs without it.
  */
-static pool_item_header *get_page_after_drain(pool *pp, unsigned flags) REQUIRES(pp->pr_lock)
+static pool_item_header *get_page_after_drain(pool *pp, unsigned flags) LETS_GO(pp->pr_lock)
 {
     if (!pp->pr_drain_hook)
         return nullptr;
@@ -122,7 +122,7 @@ static pool_item_header *get_page_after_drain(pool *pp, unsigned flags) REQUIRES
     return pool_get_page(pp, flags);
 }
 
-static int grow_at_once(pool *pp, unsigned flags) REQUIRES(pp->pr_lock)
+static int grow_at_once(pool *pp, unsigned flags) LETS_GO(pp->pr_lock)
 {
     if (pp->pr_flags & PR_GROWING)
         return EWOULDBLOCK;

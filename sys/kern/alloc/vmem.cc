@@ -139,7 +139,7 @@ int vmem_add1(vmem *vm, vmem_addr_t addr, vmem_size_t size, btag_type type, unsi
  * Get a span from the source, which works without our lock. A span that the request does
  * not fit into goes back at once: another one would be no better.
  */
-static int vmem_import(vmem *vm, const placement &want, unsigned flags) REQUIRES(vm->vm_lock)
+static int vmem_import(vmem *vm, const placement &want, unsigned flags) LETS_GO(vm->vm_lock)
 {
     vmem_size_t size = want.size;
     vmem_addr_t addr;
@@ -170,7 +170,7 @@ static int vmem_import(vmem *vm, const placement &want, unsigned flags) REQUIRES
  * Free ranges may lie in the quantum caches of the arenas that import from this one, or of this
  * one itself, and nobody tells when they get there.
  */
-static void take_back_cached(vmem *vm, const placement &want) REQUIRES(vm->vm_lock)
+static void take_back_cached(vmem *vm, const placement &want) LETS_GO(vm->vm_lock)
 {
     vmem_addr_t somewhere;
 
@@ -184,7 +184,7 @@ static void take_back_cached(vmem *vm, const placement &want) REQUIRES(vm->vm_lo
 }
 
 /* Nothing fits: get or await more. An error means that there is no point in looking again. */
-static int await_space(vmem *vm, const placement &want, unsigned flags) REQUIRES(vm->vm_lock)
+static int await_space(vmem *vm, const placement &want, unsigned flags) LETS_GO(vm->vm_lock)
 {
     if (want.align != vm->vm_quantum_mask + 1 || want.phase != 0 || want.nocross != 0)
         return ENOMEM;

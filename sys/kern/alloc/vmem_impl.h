@@ -93,12 +93,12 @@ extern "C" pool_allocator pool_allocator_vmem_meta;
 inline constexpr unsigned BT_MAXFREE = 64; /* kept by an arena */
 extern evcnt vmem_ev_static_bt_count, vmem_ev_static_bt_inuse;
 void vmem_tags_init();
-vmem_btag *bt_alloc(vmem *vm, unsigned flags) REQUIRES(vm->vm_lock); /* drops it for a time */
+vmem_btag *bt_alloc(vmem *vm, unsigned flags) LETS_GO(vm->vm_lock);
 void bt_free(vmem *vm, vmem_btag *) REQUIRES(vm->vm_lock);
 void bt_freetrim(vmem *vm, unsigned limit) RELEASES(vm->vm_lock);
 void bt_refill(vmem *vm) EXCLUDES(vm->vm_lock);
 
-int vmem_add1(vmem *vm, vmem_addr_t, vmem_size_t, btag_type, unsigned flags) REQUIRES(vm->vm_lock);
+int vmem_add1(vmem *vm, vmem_addr_t, vmem_size_t, btag_type, unsigned flags) LETS_GO(vm->vm_lock);
 vmem_btag_list *bt_hashhead(vmem *vm, vmem_addr_t) REQUIRES(vm->vm_lock);
 
 /* Gives every arena the hash table that suits it; also runs by itself, from time to time. */

@@ -58,7 +58,7 @@ static void take_static_tags(vmem *vm) REQUIRES(vm->vm_lock)
     }
 }
 
-static int fill_reserve(vmem *vm) REQUIRES(vm->vm_lock)
+static int fill_reserve(vmem *vm) LETS_GO(vm->vm_lock)
 {
     if (vm->vm_nfreetags < BT_MINRESERVE)
         take_static_tags(vm);
@@ -82,7 +82,7 @@ void bt_refill(vmem *vm)
 }
 
 /* Memory for tags passes through three arenas, which must be able to give it any time. */
-static void refill_sources(vmem *vm) REQUIRES(vm->vm_lock)
+static void refill_sources(vmem *vm) LETS_GO(vm->vm_lock)
 {
     if (!kmem_meta_arena)
         return;

@@ -45,6 +45,12 @@
 #define REQUIRES(...) LOCK_RULE(requires_capability(__VA_ARGS__))
 #define EXCLUDES(...) LOCK_RULE(locks_excluded(__VA_ARGS__))
 
+/*
+ * Held before and after, but given up for a while: what the caller has seen under the lock may be
+ * old afterwards.
+ */
+#define LETS_GO(lock) REQUIRES(lock)
+
 /* Held afterwards but not before, and the other way round. Without a name: what the guard holds. */
 #define ACQUIRES(...) LOCK_RULE(acquire_capability(__VA_ARGS__))
 #define RELEASES(...) LOCK_RULE(release_capability(__VA_ARGS__))

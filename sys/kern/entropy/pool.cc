@@ -377,7 +377,7 @@ void entropy_forget()
 }
 
 /* Until the pool will do. */
-static int wait_for_entropy(std::size_t length, int flags) REQUIRES(entropy_global.lock)
+static int wait_for_entropy(std::size_t length, int flags) LETS_GO(entropy_global.lock)
 {
     entropy_state &e = entropy_global;
     static constinit message_limit waiters = {};
@@ -404,8 +404,7 @@ static int wait_for_entropy(std::size_t length, int flags) REQUIRES(entropy_glob
     return 0;
 }
 
-static int extract_entropy(void *buffer, std::size_t length, int flags)
-    REQUIRES(entropy_global.lock)
+static int extract_entropy(void *buffer, std::size_t length, int flags) LETS_GO(entropy_global.lock)
 {
     static constinit timeval last_warning = {};
     static constexpr timeval interval = {60, 0};

@@ -44,8 +44,8 @@ extern rndsource seed_rndsource;
 
 /* While the system is cold, nobody needs the lock. */
 void entropy_notify() REQUIRES(entropy_global.lock);
-int entropy_request(std::size_t bytes, int flags) REQUIRES(entropy_global.lock);
-int rnd_lock_sources(int flags) REQUIRES(entropy_global.lock);
+int entropy_request(std::size_t bytes, int flags) LETS_GO(entropy_global.lock);
+int rnd_lock_sources(int flags) LETS_GO(entropy_global.lock);
 void rnd_unlock_sources() REQUIRES(entropy_global.lock);
 
 /* One sample. `count`: its time may tell something, whatever the bits say. */

@@ -36,7 +36,7 @@ static int find_deadline(const futex_limit &limit, timespec *deadline, bool *end
 }
 
 static int sleep_once(futex_wait *fw, clockid_t clock, const timespec *deadline)
-    REQUIRES(fw->fw_lock)
+    LETS_GO(fw->fw_lock)
 {
     timespec now;
 

@@ -54,7 +54,7 @@ static void check_established(const simplehook *l, const simplehook_entry *hook)
  * Until the hook that runs has returned. The runner clears hl_cvlock under the very lock that the
  * waiter sleeps with, so neither can miss the other.
  */
-static void wait_for_running(simplehook *l) REQUIRES(l->hl_mutex)
+static void wait_for_running(simplehook *l) LETS_GO(l->hl_mutex)
 {
     KASSERT(l->hl_cvlock == NULL);
     l->hl_cvlock = &l->hl_mutex;
@@ -80,7 +80,7 @@ static void wake_waiter(simplehook *l)
     cv_broadcast(&l->hl_waitcv);
 }
 
-static void release_waiter(simplehook *l) REQUIRES(l->hl_mutex)
+static void release_waiter(simplehook *l) LETS_GO(l->hl_mutex)
 {
     kmutex *lock = l->hl_cvlock;
 
@@ -118,7 +118,7 @@ void simplehook_disestablish(simplehook *l, simplehook_entry *hook, kmutex *lock
     mutex_exit(&l->hl_mutex);
 }
 
-static void simplehook_run(simplehook *l, simplehook_entry *hook) REQUIRES(l->hl_mutex)
+static void simplehook_run(simplehook *l, simplehook_entry *hook) LETS_GO(l->hl_mutex)
 {
     int (*function)(void *) = hook->hk_fn;
     void *argument = hook->hk_arg;

@@ -142,8 +142,8 @@ static void free_snapshot(ksyms_snapshot *ks)
     kmem_delete(ks);
 }
 
-/* Make a new one the current one. The lock is given up while it is written. */
-static int take_snapshot(dev_t dev) REQUIRES(ksyms_lock)
+/* Make a new one the current one. */
+static int take_snapshot(dev_t dev) LETS_GO(ksyms_lock)
 {
     const ksyms_symtab *last = ksyms_symtabs.last();
     ksyms_sizes sizes = {.symbols = sizeof(elf32_symbol)};

@@ -41,9 +41,9 @@ inline cpu_info *sched_takecpu(const lwp *l)
     return head_of(l)->l_cpu;
 }
 
-/* Ask for a switch if that priority beats the running thread's; may release `spc_mutex`. */
+/* Ask for a switch if that priority beats the running thread's. */
 void sched_resched_cpu(cpu_info *ci, int priority, bool unlock)
-    REQUIRES(ci->ci_schedstate.spc_mutex);
+    LETS_GO(ci->ci_schedstate.spc_mutex);
 void sched_resched_lwp(lwp *l, bool unlock) REQUIRES(l);
 
 /* The policy. */

@@ -5,7 +5,7 @@
 #include "kern/thread/life.h"
 
 /* It stays as it is, and whoever waits for it hears of that once more. */
-static void report_stop(proc *p) REQUIRES(proc_lock, p->p_lock)
+static void report_stop(proc *p) REQUIRES(proc_lock) LETS_GO(p->p_lock)
 {
     if (p->p_waited) {
         p->p_waited = 0;
@@ -16,7 +16,7 @@ static void report_stop(proc *p) REQUIRES(proc_lock, p->p_lock)
 }
 
 /* What the debugger may have made of the signal that the process had stopped for. */
-static void pass_signal_on(proc *p, int sig) REQUIRES(proc_lock, p->p_lock)
+static void pass_signal_on(proc *p, int sig) REQUIRES(proc_lock) LETS_GO(p->p_lock)
 {
     ksiginfo ksi;
 

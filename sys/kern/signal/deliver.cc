@@ -34,9 +34,9 @@ static int choose_signal(lwp *l, sigpend **from)
     return 0;
 }
 
-/* For the trace of what the process does. The lock is given up meanwhile. */
+/* For the trace of what the process does. */
 static void trace_signal(proc *p, int sig, const sigset_t *mask, const ksiginfo *ksi)
-    REQUIRES(p->p_lock)
+    LETS_GO(p->p_lock)
 {
     if (!ktrace_on)
         return;
@@ -83,7 +83,7 @@ enum class verdict { act, drop, stopped };
 } // namespace
 
 /* A signal without a handler. */
-[[gnu::noinline]] static verdict judge_default(proc *p, int sig, sigpend *from) REQUIRES(p->p_lock)
+[[gnu::noinline]] static verdict judge_default(proc *p, int sig, sigpend *from) LETS_GO(p->p_lock)
 {
     const std::uint32_t prop = sigprop[sig];
 
@@ -103,7 +103,7 @@ enum class verdict { act, drop, stopped };
     return prop & SIGP_IGNORE ? verdict::drop : verdict::act;
 }
 
-static verdict judge_signal(proc *p, int sig, sigpend *from) REQUIRES(p->p_lock)
+static verdict judge_signal(proc *p, int sig, sigpend *from) LETS_GO(p->p_lock)
 {
     const sigact_sigdesc &action = action_of(p, sig);
 
@@ -121,7 +121,7 @@ static bool is_for_debugger(const proc *p, sigpend *from, int sig) REQUIRES(p->p
 }
 
 /* The debugger decides about the signal. One that it passes on becomes pending again. */
-[[gnu::noinline]] static void ask_debugger(proc *p, int sig, sigpend *from) REQUIRES(p->p_lock)
+[[gnu::noinline]] static void ask_debugger(proc *p, int sig, sigpend *from) LETS_GO(p->p_lock)
 {
     show_debugger(p, from, sig);
     sigget(from, nullptr, sig, nullptr);

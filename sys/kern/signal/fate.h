@@ -62,5 +62,5 @@ inline sigset_t blocked_now(const lwp *l)
     return blocked;
 }
 
-/* Until the process goes on, or the thread may. The lock is given up meanwhile. */
-void stand_still(lwp *l) REQUIRES(l->l_proc->p_lock);
+/* Until the process goes on, or the thread may. */
+void stand_still(lwp *l) LETS_GO(l->l_proc->p_lock);

@@ -58,7 +58,7 @@ bool only_has_to_stop();
  * A wait that can last, but is not given up for any signal. Like others it may end too early.
  * False: the current thread has been killed, or has to end because its process goes on without it.
  */
-bool cv_wait_unless_killed(kcondvar *, kmutex *mutex) REQUIRES(*mutex);
+bool cv_wait_unless_killed(kcondvar *, kmutex *mutex) LETS_GO(*mutex);
 
 /* The thread will not be back in user mode. */
 bool is_killed(lwp *);

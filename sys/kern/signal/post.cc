@@ -152,7 +152,7 @@ enum class next_step { nothing, offer, pend_and_offer };
 } // namespace
 
 static next_step change_stopped_process(proc *p, bool traced, bool by_default, std::uint32_t prop,
-                                        int sig) REQUIRES(p->p_lock, proc_lock)
+                                        int sig) REQUIRES(proc_lock) LETS_GO(p->p_lock)
 {
     if (traced && sig != SIGKILL)
         return next_step::nothing; /* recorded for the debugger */
@@ -176,7 +176,7 @@ static next_step change_stopped_process(proc *p, bool traced, bool by_default, s
 }
 
 static next_step for_process(proc *p, bool traced, bool by_default, std::uint32_t prop, int sig)
-    REQUIRES(p->p_lock, proc_lock)
+    REQUIRES(proc_lock) LETS_GO(p->p_lock)
 {
     if (is_stopping(p))
         return change_stopped_process(p, traced, by_default, prop, sig);

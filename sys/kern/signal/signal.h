@@ -49,7 +49,7 @@ extern sigset_t contsigmask; /* all that continue a process */
  * Stop the current process to tell its debugger something. The others take the locks, and ask
  * whether the debugger wants to know: `wanted` are flags that say so, beside that there is one.
  */
-void eventswitch(int code, int event, int entity) RELEASES(proc_lock, curproc()->p_lock);
+void eventswitch(int code, int event, int entity) RELEASES(proc_lock) RELEASES(curproc()->p_lock);
 void eventswitch_if(unsigned wanted, int code, int event, int entity);
 void eventswitchchild(proc *, int code, int event);
 
@@ -67,7 +67,7 @@ void stop_if_nobody_runs(proc *p) REQUIRES(p->p_lock);
 int sigispending(lwp *, int sig);
 
 /* The next signal that the thread must act on, or 0; may stop the process. */
-int issignal(lwp *l) REQUIRES(l->l_proc->p_lock);
+int issignal(lwp *l) LETS_GO(l->l_proc->p_lock);
 void postsig(int sig) REQUIRES(curproc()->p_lock); /* act on it */
 
 /*
@@ -78,20 +78,20 @@ void proc_stoptrace(int trap, int call, const register_t *arguments, const regis
                     int error);
 
 /* For the current process. */
-[[noreturn]] void sigexit(lwp *l, int sig) REQUIRES(l->l_proc->p_lock);
+[[noreturn]] void sigexit(lwp *l, int sig) LETS_GO(l->l_proc->p_lock);
 void sendsig_reset(lwp *l, int sig) REQUIRES(l->l_proc->p_lock); /* the handler is about to run */
-void sendsig(const ksiginfo *, const sigset_t *mask) REQUIRES(curproc()->p_lock);
+void sendsig(const ksiginfo *, const sigset_t *mask) LETS_GO(curproc()->p_lock);
 void kpsendsig(lwp *l, const ksiginfo *, const sigset_t *mask) REQUIRES(l->l_proc->p_lock);
 
 void kpgsignal(pgrp *group, ksiginfo *ksi, void *data, int checkctty) REQUIRES(proc_lock);
-int kpsignal2(proc *p, ksiginfo *) REQUIRES(proc_lock, p->p_lock);
+int kpsignal2(proc *p, ksiginfo *) REQUIRES(proc_lock) LETS_GO(p->p_lock);
 void proc_unstop(proc *p) REQUIRES(proc_lock, p->p_lock);
 
 /*
  * The same for a process that has stopped for its debugger, with a signal that it is to act on, or
  * 0; `only`: this one of its threads, or null. After a signal that stops it is still stopped.
  */
-void proc_continue_traced(proc *p, int sig, lwp *only) REQUIRES(p->p_lock, proc_lock);
+void proc_continue_traced(proc *p, int sig, lwp *only) REQUIRES(proc_lock) LETS_GO(p->p_lock);
 
 void signal_init();
 void execsigs(proc *); /* the process runs a new program */

@@ -67,11 +67,8 @@ void offer_to_other_threads(const lwp *l) REQUIRES(l->l_proc->p_lock);
 /* With proc_lock and p_lock held: offer a signal to a thread; true when it will take it soon. */
 bool sigpost(lwp *l, bool by_default, std::uint32_t prop, int sig) REQUIRES(l->l_proc->p_lock);
 
-/*
- * Tell the parent of a stop or of going on; `mask`: flags that forbid it. The child's lock is given
- * up for the parent's.
- */
-void child_psignal(proc *p, unsigned mask) REQUIRES(proc_lock, p->p_lock);
+/* Tell the parent of a stop or of going on; `mask`: flags that forbid it. */
+void child_psignal(proc *p, unsigned mask) REQUIRES(proc_lock) LETS_GO(p->p_lock);
 
 /*
  * A process that signals itself runs its handler when the call returns. If nothing else is in the
@@ -90,5 +87,5 @@ void trace_own_signal(lwp *, const ksiginfo *);
  * Stop the current thread, and with the first one its process before. They return when the process
  * goes on, and are without its lock until then.
  */
-void sigswitch(proc *p) REQUIRES(p->p_lock);
+void sigswitch(proc *p) LETS_GO(p->p_lock);
 void proc_stop_callout(void *);

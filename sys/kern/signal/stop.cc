@@ -46,7 +46,7 @@ void child_psignal(proc *p, unsigned mask)
 }
 
 /* No thread runs any more, but perhaps the current one. A debugger hears of it in any case. */
-static void proc_stop_done(proc *p) REQUIRES(proc_lock, p->p_lock)
+static void proc_stop_done(proc *p) REQUIRES(proc_lock) LETS_GO(p->p_lock)
 {
     p->p_sflag &= ~PS_STOPPING;
     p->p_stat = SSTOP;

@@ -86,7 +86,6 @@ using copy_out_t = int(const void *kernel, user_ptr<void>, std::size_t);
 int sigtimedwait1(lwp *, const sys_____sigtimedwait50_args *, register_t *, copy_in_t *fetch_set,
                   copy_out_t *store_info, copy_in_t *fetch_timeout, copy_out_t *store_timeout);
 
-/* With p_lock held, which is given up for a while. */
-void getucontext(lwp *l, ucontext_t *) REQUIRES(l->l_proc->p_lock);
-int setucontext(lwp *l, const ucontext_t *) REQUIRES(l->l_proc->p_lock);
+void getucontext(lwp *l, ucontext_t *) LETS_GO(l->l_proc->p_lock);
+int setucontext(lwp *l, const ucontext_t *) LETS_GO(l->l_proc->p_lock);
 }

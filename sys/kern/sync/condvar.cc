@@ -39,7 +39,7 @@ bool cv_is_valid(kcondvar *cv)
 }
 
 /* Inline, because most waits have no time limit. */
-static inline int cv_block(kcondvar *cv, kmutex *mtx, int ticks, bool catch_signals) REQUIRES(mtx)
+static inline int cv_block(kcondvar *cv, kmutex *mtx, int ticks, bool catch_signals) LETS_GO(mtx)
 {
     lwp *l = curlwp;
 
@@ -95,7 +95,7 @@ int bintime2timo(const bintime *bt)
 }
 
 static int cv_block_for(kcondvar *cv, kmutex *mtx, bintime *remaining, const bintime *epsilon,
-                        bool catch_signals) REQUIRES(mtx)
+                        bool catch_signals) LETS_GO(mtx)
 {
     KASSERTMSG_TEXT(remaining->sec >= 0, "bt->sec >= 0", "negative timeout");
     KASSERTMSG(epsilon != NULL, "specify maximum requested delay");

@@ -23,17 +23,17 @@ extern "C" {
 void cv_init(kcondvar *, const char *wmesg);
 void cv_destroy(kcondvar *);
 
-/* All return with the mutex held. Ticks of 0: for ever. EWOULDBLOCK, EINTR, ERESTART. */
-void cv_wait(kcondvar *, kmutex *mutex) REQUIRES(*mutex);
-int cv_wait_sig(kcondvar *, kmutex *mutex) REQUIRES(*mutex);
-int cv_timedwait(kcondvar *, kmutex *mutex, int ticks) REQUIRES(*mutex);
-int cv_timedwait_sig(kcondvar *, kmutex *mutex, int ticks) REQUIRES(*mutex);
+/* Ticks of 0: for ever. EWOULDBLOCK, EINTR, ERESTART. */
+void cv_wait(kcondvar *, kmutex *mutex) LETS_GO(*mutex);
+int cv_wait_sig(kcondvar *, kmutex *mutex) LETS_GO(*mutex);
+int cv_timedwait(kcondvar *, kmutex *mutex, int ticks) LETS_GO(*mutex);
+int cv_timedwait_sig(kcondvar *, kmutex *mutex, int ticks) LETS_GO(*mutex);
 
 /* Take what was slept off `remaining`, so that a loop of waits keeps to one time limit. */
 int cv_timedwaitbt(kcondvar *, kmutex *mutex, bintime *remaining, const bintime *epsilon)
-    REQUIRES(*mutex);
+    LETS_GO(*mutex);
 int cv_timedwaitbt_sig(kcondvar *, kmutex *mutex, bintime *remaining, const bintime *epsilon)
-    REQUIRES(*mutex);
+    LETS_GO(*mutex);
 
 /* For cv_signal() and cv_broadcast(): somebody waits. */
 void cv_wake(kcondvar *, bool all);

@@ -20,7 +20,7 @@ void localcount_acquire(localcount *);
 void localcount_release(localcount *, kcondvar *, kmutex *interlock) EXCLUDES(interlock);
 
 void localcount_drain(localcount *, kcondvar *, kmutex *interlock)
-    REQUIRES(interlock); /* wait for all references */
+    LETS_GO(interlock); /* wait for all references */
 void localcount_fini(localcount *);
 unsigned localcount_debug_refcnt(const localcount *);
 }

@@ -14,7 +14,7 @@ void once_init()
     cv_init(&oncecv, "runonce");
 }
 
-static void wait_while_running(once_t *o) REQUIRES(oncemtx)
+static void wait_while_running(once_t *o) LETS_GO(oncemtx)
 {
     while (o->o_status == ONCE_RUNNING)
         cv_wait(&oncecv, &oncemtx);

@@ -35,7 +35,7 @@ static void *copy_of(const percpu *pc, cpu_info *ci)
 }
 
 /* One thread at a time runs constructors; it does so without the lock. */
-static void constructors_begin() REQUIRES(percpu_allocation.lock)
+static void constructors_begin() LETS_GO(percpu_allocation.lock)
 {
     while (percpu_allocation.busy)
         cv_wait(&percpu_allocation.cv, &percpu_allocation.lock);

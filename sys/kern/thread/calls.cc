@@ -128,7 +128,7 @@ int sys__lwp_wait(lwp *l, const sys__lwp_wait_args *uap, register_t *)
 }
 
 /* Until the other thread has stopped. */
-static int wait_until_suspended(proc *p, lwpid_t target) REQUIRES(p->p_lock)
+static int wait_until_suspended(proc *p, lwpid_t target) LETS_GO(p->p_lock)
 {
     for (;;) {
         const lwp *other = lwp_find(p, target);

@@ -134,7 +134,7 @@ static int count_new_lwp(lwp *creator, proc *p, uid_t uid)
 }
 
 /* That of a thread that is gone and that nobody will ask for, or null. */
-static lwp *take_spare_record(proc *p) REQUIRES(p->p_lock)
+static lwp *take_spare_record(proc *p) LETS_GO(p->p_lock)
 {
     lwp *l = std::exchange(p->p_zomblwp, nullptr);
 

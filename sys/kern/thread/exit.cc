@@ -47,7 +47,7 @@ static void lwp_release_belongings(lwp *l)
 }
 
 /* No thread will wait for this one: it takes the place of the one that ended before. */
-static void become_spare(lwp *l, proc *p) REQUIRES(p->p_lock)
+static void become_spare(lwp *l, proc *p) LETS_GO(p->p_lock)
 {
     for (;;) {
         lwp_drainrefs(l);

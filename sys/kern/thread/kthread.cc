@@ -22,7 +22,7 @@ void kthread_sysinit()
 }
 
 /* To its own CPU for good. */
-static void kthread_bind(lwp *l, cpu_info *ci) REQUIRES(l)
+static void kthread_bind(lwp *l, cpu_info *ci) LETS_GO(l)
 {
     if (ci != l->l_cpu) {
         lwp_unlock_to(l, ci->ci_schedstate.spc_lwplock);

@@ -190,7 +190,7 @@ static int idle_ticks()
 }
 
 /* False: the pool dies, or there was nothing to do for long. */
-static bool wait_for_job(threadpool *pool, threadpool_thread *thread) REQUIRES(pool->tp_lock)
+static bool wait_for_job(threadpool *pool, threadpool_thread *thread) LETS_GO(pool->tp_lock)
 {
     while (!thread->tpt_job) {
         if (pool->tp_flags & THREADPOOL_DYING)
@@ -242,7 +242,7 @@ static void threadpool_thread_main(void *argument)
 }
 
 /* Without memory, it sleeps for a second. */
-static void add_thread(threadpool *pool) REQUIRES(pool->tp_lock)
+static void add_thread(threadpool *pool) LETS_GO(pool->tp_lock)
 {
     pool->tp_refcnt++;
     KASSERT(pool->tp_refcnt != 0);
@@ -275,7 +275,7 @@ static void add_thread(threadpool *pool) REQUIRES(pool->tp_lock)
  * The job's lock comes first, so the job may be cancelled
  * or the idle thread get another one meanwhile.
  */
-static void hand_over(threadpool *pool, threadpool_job *job) REQUIRES(pool->tp_lock) UNCHECKED_LOCKS
+static void hand_over(threadpool *pool, threadpool_job *job) LETS_GO(pool->tp_lock) UNCHECKED_LOCKS
 {
     threadpool_job_hold(job);
     mutex_spin_exit(&pool->tp_lock);

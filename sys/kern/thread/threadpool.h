@@ -76,5 +76,5 @@ void threadpool_job_done(threadpool_job *job) REQUIRES(job->job_lock);
 void threadpool_schedule_job(threadpool *, threadpool_job *job) REQUIRES(job->job_lock);
 /* False: it runs already. The second waits for its end. */
 bool threadpool_cancel_job_async(threadpool *, threadpool_job *job) REQUIRES(job->job_lock);
-void threadpool_cancel_job(threadpool *, threadpool_job *job) REQUIRES(job->job_lock);
+void threadpool_cancel_job(threadpool *, threadpool_job *job) LETS_GO(job->job_lock);
 }

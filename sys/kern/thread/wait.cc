@@ -44,8 +44,8 @@ enum class look {
     deadlock, /* the thread waits for the caller */
 };
 
-/* Take the zombie away. Gives up p_lock for a while. */
-static void lwp_collect(lwp *l, proc *p, lwp *zombie, lwpid_t *departed) REQUIRES(p->p_lock)
+/* Take the zombie away. */
+static void lwp_collect(lwp *l, proc *p, lwp *zombie, lwpid_t *departed) LETS_GO(p->p_lock)
 {
     l->l_waitingfor = 0;
     zombie->l_waiter = 0;
@@ -58,7 +58,7 @@ static void lwp_collect(lwp *l, proc *p, lwp *zombie, lwpid_t *departed) REQUIRE
 }
 
 static look look_for(lwp *l, proc *p, lwpid_t lid, lwpid_t *departed, bool exiting)
-    REQUIRES(p->p_lock)
+    LETS_GO(p->p_lock)
 {
     look found = look::nobody;
 
@@ -101,7 +101,7 @@ static bool everybody_waits(const proc *p) REQUIRES(p->p_lock)
 
 /* One round: 0 when collected, -1 to go on, or an error. */
 static int wait_once(lwp *l, proc *p, lwpid_t lid, lwpid_t *departed, bool exiting)
-    REQUIRES(p->p_lock)
+    LETS_GO(p->p_lock)
 {
     /* Records of threads that nobody waits for go first: they count as threads. */
     if (lwp *spare = p->p_zomblwp) {

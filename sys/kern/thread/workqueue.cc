@@ -23,7 +23,7 @@ struct workqueue {
 };
 
 /* Take all that is pending and work on it without the lock. */
-static void run_batch(workqueue *wq) REQUIRES(wq->q_mutex)
+static void run_batch(workqueue *wq) LETS_GO(wq->q_mutex)
 {
     work *next = wq->q_queue_pending.first();
 

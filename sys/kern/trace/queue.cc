@@ -134,7 +134,7 @@ static void wake_writer(ktrace_file *ktd) REQUIRES(ktrace_lock)
     }
 }
 
-static void wait_for_writer(ktrace_file *ktd) REQUIRES(ktrace_lock)
+static void wait_for_writer(ktrace_file *ktd) LETS_GO(ktrace_lock)
 {
     const proc *p = curproc();
 

@@ -223,7 +223,7 @@ static bool ktrwrite(ktrace_file *ktd, ktrace_queue *batch, iovec *pieces)
 }
 
 /* Wait until there is work. False: there will be none any more. */
-static bool wait_for_records(ktrace_file *ktd) REQUIRES(ktrace_lock)
+static bool wait_for_records(ktrace_file *ktd) LETS_GO(ktrace_lock)
 {
     while (ktd->ktd_queue.empty()) {
         if (ktd->ktd_flags & KTDF_WAIT) {

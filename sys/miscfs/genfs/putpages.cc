@@ -46,13 +46,13 @@ private:
     }
     void unlock_object() RELEASES(uobj_->vmobjlock) { rw_exit(uobj_->vmobjlock); }
     void leave_worklist() REQUIRES(vp_->v_interlock);
-    void wait_for_writes() REQUIRES(vp_->v_interlock);
+    void wait_for_writes() LETS_GO(vp_->v_interlock);
     int start_transaction();
     int rest();
-    int begin() REQUIRES(uobj_->vmobjlock);
-    int scan() REQUIRES(uobj_->vmobjlock);
-    step visit(vm_page *) REQUIRES(uobj_->vmobjlock);
-    step visit_busy(vm_page *) REQUIRES(uobj_->vmobjlock);
+    int begin() LETS_GO(uobj_->vmobjlock);
+    int scan() LETS_GO(uobj_->vmobjlock);
+    step visit(vm_page *) LETS_GO(uobj_->vmobjlock);
+    step visit_busy(vm_page *) LETS_GO(uobj_->vmobjlock);
     bool protect(vm_page *);
     int gather(vm_page *, int *before);
     void treat(vm_page *, bool being_written);

@@ -70,7 +70,7 @@ void bpf_free_filter(bpf_filter_rec *filter)
 }
 
 /* Until the hold buffer is the caller's. EWOULDBLOCK: there is nothing, or the time is over. */
-static int take_packets(bpf_desc *d, bool wait, bool timed_out) REQUIRES(d->bd_buf_mtx)
+static int take_packets(bpf_desc *d, bool wait, bool timed_out) LETS_GO(d->bd_buf_mtx)
 {
     int error = 0;
 

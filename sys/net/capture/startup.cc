@@ -20,7 +20,7 @@ static constinit bool handover GUARDED_BY(handovermtx) = false;
 extern "C" {
 
 /* True: the others have been waited for, and the current table is asked. */
-static bool handover_awaited() REQUIRES(handovermtx)
+static bool handover_awaited() LETS_GO(handovermtx)
 {
     if (!handover)
         return false;

@@ -161,9 +161,9 @@ void carp_setroute(carp_softc *, int command) REQUIRES(softnet_lock);
 
 /* The parent. */
 carp_softc *carp_find(const ifnet *parent, int vhid) REQUIRES(softnet_lock);
-/* These two may give up `softnet_lock` meanwhile. The caller has a reference to the new parent. */
-int carp_set_ifp(carp_softc *, ifnet *parent) REQUIRES(softnet_lock);
-void carpdetach(carp_softc *) REQUIRES(softnet_lock);
+int carp_set_ifp(carp_softc *, ifnet *parent) /* to which the caller has a reference */
+    LETS_GO(softnet_lock);
+void carpdetach(carp_softc *) LETS_GO(softnet_lock);
 void carp_set_enaddr(carp_softc *);
 int carp_addmulti(carp_softc *, const sockaddr *group) REQUIRES(softnet_lock);
 int carp_delmulti(carp_softc *, const sockaddr *group) REQUIRES(softnet_lock);

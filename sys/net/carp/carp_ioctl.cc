@@ -41,7 +41,7 @@ static ifnet *natural_parent(in_addr addr, psref *ref)
 }
 
 /* Without a parent, the address chooses one. It cannot belong to another one's network. */
-static int choose_parent(carp_softc *sc, in_addr addr) REQUIRES(softnet_lock)
+static int choose_parent(carp_softc *sc, in_addr addr) LETS_GO(softnet_lock)
 {
     const bound_guard bound;
     psref ref;
@@ -57,7 +57,7 @@ static int choose_parent(carp_softc *sc, in_addr addr) REQUIRES(softnet_lock)
 }
 
 /* The virtual host begins to take part when the address is complete: see carp_address_event(). */
-static int carp_init_address(carp_softc *sc, ifaddr *ifa) REQUIRES(softnet_lock)
+static int carp_init_address(carp_softc *sc, ifaddr *ifa) LETS_GO(softnet_lock)
 {
     if (ifa->ifa_addr->sa_family != AF_INET)
         return EAFNOSUPPORT;
@@ -125,7 +125,7 @@ static bool is_valid(const carp_vhreq &host)
 }
 
 /* The parent by name; an empty name takes it away. */
-static int set_parent(carp_softc *sc, carp_vhreq *host) REQUIRES(softnet_lock)
+static int set_parent(carp_softc *sc, carp_vhreq *host) LETS_GO(softnet_lock)
 {
     const bound_guard bound;
     psref ref;
@@ -154,7 +154,7 @@ static void set_state(carp_softc *sc, int state) REQUIRES(softnet_lock)
         carp_step_back(sc);
 }
 
-static int set_vhid(carp_softc *sc, int vhid) REQUIRES(softnet_lock)
+static int set_vhid(carp_softc *sc, int vhid) LETS_GO(softnet_lock)
 {
     if (vhid <= 0 || vhid == sc->sc_vhid)
         return 0;
@@ -170,7 +170,7 @@ static int set_vhid(carp_softc *sc, int vhid) REQUIRES(softnet_lock)
     return 0;
 }
 
-static int set_virtual_host(carp_softc *sc, carp_vhreq *host) REQUIRES(softnet_lock)
+static int set_virtual_host(carp_softc *sc, carp_vhreq *host) LETS_GO(softnet_lock)
 {
     if (!is_valid(*host))
         return EINVAL;

@@ -25,7 +25,7 @@ ifnet *carp_parent(ifnet *ifp, psref *ref)
  * Its lock comes before `softnet_lock`, which the caller has and which is given up meanwhile. The
  * caller also has a reference, and nobody gets another one to an interface that goes.
  */
-static int set_promiscuous(ifnet *parent, bool on) REQUIRES(softnet_lock)
+static int set_promiscuous(ifnet *parent, bool on) LETS_GO(softnet_lock)
 {
     mutex_exit(softnet_lock);
     const int error = ifpromisc(parent, on);

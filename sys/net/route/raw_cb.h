@@ -37,15 +37,15 @@ extern "C" {
 /* The protocol has allocated the block and given it to the socket. */
 int raw_attach(socket *, int protocol, rawcb_list *) ASSERTS_HELD(softnet_lock);
 /* Frees the block, and the socket if nobody else has it. */
-void raw_detach(socket *) REQUIRES(softnet_lock);
-void raw_disconnect(rawcb *) REQUIRES(softnet_lock);
+void raw_detach(socket *) LETS_GO(softnet_lock);
+void raw_disconnect(rawcb *) LETS_GO(softnet_lock);
 
 /* To all sockets that want it. */
 void raw_input(mbuf *, const sockproto *, const sockaddr *source, const sockaddr *destination,
                const rawcb_list *) REQUIRES(softnet_lock);
 /* Checks what a program sends, and hands it to the protocol's function. */
 int raw_send(socket *, mbuf *, const sockaddr *, mbuf *control, lwp *,
-             int (*output)(mbuf *, socket *)) REQUIRES(softnet_lock);
+             int (*output)(mbuf *, socket *)) LETS_GO(softnet_lock);
 
 void raw_setsockaddr(const rawcb *, sockaddr *);
 void raw_setpeeraddr(const rawcb *, sockaddr *);

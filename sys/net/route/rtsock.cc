@@ -104,7 +104,7 @@ static int route_attach(socket *so, int protocol) HAS_IT_ALONE
     return 0;
 }
 
-static void route_detach(socket *so) REQUIRES(softnet_lock)
+static void route_detach(socket *so) LETS_GO(softnet_lock)
 {
     routecb *rp = sotoroutecb(so);
 
@@ -116,7 +116,7 @@ static void route_detach(socket *so) REQUIRES(softnet_lock)
     raw_detach(so);
 }
 
-static int route_disconnect(socket *so) REQUIRES(softnet_lock)
+static int route_disconnect(socket *so) LETS_GO(softnet_lock)
 {
     KASSERT(solocked(so));
     soisdisconnected(so);
@@ -151,7 +151,7 @@ static int route_sockaddr(socket *so, sockaddr *address) REQUIRES(softnet_lock)
 }
 
 static int route_send(socket *so, mbuf *m, const sockaddr *address, mbuf *control, lwp *l)
-    REQUIRES(softnet_lock)
+    LETS_GO(softnet_lock)
 {
     KASSERT(solocked(so));
     return raw_send(so, m, address, control, l, route_output);

@@ -235,7 +235,7 @@ static int rip_attach(socket *so, int protocol)
     return error;
 }
 
-static void rip_detach(socket *so) REQUIRES(softnet_lock)
+static void rip_detach(socket *so) LETS_GO(softnet_lock)
 {
     inpcb_destroy(sotoinpcb(so));
 }

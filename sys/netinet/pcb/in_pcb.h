@@ -118,14 +118,14 @@ void inpcb_init(inpcbtable *, unsigned bound_hash_size, unsigned connected_hash_
 
 int inpcb_create(socket *, inpcbtable *) REQUIRES(softnet_lock); /* ENOBUFS */
 /* Gives the socket up, too, which may be gone after this. */
-void inpcb_destroy(inpcb *) REQUIRES(softnet_lock);
+void inpcb_destroy(inpcb *) LETS_GO(softnet_lock);
 
 /* Null: the system chooses a port. */
 int inpcb_bind(inpcb *, const sockaddr_in *, lwp *) REQUIRES(softnet_lock);
 int inpcb_choose_port(inpcb *, lwp *) REQUIRES(softnet_lock); /* its address is known */
 int inpcb_connect(inpcb *, const sockaddr_in *, lwp *) REQUIRES(softnet_lock);
 /* The port stays. So may the address, if the program chose it. */
-void inpcb_disconnect(inpcb *, in_addr local) REQUIRES(softnet_lock);
+void inpcb_disconnect(inpcb *, in_addr local) LETS_GO(softnet_lock);
 int inpcb_bindableaddr(const inpcb *, const sockaddr_in *, kauth_cred *);
 
 /*

@@ -62,7 +62,7 @@ int sysctl_inpcblist(const sysctl_request *request, const sysctlnode *node)
     const tree_unlocked open;
     auto *info = kmem_new<pcbinfo>();
     mutex_enter(softnet_lock);
-    inpcb_walk(table, [&](const inpcb *inp) REQUIRES(softnet_lock) {
+    inpcb_walk(table, [&](const inpcb *inp) LETS_GO(softnet_lock) {
         if (error || kauth_authorize_network(kauth_cred_get(), KAUTH_NETWORK_SOCKET,
                                              KAUTH_REQ_NETWORK_SOCKET_SEE, inp->inp_socket) != 0)
             return;

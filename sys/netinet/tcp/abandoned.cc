@@ -52,7 +52,7 @@ void tcp_count_abandoned(tcpcb *tp)
     tcp_timer_arm(tp, TCPT_KEEP, TCPTV_CLOSED);
 }
 
-static void end_abandoned(tcpcb *tp) REQUIRES(softnet_lock)
+static void end_abandoned(tcpcb *tp) LETS_GO(softnet_lock)
 {
     if (tp->t_state == TCPS_TIME_WAIT)
         tcp_close(tp);

@@ -72,7 +72,7 @@ bool tcp_abandoned(const tcpcb *tp)
 }
 
 /* In good order, unless nobody wants to wait for that. */
-static void tcp_disconnect1(tcpcb *tp) REQUIRES(softnet_lock)
+static void tcp_disconnect1(tcpcb *tp) LETS_GO(softnet_lock)
 {
     socket *so = tcp_socket(tp);
     const uidinfo *user = so->so_uinfo;
@@ -91,7 +91,7 @@ static void tcp_disconnect1(tcpcb *tp) REQUIRES(softnet_lock)
     tcp_limit_abandoned(user);
 }
 
-static int tcp_disconnect(socket *so) REQUIRES(softnet_lock)
+static int tcp_disconnect(socket *so) LETS_GO(softnet_lock)
 {
     tcpcb *tp = connection_of(so);
 
@@ -101,7 +101,7 @@ static int tcp_disconnect(socket *so) REQUIRES(softnet_lock)
     return 0;
 }
 
-static void tcp_detach(socket *so) REQUIRES(softnet_lock)
+static void tcp_detach(socket *so) LETS_GO(softnet_lock)
 {
     tcpcb *tp = connection_of(so);
 
@@ -109,7 +109,7 @@ static void tcp_detach(socket *so) REQUIRES(softnet_lock)
         tcp_disconnect1(tp);
 }
 
-static int tcp_shutdown(socket *so) REQUIRES(softnet_lock)
+static int tcp_shutdown(socket *so) LETS_GO(softnet_lock)
 {
     tcpcb *tp = connection_of(so);
 
@@ -121,7 +121,7 @@ static int tcp_shutdown(socket *so) REQUIRES(softnet_lock)
     return tcp_usrclosed(tp) ? tcp_output(tp) : 0;
 }
 
-static int tcp_abort(socket *so) REQUIRES(softnet_lock)
+static int tcp_abort(socket *so) LETS_GO(softnet_lock)
 {
     tcpcb *tp = connection_of(so);
 
@@ -149,7 +149,7 @@ static void choose_numbers(tcpcb *tp)
     tp->ts_timebase = tcp_timebase(inp->inp_local_addr(), inp->inp_foreign_addr()) - ++connects;
 }
 
-static int tcp_connect(socket *so, const sockaddr *to, lwp *l) REQUIRES(softnet_lock)
+static int tcp_connect(socket *so, const sockaddr *to, lwp *l) LETS_GO(softnet_lock)
 {
     inpcb *inp = sotoinpcb(so);
     tcpcb *tp = connection_of(so);

@@ -42,8 +42,8 @@ extern unsigned long tcp_abandoned_limit; /* bytes */
 void tcp_abandoned_init();
 void tcp_count_abandoned(tcpcb *) REQUIRES(softnet_lock);
 void tcp_forget_abandoned(tcpcb *) REQUIRES(softnet_lock);
-void tcp_limit_abandoned(const uidinfo *leaver) REQUIRES(softnet_lock);
-void tcp_drain_abandoned() REQUIRES(softnet_lock);
+void tcp_limit_abandoned(const uidinfo *leaver) LETS_GO(softnet_lock);
+void tcp_drain_abandoned() LETS_GO(softnet_lock);
 
 /* The smallest shift by which a window can tell the largest buffer. */
 std::uint8_t tcp_scale_for_buffers();

@@ -239,7 +239,7 @@ extern const pr_usrreqs tcp_usrreqs;
 
 /* Operations of the protocol. */
 void tcp_init();
-void tcp_input(mbuf *, int header_length, int protocol) REQUIRES(softnet_lock);
+void tcp_input(mbuf *, int header_length, int protocol) LETS_GO(softnet_lock);
 void *tcp_ctlinput(int command, const sockaddr *, void *ip_header) REQUIRES(softnet_lock);
 int tcp_ctloutput(int operation, socket *, sockopt *) REQUIRES(softnet_lock);
 void tcp_fasttimo();
@@ -247,12 +247,12 @@ void tcp_drainstub();
 
 /* A connection's life. */
 tcpcb *tcp_newtcpcb(inpcb *) REQUIRES(softnet_lock); /* null: no memory */
-void tcp_close(tcpcb *) REQUIRES(softnet_lock);
-void tcp_drop(tcpcb *, int error) REQUIRES(softnet_lock); /* tells both sides */
+void tcp_close(tcpcb *) LETS_GO(softnet_lock);
+void tcp_drop(tcpcb *, int error) LETS_GO(softnet_lock); /* tells both sides */
 void tcp_established(tcpcb *) REQUIRES(softnet_lock);
 void tcp_time_wait(tcpcb *) REQUIRES(softnet_lock); /* both sides are done */
 /* The program has sent all. False: the connection is gone. */
-bool tcp_usrclosed(tcpcb *) REQUIRES(softnet_lock);
+bool tcp_usrclosed(tcpcb *) LETS_GO(softnet_lock);
 
 /* Sending. */
 int tcp_output(tcpcb *) REQUIRES(softnet_lock);

@@ -111,7 +111,7 @@ static void send_anything(tcpcb *tp) REQUIRES(softnet_lock)
     tp->t_force = false;
 }
 
-static void tcp_timer_rexmt(tcpcb *tp) REQUIRES(softnet_lock)
+static void tcp_timer_rexmt(tcpcb *tp) LETS_GO(softnet_lock)
 {
     if (tp->snd_max == tp->snd_una)
         return send_anything(tp); /* for which there was no memory before */
@@ -149,7 +149,7 @@ static bool peer_is_gone(const tcpcb *tp)
            (silence >= tcp_maxpersistidle || silence >= unsigned(rto * tcp_totbackoff));
 }
 
-static void tcp_timer_persist(tcpcb *tp) REQUIRES(softnet_lock)
+static void tcp_timer_persist(tcpcb *tp) LETS_GO(softnet_lock)
 {
     if (tp->snd_max == tp->snd_una && tcp_socket(tp)->so_snd.sb_cc == 0)
         return send_anything(tp); /* the last byte got through, and only the end may be left */
@@ -162,13 +162,13 @@ static void tcp_timer_persist(tcpcb *tp) REQUIRES(softnet_lock)
     send_anything(tp);
 }
 
-static void give_up_on_peer(tcpcb *tp) REQUIRES(softnet_lock)
+static void give_up_on_peer(tcpcb *tp) LETS_GO(softnet_lock)
 {
     tcp_statinc(TCP_STAT_KEEP_DROPPED);
     tcp_drop(tp, ETIMEDOUT);
 }
 
-static void tcp_timer_keep(tcpcb *tp) REQUIRES(softnet_lock)
+static void tcp_timer_keep(tcpcb *tp) LETS_GO(softnet_lock)
 {
     const unsigned silence = tcp_now - tp->t_rcvtime;
 
@@ -189,7 +189,7 @@ static void tcp_timer_keep(tcpcb *tp) REQUIRES(softnet_lock)
     tcp_timer_arm(tp, TCPT_KEEP, tp->t_keepintvl);
 }
 
-static void tcp_timer_2msl(tcpcb *tp) REQUIRES(softnet_lock)
+static void tcp_timer_2msl(tcpcb *tp) LETS_GO(softnet_lock)
 {
     tcp_free_sackholes(tp);
     tp->snd_fack = tp->snd_una;

@@ -68,7 +68,7 @@ static int udp_attach(socket *so, int)
     return error;
 }
 
-static void udp_detach(socket *so) REQUIRES(softnet_lock)
+static void udp_detach(socket *so) LETS_GO(softnet_lock)
 {
     inpcb_destroy(sotoinpcb(so));
 }
@@ -87,7 +87,7 @@ static int udp_connect(socket *so, const sockaddr *sa, lwp *l) REQUIRES(softnet_
     return error;
 }
 
-static int udp_disconnect(socket *so) REQUIRES(softnet_lock)
+static int udp_disconnect(socket *so) LETS_GO(softnet_lock)
 {
     so->so_state &= ~SS_CONNECTED;
     inpcb_disconnect(sotoinpcb(so), zeroin_addr);
@@ -137,7 +137,7 @@ int udp_output(mbuf *m, inpcb *inp, mbuf *control, lwp *l)
 }
 
 static int udp_send(socket *so, mbuf *m, const sockaddr *to, mbuf *control, lwp *l)
-    REQUIRES(softnet_lock)
+    LETS_GO(softnet_lock)
 {
     inpcb *inp = sotoinpcb(so);
     const bool connected = so->so_state & SS_CONNECTED;

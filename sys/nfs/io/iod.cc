@@ -73,7 +73,7 @@ static int room_for_pagedaemon(const nfsmnt *nmp) REQUIRES(nmp->nm_lock)
 }
 
 /* EAGAIN: the mount's threads have all left it. EIO: enough of waiting. EINTR. */
-static int wait_for_room(nfsmnt *nmp) REQUIRES(nmp->nm_lock)
+static int wait_for_room(nfsmnt *nmp) LETS_GO(nmp->nm_lock)
 {
     const bool impatient = nmp->nm_flag & NFSMNT_SOFTMNT || nmp->nm_state & NMS_FORCEGONE;
     bool interruptible = nmp->nm_flag & NFSMNT_INTR;

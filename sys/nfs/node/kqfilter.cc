@@ -95,7 +95,7 @@ static void release_watched(nfs_kqentry *entry) REQUIRES(nfskq_lock)
     kmem_delete(entry);
 }
 
-static void look_at_all() REQUIRES(nfskq_lock)
+static void look_at_all() LETS_GO(nfskq_lock)
 {
     nfs_kqentry *next = kevlist.first();
 

@@ -411,7 +411,7 @@ public:
      * Sleep for some time. EIO: a soft mount waits no longer. A signal only ends the sleep: the
      * caller knows which ones matter.
      */
-    int sleep(kcondvar *cv) REQUIRES(nmp_->nm_lock)
+    int sleep(kcondvar *cv) LETS_GO(nmp_->nm_lock)
     {
         const int error = interruptible_ ? cv_timedwait_sig(cv, &nmp_->nm_lock, 2 * hz)
                                          : cv_timedwait(cv, &nmp_->nm_lock, 2 * hz);

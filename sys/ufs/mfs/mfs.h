@@ -47,6 +47,6 @@ void mfs_attach(vnode *, user_ptr<char> base, std::uint32_t size);
 void mfs_release(mfs_node *) EXCLUDES(mfs_lock);
 
 /* Carries out what waits in the queue. */
-void mfs_serve_queue(mfs_node *) REQUIRES(mfs_lock);
+void mfs_serve_queue(mfs_node *) LETS_GO(mfs_lock);
 
 int mfs_start(mount *, int flags); /* returns when the volume is unmounted */

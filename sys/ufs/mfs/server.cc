@@ -65,7 +65,7 @@ static void discard_signals(proc *p)
     ksiginfo_queue_drain(&dead);
 }
 
-static void serve_mfs(mfs_node *node, mount *mp) REQUIRES(mfs_lock)
+static void serve_mfs(mfs_node *node, mount *mp) LETS_GO(mfs_lock)
 {
     for (;;) {
         mfs_serve_queue(node);

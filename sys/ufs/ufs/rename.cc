@@ -143,7 +143,7 @@ static int find_intermediate(mount *mp, vnode *fdvp, vnode *tdvp, vnode **interm
  * directory, the second time finds all of it in memory.
  */
 static int ufs_gro_genealogy(mount *mp, kauth_cred *, vnode *fdvp, vnode *tdvp,
-                             vnode **intermediate) REQUIRES(mp->mnt_renamelock)
+                             vnode **intermediate) LETS_GO(mp->mnt_renamelock)
 {
     const ufsmount *ump = VFSTOUFS(mp);
     const unsigned moves = ump->um_moves;

@@ -49,7 +49,7 @@ static bool counted(const vm_map_entry *entry, bool all)
  * without any protection were not. After an error nothing is wired that was not before.
  */
 static int wire_entry_pages(vm_map *map, vm_map_entry *first, vaddr_t end, bool all,
-                            const char *stale) REQUIRES(map->lock)
+                            const char *stale) LETS_GO(map->lock)
 {
     const unsigned version = map->version;
     int error = 0;
@@ -102,7 +102,7 @@ static int unwire_range(vm_map *map, vm_map_entry *first, vaddr_t start, vaddr_t
 }
 
 static int wire_range(vm_map *map, vm_map_entry *first, vaddr_t start, vaddr_t end)
-    REQUIRES(map->lock)
+    LETS_GO(map->lock)
 {
     /* A merge or a split on the way leaves the entry of the address at hand. */
     vm_map_entry *entry = first;
@@ -130,7 +130,7 @@ static int wire_range(vm_map *map, vm_map_entry *first, vaddr_t start, vaddr_t e
     return wire_entry_pages(map, first, end, false, "uvm_map_pageable");
 }
 
-static int wire_or_unwire(vm_map *map, vaddr_t start, vaddr_t end, bool unwire) REQUIRES(map->lock)
+static int wire_or_unwire(vm_map *map, vaddr_t start, vaddr_t end, bool unwire) LETS_GO(map->lock)
 {
     vm_map_entry *first;
 
@@ -171,7 +171,7 @@ static int check_limits(const vm_map *map, std::uint64_t limit) REQUIRES_SHARED(
     return uvm_may_wire(map, size, limit != 0 ? limit : RLIM_INFINITY) ? 0 : ENOMEM;
 }
 
-static int wire_all(vm_map *map) REQUIRES(map->lock)
+static int wire_all(vm_map *map) LETS_GO(map->lock)
 {
     for (vm_map_entry *entry = map->header.next; entry != &map->header; entry = entry->next) {
         if (entry->protection == VM_PROT_NONE)

@@ -197,7 +197,7 @@ static vm_page *alloc_page(uvm_object *uobj, voff_t offset, bool zero)
 }
 
 /* Fill a new page, which is busy, from its slot. After an error the page is gone. */
-static int aobj_read_page(uvm_object *uobj, vm_page *pg, int slot) REQUIRES(uobj->vmobjlock)
+static int aobj_read_page(uvm_object *uobj, vm_page *pg, int slot) LETS_GO(uobj->vmobjlock)
 {
     const std::uint64_t index = atop(pg->offset);
 
@@ -218,7 +218,7 @@ static int aobj_read_page(uvm_object *uobj, vm_page *pg, int slot) REQUIRES(uobj
  * to be looked for again.
  */
 static int aobj_get_page(uvm_object *uobj, voff_t offset, int flags, vm_page **result)
-    REQUIRES(uobj->vmobjlock)
+    LETS_GO(uobj->vmobjlock)
 {
     *result = nullptr;
     if (vm_page *pg = uvm_pagelookup(uobj, offset)) {
@@ -355,7 +355,7 @@ static int uao_put(uvm_object *uobj, voff_t start, voff_t end, int flags) RELEAS
 }
 
 /* Bring a page back from swap for good. True: it cannot be read. */
-static bool uao_pagein_page(uvm_object *uobj, std::uint64_t index) REQUIRES(uobj->vmobjlock)
+static bool uao_pagein_page(uvm_object *uobj, std::uint64_t index) LETS_GO(uobj->vmobjlock)
 {
     vm_page *pg = nullptr;
     int npages = 1;

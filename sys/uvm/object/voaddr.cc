@@ -37,7 +37,7 @@ static bool is_settled(const vm_map *map, const vm_map_entry *entry, vaddr_t va)
  * With the map locked for writing: have the page take its final place. Nobody else changes the
  * map meanwhile. False: it could not be faulted in.
  */
-static bool settle_page(vm_map *map, vm_map_entry *entry, vaddr_t va) REQUIRES(map->lock)
+static bool settle_page(vm_map *map, vm_map_entry *entry, vaddr_t va) LETS_GO(map->lock)
 {
     const vaddr_t start = trunc_page(va);
     const vm_prot_t access = entry->max_protection;

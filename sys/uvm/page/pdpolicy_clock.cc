@@ -333,10 +333,9 @@ static bool advance_marker(page_queue &queue, vm_page *marker, vm_page **next)
 }
 
 /*
- * Lock the owner of a page, instead of the page. The policy's lock is dropped meanwhile, and the
- * page may have left the queues: then null.
+ * Lock the owner of a page, instead of the page. Null: the page may have left the queues meanwhile.
  */
-static krwlock *lock_owner(vm_page *pg) REQUIRES(pdpol_state.lock) RELEASES(pg->interlock)
+static krwlock *lock_owner(vm_page *pg) LETS_GO(pdpol_state.lock) RELEASES(pg->interlock)
 {
     mutex_exit(&pdpol_state.lock);
     krwlock *lock = uvmpd_trylockowner(pg);

@@ -132,9 +132,9 @@ int allocbuf(buf *, int size, int preserve);
 buf *incore(vnode *, daddr_t block) REQUIRES(bufcache_lock);
 void binvalbuf(vnode *, daddr_t block);
 /* 0, EPASSTHROUGH: it slept, look again; or the sleep's error. */
-int bbusy(buf *, bool interruptible, int timeout, kmutex *interlock) REQUIRES(bufcache_lock);
+int bbusy(buf *, bool interruptible, int timeout, kmutex *interlock) LETS_GO(bufcache_lock);
 void bremfree(buf *) REQUIRES(bufcache_lock);
-int buf_drain(int bytes) REQUIRES(bufcache_lock); /* how many have gone */
+int buf_drain(int bytes) LETS_GO(bufcache_lock); /* how many have gone */
 int vn_bwrite(void *arguments);
 
 /* Transfers. Whoever carries one out ends it with biodone(), also from an interrupt. */

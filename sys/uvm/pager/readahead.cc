@@ -43,7 +43,7 @@ void uvm_ra_freectx(uvm_ractx *ra)
 }
 
 /* Ask for a part without waiting for it; returns how far that went. */
-static voff_t read_part(uvm_object *uobj, voff_t offset, std::size_t size) REQUIRES(uobj->vmobjlock)
+static voff_t read_part(uvm_object *uobj, voff_t offset, std::size_t size) LETS_GO(uobj->vmobjlock)
 {
     const voff_t end = offset + size;
     KASSERT(rw_write_held(uobj->vmobjlock));

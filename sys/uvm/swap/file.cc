@@ -63,8 +63,8 @@ static void put_part(vndbuf *part)
     pool_put(&vndbuf_pool, part);
 }
 
-/* Give the disk as much at once as it may have. The lock is given up meanwhile. */
-static void sw_reg_start(swapdev *device) REQUIRES(sw_reg_lock)
+/* Give the disk as much at once as it may have. */
+static void sw_reg_start(swapdev *device) LETS_GO(sw_reg_lock)
 {
     while (device->swd_nio < device->swd_maxio) {
         buf *bp = bufq_get(device->swd_bufq);

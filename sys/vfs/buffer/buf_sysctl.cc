@@ -80,7 +80,7 @@ struct listing {
 } // namespace
 
 /* With the cache locked, but for the copying. EAGAIN: the queue has changed, begin again. */
-static int list_queue(listing &ls, bufqueue &queue) REQUIRES(bufcache_lock)
+static int list_queue(listing &ls, bufqueue &queue) LETS_GO(bufcache_lock)
 {
     const sysctl_request *r = ls.request;
     for (buf *bp = queue.bq_head.first(); bp; bp = queue.bq_head.next(bp)) {

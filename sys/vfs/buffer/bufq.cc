@@ -49,8 +49,8 @@ static bufq_strat *find_best()
     return best;
 }
 
-/* The lock is free while a module comes, and others may come and go meanwhile. */
-static bufq_strat *find_or_load(const char *name) REQUIRES(bufq_mutex)
+/* While a module comes, others may come and go. */
+static bufq_strat *find_or_load(const char *name) LETS_GO(bufq_mutex)
 {
     if (bufq_strat *strategy = find_strategy(name))
         return strategy;

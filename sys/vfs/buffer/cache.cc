@@ -298,7 +298,7 @@ static bool may_grow()
     return (bufmem_hiwater - bufmem_lowater) / 16 * (chance & 15) >= bufmem - bufmem_lowater;
 }
 
-static buf *new_buffer() REQUIRES(bufcache_lock)
+static buf *new_buffer() LETS_GO(bufcache_lock)
 {
     mutex_exit(&bufcache_lock);
     buf *bp = pool_cache_get(buf_cache, PR_NOWAIT);
@@ -367,9 +367,9 @@ static void forget_identity(buf *bp) REQUIRES(bufcache_lock)
 
 /*
  * A busy buffer without identity. Null: it slept, or started a write that will free one; look
- * again. With bufcache_lock, which may be given up.
+ * again.
  */
-static buf *getnewbuf(int slpflag, int slptimeo, bool from_queue) REQUIRES(bufcache_lock)
+static buf *getnewbuf(int slpflag, int slptimeo, bool from_queue) LETS_GO(bufcache_lock)
 {
     for (;;) {
         if (!from_queue && may_grow())
@@ -580,7 +580,7 @@ static unsigned can_release()
 }
 
 /* Free the memory of one buffer. */
-static int buf_trim() REQUIRES(bufcache_lock)
+static int buf_trim() LETS_GO(bufcache_lock)
 {
     buf *bp = getnewbuf(PCATCH, 1, true);
     if (!bp)

@@ -190,7 +190,7 @@ static bool has_lost_file(const vnode *vp)
 }
 
 /* Until nobody is in the way. */
-static int wait_for_others(lockf *request) REQUIRES(lockf_lock)
+static int wait_for_others(lockf *request) LETS_GO(lockf_lock)
 {
     while (lockf *blocker = find_blocker(request)) {
         if (!(request->lf_flags & F_WAIT))
@@ -275,7 +275,7 @@ static bool is_held(const lockf *request) REQUIRES(lockf_lock)
 }
 
 /* The request becomes a lock, or is not needed; `*taken` says which. */
-static int set_lock(lockf *request, lockf **spare, bool *taken) REQUIRES(lockf_lock)
+static int set_lock(lockf *request, lockf **spare, bool *taken) LETS_GO(lockf_lock)
 {
     if (int error = wait_for_others(request))
         return error;

@@ -36,7 +36,7 @@ void uvn_detach_later(uvm_object *uobj)
 }
 
 /* Null: there is no memory for it. */
-static uvm_ractx *readahead_context(vnode *vp) REQUIRES(vp->v_uobj.vmobjlock)
+static uvm_ractx *readahead_context(vnode *vp) LETS_GO(vp->v_uobj.vmobjlock)
 {
     if (vp->v_ractx)
         return vp->v_ractx;
@@ -172,7 +172,7 @@ struct page_search {
 
 /* ENOMEM: there is no memory, and none will come or nobody may wait for it. EAGAIN: look again. */
 static int make_page(page_search &search, voff_t offset, vm_page **slot)
-    REQUIRES(search.uobj->vmobjlock)
+    LETS_GO(search.uobj->vmobjlock)
 {
     if (search.flags & UFP_NOALLOC)
         return ENOENT;
@@ -193,7 +193,7 @@ static int make_page(page_search &search, voff_t offset, vm_page **slot)
 }
 
 static int take_page(page_search &search, vm_page *pg, vm_page **slot)
-    REQUIRES(search.uobj->vmobjlock)
+    LETS_GO(search.uobj->vmobjlock)
 {
     if (search.flags & UFP_SKIPCACHED) {
         uvm_page_array_advance(search.array);
@@ -223,7 +223,7 @@ static int take_page(page_search &search, vm_page *pg, vm_page **slot)
 
 /* Has the slot got its page? */
 static bool uvn_findpage(page_search &search, voff_t offset, vm_page **slot, unsigned nleft)
-    REQUIRES(search.uobj->vmobjlock)
+    LETS_GO(search.uobj->vmobjlock)
 {
     if (*slot) {
         vm_page *next = uvm_page_array_peek(search.array);

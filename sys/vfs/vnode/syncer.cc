@@ -160,8 +160,8 @@ static void sync_mounts(const syncer *s)
     }
 }
 
-/* False: somebody has the vnode locked, or it is dying. With a lock that is given up meanwhile. */
-static bool sync_vnode(vnode *vp) REQUIRES(syncer_data_lock)
+/* False: somebody has the vnode locked, or it is dying. */
+static bool sync_vnode(vnode *vp) LETS_GO(syncer_data_lock)
 {
     if (vcache_tryvget(vp) != 0)
         return false;

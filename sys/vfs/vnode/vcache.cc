@@ -481,10 +481,10 @@ int vcache_get(mount *mp, const void *key, std::size_t length, vnode **vpp)
 }
 
 /*
- * With vcache_lock, which is given up while an earlier node of the same name is on its way out. Who
- * walks over the mount's vnodes and waits for the new one could as well have met the earlier.
+ * An earlier node of the same name may be on its way out. Who walks over the mount's vnodes and
+ * waits for the new one could as well have met the earlier.
  */
-static void insert_new(vnode_impl *vip) REQUIRES(vcache_lock)
+static void insert_new(vnode_impl *vip) LETS_GO(vcache_lock)
 {
     const std::uint32_t hash = vcache_hash(vip->vi_key);
     while (vnode_impl *old = vcache_hash_lookup(vip->vi_key, hash)) {

@@ -230,7 +230,7 @@ void vcache_make_anon(vnode *);
 bool vrecycle(vnode *);
 void vgone(vnode *);
 int vrevoke(vnode *); /* EBUSY: others wait for the server of the file */
-int vdead_check(vnode *vp, int flags) REQUIRES(vp->v_interlock); /* 0, ENOENT, EBUSY */
+int vdead_check(vnode *vp, int flags) LETS_GO(vp->v_interlock); /* 0, ENOENT, EBUSY */
 bool vn_is_revoked(const vnode *);
 void vshareilock(vnode *, vnode *from);
 void vshareklist(vnode *, vnode *from);

@@ -79,7 +79,7 @@ extern "C" {
 const char *vstate_name(vnode_state);
 void _vstate_assert(vnode *, vnode_state, const char *function, int line, bool has_lock);
 vnode_state vstate_get(vnode *vp) REQUIRES(vp->v_interlock);
-void vstate_wait_stable(vnode *vp) REQUIRES(vp->v_interlock);
+void vstate_wait_stable(vnode *vp) LETS_GO(vp->v_interlock);
 [[noreturn, gnu::cold]] void vstate_unexpected(vnode *, vnode_state from);
 
 vnode *vnalloc_marker(mount *);
@@ -91,7 +91,7 @@ enum : int { VRELEL_DEFER = 0x1 };
 void vrelel(vnode *vp, int flags, int lktype) EXCLUDES(vp->v_interlock);
 bool vtryrele(vnode *); /* if it is not the last */
 /* `inactive`: the file system has just been told that nobody uses it. */
-void vcache_reclaim(vnode *vp, bool inactive) REQUIRES(vp->v_interlock);
+void vcache_reclaim(vnode *vp, bool inactive) LETS_GO(vp->v_interlock);
 void vcache_free(vnode *vp) RELEASES(vp->v_interlock);
 void vrele_flush(mount *);
 vnode_impl *vrevoke_postponed(); /* what the caller is to revoke once he has nothing suspended */

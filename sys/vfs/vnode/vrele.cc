@@ -541,7 +541,7 @@ static bool is_in_charge(const syncer *server, const mount *mp)
     return false;
 }
 
-static void drain_release(vnode_impl *vip) REQUIRES(vdrain_lock)
+static void drain_release(vnode_impl *vip) LETS_GO(vdrain_lock)
 {
     mount *mp = vip->v_mount;
     if (fstrans_start_nowait(mp) != 0)
@@ -552,7 +552,7 @@ static void drain_release(vnode_impl *vip) REQUIRES(vdrain_lock)
     mutex_enter(&vdrain_lock);
 }
 
-static void drain_recycle(vnode_impl *vip, const syncer *server) REQUIRES(vdrain_lock)
+static void drain_recycle(vnode_impl *vip, const syncer *server) LETS_GO(vdrain_lock)
 {
     if (vrefcnt(vip) > 0 || !mutex_tryenter(vip->v_interlock))
         return;
@@ -574,7 +574,7 @@ static void drain_recycle(vnode_impl *vip, const syncer *server) REQUIRES(vdrain
 
 /* Walk a list whose lock the function gives up; it ends the walk by returning false. */
 template <class Function>
-static void walk_lru(lru_index which, vnode_impl *marker, Function function) REQUIRES(vdrain_lock)
+static void walk_lru(lru_index which, vnode_impl *marker, Function function) LETS_GO(vdrain_lock)
 {
     auto &queue = lru_list[which].queue;
     queue.push_front(marker);
@@ -591,17 +591,17 @@ static void walk_lru(lru_index which, vnode_impl *marker, Function function) REQ
  * One pass over the vnodes of a server, or over those of all disks: releases that were put off, and
  * the oldest ones that nobody uses while there are too many.
  */
-static void drain_vnodes(vnode_impl *marker, const syncer *server) REQUIRES(vdrain_lock)
+static void drain_vnodes(vnode_impl *marker, const syncer *server) LETS_GO(vdrain_lock)
 {
     const unsigned target = desiredvnodes - desiredvnodes / 10;
 
-    walk_lru(LRU_VRELE, marker, [server](vnode_impl *vip) REQUIRES(vdrain_lock) {
+    walk_lru(LRU_VRELE, marker, [server](vnode_impl *vip) LETS_GO(vdrain_lock) {
         if (is_in_charge(server, vip->v_mount))
             drain_release(vip);
         return true;
     });
     for (lru_index which : {LRU_FREE, LRU_HOLD})
-        walk_lru(which, marker, [server, target](vnode_impl *vip) REQUIRES(vdrain_lock) {
+        walk_lru(which, marker, [server, target](vnode_impl *vip) LETS_GO(vdrain_lock) {
             if (numvnodes < target)
                 return false;
             drain_recycle(vip, server);
@@ -657,7 +657,7 @@ void vrele_flush([[maybe_unused]] mount *mp)
     auto *marker = VNODE_TO_VIMPL(vnalloc_marker(nullptr));
     unsigned next_yield = getticks();
     mutex_enter(&vdrain_lock);
-    walk_lru(LRU_VRELE, marker, [&](vnode_impl *vip) REQUIRES(vdrain_lock) {
+    walk_lru(LRU_VRELE, marker, [&](vnode_impl *vip) LETS_GO(vdrain_lock) {
         take_to_release(vip);
         vrelel(vip, 0, LK_EXCLUSIVE);
         if (int(getticks() - next_yield) >= 0) {

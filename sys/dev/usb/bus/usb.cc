@@ -139,8 +139,7 @@ void usb_explore_port_later(usbd_port *up)
     bus->ub_explorelater = true;
 }
 
-/* The lock is given up meanwhile. */
-static void explore_bus(const usb_softc *sc, usbd_bus *bus) REQUIRES(lock_of(bus))
+static void explore_bus(const usb_softc *sc, usbd_bus *bus) LETS_GO(lock_of(bus))
 {
     while ((bus->ub_needsexplore || bus->ub_explorelater) && !sc->sc_dying) {
         if (bus->ub_explorelater) /* whoever waits for the other lock gets it now */

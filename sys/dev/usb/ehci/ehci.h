@@ -184,7 +184,7 @@ void ehci_release(ehci_softc *);
  * Wait, with `sc_lock`, until the controller knows nothing of a queue head that was unlinked: from
  * the ring, or from the tree.
  */
-void ehci_sync_hc(ehci_softc *sc) REQUIRES(usb_lock);
+void ehci_sync_hc(ehci_softc *sc) LETS_GO(usb_lock);
 void ehci_wait_for_frames(ehci_softc *);
 unsigned ehci_frames_since(const ehci_softc *, unsigned frame); /* modulo EHCI_FRAMES */
 void ehci_doorbell(void *softc);
@@ -200,7 +200,7 @@ std::uint32_t ehci_translator_of(const ehci_softc *, const usbd_device *);
 
 void ehci_add_qh(ehci_soft_qh *, ehci_soft_qh *after);
 void ehci_remove_qh(ehci_softc *sc, ehci_soft_qh *, ehci_soft_qh *head) /* and wait */
-    REQUIRES(usb_lock);
+    LETS_GO(usb_lock);
 ehci_soft_qh *ehci_head_of(ehci_softc *, const ehci_pipe *); /* what it hangs on */
 
 usbd_status ehci_open(usbd_pipe *);
@@ -208,7 +208,7 @@ int ehci_roothub_ctrl(usbd_bus *, const usb_device_request *, void *, int length
 void ehci_pcd(void *softc);
 void ehci_hand_over_done(void *softc);
 void ehci_softintr(usbd_bus *) REQUIRES(usb_lock);
-void ehci_abortx(usbd_xfer *) REQUIRES(usb_lock);
+void ehci_abortx(usbd_xfer *) LETS_GO(usb_lock);
 void ehci_intrlist_timeout(void *softc);
 
 /* Isochronous transfers. */
@@ -219,6 +219,6 @@ void ehci_isoc_collect(ehci_softc *, ehci_xfer *) REQUIRES(usb_lock);
 void ehci_isoc_remove(ehci_softc *, ehci_xfer *) REQUIRES(usb_lock); /* from the frames */
 void ehci_device_done(usbd_xfer *);
 
-void ehci_device_ctrl_close(usbd_pipe *) REQUIRES(usb_lock);
-void ehci_device_data_close(usbd_pipe *) REQUIRES(usb_lock);
+void ehci_device_ctrl_close(usbd_pipe *) LETS_GO(usb_lock);
+void ehci_device_data_close(usbd_pipe *) LETS_GO(usb_lock);
 void ehci_device_clear_toggle(usbd_pipe *);

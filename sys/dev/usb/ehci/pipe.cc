@@ -139,8 +139,8 @@ usbd_status ehci_open(usbd_pipe *pipe)
     return USBD_NORMAL_COMPLETION;
 }
 
-/* Also gives the queue head back. The lock is not held all the time. */
-static void remove_from_schedule(usbd_pipe *pipe) REQUIRES(usb_lock)
+/* Also gives the queue head back. */
+static void remove_from_schedule(usbd_pipe *pipe) LETS_GO(usb_lock)
 {
     auto *epipe = static_cast<ehci_pipe *>(pipe);
     ehci_softc *sc = ehci_of(pipe->up_dev->ud_bus);

@@ -22,7 +22,7 @@ static void poll_doorbell(ehci_softc *sc)
 }
 
 /* Waits for others who ring. A controller that is being halted takes no ring, but may go on. */
-static bool takes_ring(ehci_softc *sc) REQUIRES(usb_lock)
+static bool takes_ring(ehci_softc *sc) LETS_GO(usb_lock)
 {
     while (!sc->sc_dying && !ehci_has_halted(sc)) {
         if (sc->sc_doorbelllwp && !sc->sc_bus.ub_usepolling)

@@ -220,13 +220,13 @@ static usbd_status roothub_ctrl_transfer(usbd_xfer *xfer) REQUIRES(usb_lock)
 }
 
 /* The request cannot be stopped, and will not take long. Whoever made it may free it then. */
-static void wait_until_answered(usbd_bus *bus, const usbd_xfer *xfer) REQUIRES(lock_of(bus))
+static void wait_until_answered(usbd_bus *bus, const usbd_xfer *xfer) LETS_GO(lock_of(bus))
 {
     while (bus->ub_rhxfer == xfer)
         cv_wait(&bus->ub_rhxfercv, lock_of(bus));
 }
 
-static void roothub_ctrl_abort(usbd_xfer *xfer) REQUIRES(lock_of(xfer->ux_bus))
+static void roothub_ctrl_abort(usbd_xfer *xfer) LETS_GO(lock_of(xfer->ux_bus))
 {
     wait_until_answered(xfer->ux_bus, xfer);
 }

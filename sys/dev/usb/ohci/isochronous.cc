@@ -143,7 +143,7 @@ usbd_status ohci_isoc_collect(ohci_xfer *ox)
     return USBD_NORMAL_COMPLETION;
 }
 
-static void ohci_device_isoc_abort(usbd_xfer *xfer) REQUIRES(usb_lock)
+static void ohci_device_isoc_abort(usbd_xfer *xfer) LETS_GO(usb_lock)
 {
     if (xfer->ux_status == USBD_IN_PROGRESS || xfer->ux_status == USBD_NOT_STARTED)
         return usbd_xfer_abort(xfer);

@@ -82,9 +82,8 @@ static int create_block(bus_dma_tag *tag, std::size_t size, std::size_t align, u
     return 0;
 }
 
-/* The lock may be given up for a while. */
 static int usb_block_allocmem(bus_dma_tag *tag, std::size_t size, std::size_t align, unsigned flags,
-                              usb_dma_block **result) REQUIRES(usb_blk_lock)
+                              usb_dma_block **result) LETS_GO(usb_blk_lock)
 {
     KASSERT(mutex_owned(&usb_blk_lock));
     KASSERT(size != 0);
@@ -134,7 +133,7 @@ static usb_frag_dma *take_fragment(const bus_dma_tag *tag, unsigned coherent) RE
 }
 
 static int allocate_fragment(bus_dma_tag *tag, std::size_t size, unsigned flags, usb_dma *dma)
-    REQUIRES(usb_blk_lock)
+    LETS_GO(usb_blk_lock)
 {
     const unsigned coherent = flags & USBMALLOC_COHERENT;
     usb_frag_dma *fragment;

@@ -191,8 +191,8 @@ static void drop_queued(usbd_pipe *pipe, usbd_xfer *xfer) REQUIRES(usb_lock)
     cv_broadcast(&xfer->ux_cv);
 }
 
-/* With the bus's lock, which is given up while callbacks run and the hardware lets go. */
-static void abort_all(usbd_pipe *pipe) REQUIRES(usb_lock)
+/* Callbacks run, and the hardware lets go. */
+static void abort_all(usbd_pipe *pipe) LETS_GO(usb_lock)
 {
     const usbd_bus *bus = pipe->up_dev->ud_bus;
     KASSERT(mutex_owned(lock_of(bus)));

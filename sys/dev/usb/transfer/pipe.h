@@ -171,7 +171,7 @@ usbd_status usbd_sync_transfer_sig(usbd_xfer *);
 void usb_transfer_complete(usbd_xfer *) REQUIRES(usb_lock);
 /* False: somebody else is ending it, or one before it, and then the soft interrupt comes again. */
 bool usbd_xfer_trycomplete(usbd_xfer *) REQUIRES(usb_lock);
-void usbd_xfer_abort(usbd_xfer *) REQUIRES(usb_lock);
+void usbd_xfer_abort(usbd_xfer *) LETS_GO(usb_lock);
 void usbd_xfer_schedule_timeout(usbd_xfer *) REQUIRES(usb_lock);
 
 /* Shared by the files of this room. */

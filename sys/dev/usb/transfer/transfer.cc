@@ -214,7 +214,7 @@ static usbd_status enqueue_transfer(usbd_pipe *pipe, usbd_xfer *xfer) REQUIRES(u
 
 /* A signal has come. The transfer may be behind others, with the controller, or ending. */
 static void give_up_transfer(usbd_pipe *pipe, usbd_xfer *xfer)
-    REQUIRES(lock_of(pipe->up_dev->ud_bus))
+    LETS_GO(lock_of(pipe->up_dev->ud_bus))
 {
     if (xfer->ux_status == USBD_NOT_STARTED) {
         take_off_pipe(pipe, xfer);
@@ -227,8 +227,7 @@ static void give_up_transfer(usbd_pipe *pipe, usbd_xfer *xfer)
         cv_wait(&xfer->ux_cv, lock_of(pipe->up_dev->ud_bus));
 }
 
-static usbd_status wait_for(usbd_pipe *pipe, usbd_xfer *xfer)
-    REQUIRES(lock_of(pipe->up_dev->ud_bus))
+static usbd_status wait_for(usbd_pipe *pipe, usbd_xfer *xfer) LETS_GO(lock_of(pipe->up_dev->ud_bus))
 {
     const usbd_bus *bus = pipe->up_dev->ud_bus;
 

@@ -233,7 +233,7 @@ static void close_quickly(file *fp)
 }
 
 /* Nothing is locked while a file is closed. */
-static void close_discarded() REQUIRES(filelist_lock)
+static void close_discarded() LETS_GO(filelist_lock)
 {
     while (file *fp = unp_thread_discard) {
         unp_thread_discard = fp->f_unplist;
@@ -255,7 +255,7 @@ void unp_watch()
 }
 
 /* While anything is in a message, somebody may close the last descriptor of a ring. */
-static void wait_for_work() REQUIRES(filelist_lock)
+static void wait_for_work() LETS_GO(filelist_lock)
 {
     unp_thread_idle = true;
     membar_sync(); /* before `unp_rights` is read */

@@ -61,7 +61,7 @@ static int unp_attach(socket *so, int) REQUIRES(lock_of(so))
 /*
  * Nobody finds the socket by its name any more, and nobody who has found it before is left with it.
  */
-static void unp_detach(socket *so) REQUIRES(lock_of(so))
+static void unp_detach(socket *so) LETS_GO(lock_of(so))
 {
     unpcb *unp = unpcb_of(so);
     so->so_options &= ~SO_ACCEPTCONN;
@@ -81,7 +81,7 @@ static void unp_detach(socket *so) REQUIRES(lock_of(so))
 }
 
 /* Nobody will accept the connection, and who waits for that has to know. */
-static int unp_abort(socket *so) REQUIRES(lock_of(so))
+static int unp_abort(socket *so) LETS_GO(lock_of(so))
 {
     const unpcb *client = unpcb_of(so)->unp_conn;
     if (client && client->unp_socket->so_state & SS_CONNECTING)

@@ -56,17 +56,17 @@ extern domain unixdomain;
 extern kmutex *uipc_lock;
 extern const sockaddr sun_noname; /* the address of who has none */
 
-int unp_bind(socket *so, const sockaddr *, lwp *) REQUIRES(lock_of(so));
+int unp_bind(socket *so, const sockaddr *, lwp *) LETS_GO(lock_of(so));
 int unp_connect(socket *so, const sockaddr *, lwp *) REQUIRES(lock_of(so));
 int unp_connect2(socket *so, socket *) REQUIRES(lock_of(so));
 int unp_listen(socket *so, lwp *) REQUIRES(lock_of(so));
 int unp_accept(socket *so, sockaddr *peer) REQUIRES(lock_of(so));
 int unp_disconnect(socket *so) REQUIRES(lock_of(so));
-int unp_send(socket *so, mbuf *, const sockaddr *, mbuf *control, lwp *) REQUIRES(lock_of(so));
+int unp_send(socket *so, mbuf *, const sockaddr *, mbuf *control, lwp *) LETS_GO(lock_of(so));
 int unp_rcvd(socket *so, int flags, lwp *) REQUIRES(lock_of(so));
 int unp_receive(socket *, const receive_request &); /* for streams, see direct.cc */
 
-void unp_unbind(socket *so) REQUIRES(lock_of(so)); /* unlocks it meanwhile */
+void unp_unbind(socket *so) LETS_GO(lock_of(so));
 void unp_disconnect1(unpcb *unp) REQUIRES(lock_of(unp->unp_socket));
 void unp_setaddr(const unpcb *, sockaddr *); /* null: nobody's */
 void unp_free_name(sockaddr *);

@@ -14,7 +14,7 @@ struct proc;
 
 extern "C" {
 /* By its last thread or the one that ends the others. */
-[[noreturn]] void exit1(lwp *l, int code, int sig) REQUIRES(l->l_proc->p_lock);
+[[noreturn]] void exit1(lwp *l, int code, int sig) LETS_GO(l->l_proc->p_lock);
 
 /*
  * Wait for a child; the last two may be null. No child is pid 0, with WNOHANG a success.
@@ -51,10 +51,10 @@ bool exit_other_lwps(lwp *);
 void wake_vfork_parent(lwp *l) REQUIRES(proc_lock);
 
 /* Stop the current process, which somebody wants to look at. */
-void stop_for_a_look(proc *p) REQUIRES(p->p_lock);
+void stop_for_a_look(proc *p) LETS_GO(p->p_lock);
 
-/* proc_lock comes before a process's lock, which is held and may be given up for a moment. */
-void enter_proc_lock(proc *p) REQUIRES(p->p_lock) ACQUIRES(proc_lock);
+/* proc_lock comes before a process's lock. */
+void enter_proc_lock(proc *p) LETS_GO(p->p_lock) ACQUIRES(proc_lock);
 
 /* How it ended: the code and the status of a SIGCHLD. */
 void describe_exit(const proc *, siginfo_data *);

@@ -343,8 +343,8 @@ static void start_child(proc *child, lwp *first) REQUIRES(proc_lock)
     }
 }
 
-/* What the parent's debugger is told of. The lock is given up while it looks. */
-[[gnu::noinline]] static void report_fork(int event, pid_t child) REQUIRES(proc_lock)
+/* What the parent's debugger is told of. */
+[[gnu::noinline]] static void report_fork(int event, pid_t child) LETS_GO(proc_lock)
 {
     mutex_enter(curproc()->p_lock);
     eventswitch(TRAP_CHLD, event, child); /* releases both locks */

@@ -105,8 +105,7 @@ static void spread(const pid_slot &old, unsigned index, unsigned old_size, pid_s
     next_free_pt = other & mask;
 }
 
-/* Enters and leaves with proc_lock held, and drops it meanwhile. */
-static void expand_pid_table() REQUIRES(proc_lock)
+static void expand_pid_table() LETS_GO(proc_lock)
 {
     const unsigned old_size = pid_tbl_mask + 1;
 
@@ -145,7 +144,7 @@ static void expand_pid_table() REQUIRES(proc_lock)
     mutex_enter(&proc_lock);
 }
 
-static pid_t alloc_slot(std::uintptr_t word, bool for_proc0) REQUIRES(proc_lock)
+static pid_t alloc_slot(std::uintptr_t word, bool for_proc0) LETS_GO(proc_lock)
 {
     KASSERT(mutex_owned(&proc_lock));
     for (;;) {

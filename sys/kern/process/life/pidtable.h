@@ -27,7 +27,7 @@ proc *proc_alloc();                  /* takes proc_lock; in SIDL, with its numbe
 void proc_free_mem(proc *);          /* takes proc_lock */
 int proc_alloc_lwpid(proc *, lwp *); /* takes proc_lock; gives the thread its number */
 
-pid_t proc_alloc_pid(proc *) REQUIRES(proc_lock);
+pid_t proc_alloc_pid(proc *) LETS_GO(proc_lock);
 void proc_free_pid(pid_t) REQUIRES(proc_lock);
 void proc_free_lwpid(proc *, lwpid_t) REQUIRES(proc_lock);
 

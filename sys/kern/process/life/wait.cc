@@ -156,9 +156,9 @@ static found_child wait_search_children(proc *parent, const wait_request &r) REQ
     return result;
 }
 
-/* With proc_lock held, which is given up while it sleeps. No error and no child: WNOHANG. */
+/* No error and no child: WNOHANG. */
 static int wait_find_child(proc *parent, const wait_request &r, found_child *found)
-    REQUIRES(proc_lock)
+    LETS_GO(proc_lock)
 {
     for (;;) {
         *found = wait_search_children(parent, r);

@@ -90,10 +90,10 @@ static void fill_record(const process_listing &ls, proc *p, bool ending)
 }
 
 /*
- * With proc_lock held, which is given up to copy the record out. Nothing keeps the process
- * meanwhile: it need not wait for whoever looks at it.
+ * Nothing keeps the process while its record is copied out: it need not wait for whoever looks at
+ * it.
  */
-static int list_process(process_listing &ls, proc *p, bool zombie) REQUIRES(proc_lock)
+static int list_process(process_listing &ls, proc *p, bool zombie) LETS_GO(proc_lock)
 {
     const std::size_t size = ls.old ? sizeof(kproc) : sizeof(kproc2);
     const bool fits = ls.room >= ls.element && ls.count > 0;
@@ -128,7 +128,7 @@ static int list_processes(process_listing &ls)
 {
     const int error = proclist_foreach_call(
         &zombproc,
-        [](proc *p, void *ls) REQUIRES(proc_lock) {
+        [](proc *p, void *ls) LETS_GO(proc_lock) {
             return list_process(*static_cast<process_listing *>(ls), p, true);
         },
         &ls);
@@ -136,7 +136,7 @@ static int list_processes(process_listing &ls)
         return error;
     return proclist_foreach_call(
         &allproc,
-        [](proc *p, void *ls) REQUIRES(proc_lock) {
+        [](proc *p, void *ls) LETS_GO(proc_lock) {
             return list_process(*static_cast<process_listing *>(ls), p, false);
         },
         &ls);

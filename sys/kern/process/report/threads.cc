@@ -127,8 +127,8 @@ static int copy_records(thread_listing &ls, unsigned count)
     return 0;
 }
 
-/* With proc_lock held, which is given up for a while. ESRCH: the process is ending. */
-static int list_threads(thread_listing &ls, proc *p) REQUIRES(proc_lock)
+/* ESRCH: the process is ending. */
+static int list_threads(thread_listing &ls, proc *p) LETS_GO(proc_lock)
 {
     unsigned count;
     {
@@ -154,7 +154,7 @@ static int list_threads_of(thread_listing &ls, pid_t pid)
     if (pid == -1)
         return proclist_foreach_call(
             &allproc,
-            [](proc *p, void *listing) REQUIRES(proc_lock) {
+            [](proc *p, void *listing) LETS_GO(proc_lock) {
                 const int error = list_threads(*static_cast<thread_listing *>(listing), p);
                 return error == ESRCH ? 0 : error;
             },

@@ -89,8 +89,7 @@ static void put_on_wheel(callout_cpu *cc, callout *c, unsigned delay)
 
 /* Running. */
 
-/* The lock is dropped around the handler. */
-static void callout_fire(callout_cpu *cc, callout *c) REQUIRES(cc->cc_lock)
+static void callout_fire(callout_cpu *cc, callout *c) LETS_GO(cc->cc_lock)
 {
     c->c_flags = (c->c_flags & ~CALLOUT_PENDING) | CALLOUT_FIRED | CALLOUT_INVOKING;
     void (*function)(void *) = c->c_func;

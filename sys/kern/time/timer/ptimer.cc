@@ -47,8 +47,7 @@ static constinit const itimer_ops ptimer_itimer_ops = {
     .ito_realtime_changed = nullptr,
 };
 
-/* With the lock held, which it releases meanwhile. */
-static void ptimer_signal(ptimer *pt) REQUIRES(proc_lock, itimer_mutex)
+static void ptimer_signal(ptimer *pt) REQUIRES(proc_lock) LETS_GO(itimer_mutex)
 {
     proc *p = pt->pt_proc;
     itimer &it = pt->pt_itimer;

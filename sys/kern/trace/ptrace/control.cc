@@ -21,7 +21,8 @@ int ptrace_trace_me(ptrace_request &r)
 }
 
 /* One that has not stopped gets the signal like any other, from its debugger. */
-static int send_signal(const ptrace_request &r, int sig) REQUIRES(proc_lock, r.target->p_lock)
+static int send_signal(const ptrace_request &r, int sig) REQUIRES(proc_lock)
+    LETS_GO(r.target->p_lock)
 {
     ksiginfo ksi = {};
 
@@ -86,7 +87,7 @@ static void stop_at_calls(proc *p, bool on) REQUIRES(p->p_lock)
 }
 
 /* Back to its parent, which may have gone. */
-static void let_go_of_traced(proc *p) REQUIRES(proc_lock, p->p_lock)
+static void let_go_of_traced(proc *p) REQUIRES(p->p_lock, proc_lock)
 {
     proc *debugger = p->p_pptr;
     proc *parent = std::exchange(p->p_opptr, nullptr);

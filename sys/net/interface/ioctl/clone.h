@@ -25,6 +25,6 @@ extern kmutex if_clone_mtx; /* held while an interface is made or destroyed */
 void if_clone_attach(if_clone *);
 void if_clone_detach(if_clone *);
 if_clone *if_clone_lookup(const char *name, int *unit)
-    REQUIRES(if_clone_mtx); /* null: no such kind, or no such name */
+    LETS_GO(if_clone_mtx); /* null: no such kind, or no such name */
 int if_clone_list(if_cloners_request *);
 }

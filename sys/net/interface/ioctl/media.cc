@@ -260,7 +260,7 @@ static int list_words(ifmedia *ifm, std::int32_t *words, int room)
 
 /* Others configure the interface meanwhile: the caller has a reference to it. */
 static int copy_words_out(ifnet *ifp, const std::int32_t *words, int count, user_ptr<void> to)
-    REQUIRES(ifp->if_ioctl_lock)
+    LETS_GO(ifp->if_ioctl_lock)
 {
     mutex_exit(ifp->if_ioctl_lock);
     const int error = copyout(words, to, count * sizeof(*words));
@@ -269,7 +269,7 @@ static int copy_words_out(ifnet *ifp, const std::int32_t *words, int count, user
 }
 
 static int get_media(ifnet *ifp, ifmedia *ifm, if_media_request *request)
-    REQUIRES(ifp->if_ioctl_lock)
+    LETS_GO(ifp->if_ioctl_lock)
 {
     const int room = request->ifm_count;
     if (room < 0)

@@ -70,7 +70,7 @@ ifmedia_entry *ifmedia_match(ifmedia *, int word, int dontcare); /* null: none *
 void ifmedia_set(ifmedia *, int word); /* choose, without telling the driver */
 int ifmedia_change(ifmedia *, ifnet *);
 int ifmedia_ioctl(ifnet *ifp, ifreq *, ifmedia *, unsigned long command)
-    REQUIRES(ifp->if_ioctl_lock);
+    LETS_GO(ifp->if_ioctl_lock);
 
 std::uint64_t ifmedia_baudrate(int word); /* bits a second; 0: unknown */
 

@@ -154,7 +154,7 @@ static disposition take_off_beyond(tcpcb *tp, tcp_segment *seg) REQUIRES(softnet
     return GO_ON;
 }
 
-static disposition believe_reset(tcpcb **place, const tcp_segment &seg) REQUIRES(softnet_lock)
+static disposition believe_reset(tcpcb **place, const tcp_segment &seg) LETS_GO(softnet_lock)
 {
     tcpcb *tp = *place;
 

@@ -99,7 +99,7 @@ static disposition process_old_ack(tcpcb *tp, const tcp_segment &seg) REQUIRES(s
 }
 
 /* The peer has all that this side will ever send. */
-static disposition process_fin_ack(tcpcb **place) REQUIRES(softnet_lock)
+static disposition process_fin_ack(tcpcb **place) LETS_GO(softnet_lock)
 {
     tcpcb *tp = *place;
     socket *so = tcp_socket(tp);
@@ -125,7 +125,7 @@ static disposition process_fin_ack(tcpcb **place) REQUIRES(softnet_lock)
     }
 }
 
-static disposition process_new_ack(tcpcb **place, tcp_segment *seg) REQUIRES(softnet_lock)
+static disposition process_new_ack(tcpcb **place, tcp_segment *seg) LETS_GO(softnet_lock)
 {
     tcpcb *tp = *place;
     const int acked = seg->ack - tp->snd_una;

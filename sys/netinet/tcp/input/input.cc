@@ -125,7 +125,7 @@ static bool can_connect(const tcp_segment &seg)
 
 /* For a listening socket. `*connected`: it ends a handshake, and this is the new connection. */
 static disposition listen(socket *listening, tcp_segment *seg, tcpcb **connected)
-    REQUIRES(softnet_lock)
+    LETS_GO(softnet_lock)
 {
     if (seg->is(TH_RST)) {
         syn_cache_reset(seg);
@@ -159,7 +159,7 @@ static disposition listen(socket *listening, tcp_segment *seg, tcpcb **connected
 }
 
 /* `*tp`: the connection, while there is one. */
-static disposition deliver_segment(tcp_segment *seg, tcpcb **tp) REQUIRES(softnet_lock)
+static disposition deliver_segment(tcp_segment *seg, tcpcb **tp) LETS_GO(softnet_lock)
 {
     const ip_header *ip = seg->ip;
     const tcp_header *th = seg->th;

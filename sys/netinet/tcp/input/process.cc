@@ -102,7 +102,7 @@ static void learn_from_syn(tcpcb *tp, const tcp_segment &seg) REQUIRES(softnet_l
 }
 
 /* This side has asked for the connection. */
-static disposition answer_to_syn(tcpcb **place, tcp_segment *seg) REQUIRES(softnet_lock)
+static disposition answer_to_syn(tcpcb **place, tcp_segment *seg) LETS_GO(softnet_lock)
 {
     tcpcb *tp = *place;
 
@@ -156,7 +156,7 @@ static disposition last_words(tcpcb *tp)
     return ACKNOWLEDGE;
 }
 
-static disposition accept_and_acknowledge(tcpcb **place, tcp_segment *seg) REQUIRES(softnet_lock)
+static disposition accept_and_acknowledge(tcpcb **place, tcp_segment *seg) LETS_GO(softnet_lock)
 {
     tcpcb *tp = *place;
 

@@ -59,12 +59,12 @@ void tcp_dooptions(tcp_segment *);
 bool tcp_may_log(); /* of what strangers can cause as often as they like */
 
 /* For a connection, from the first step on. `*tp` is null once it is gone. */
-disposition tcp_process(tcpcb **tp, tcp_segment *) REQUIRES(softnet_lock);
+disposition tcp_process(tcpcb **tp, tcp_segment *) LETS_GO(softnet_lock);
 
 /* The steps. Those that may end the connection get its pointer's place. */
 disposition tcp_predict(tcpcb *, tcp_segment *) REQUIRES(softnet_lock);
-disposition tcp_accept_segment(tcpcb **, tcp_segment *) REQUIRES(softnet_lock);
-disposition tcp_process_ack(tcpcb **, tcp_segment *) REQUIRES(softnet_lock);
+disposition tcp_accept_segment(tcpcb **, tcp_segment *) LETS_GO(softnet_lock);
+disposition tcp_process_ack(tcpcb **, tcp_segment *) LETS_GO(softnet_lock);
 void tcp_update_window(tcpcb *, tcp_segment *) REQUIRES(softnet_lock);
 void tcp_take_urgent(tcpcb *, tcp_segment *) REQUIRES(softnet_lock);
 disposition tcp_take_data(tcpcb *, tcp_segment *) REQUIRES(softnet_lock);
@@ -89,5 +89,5 @@ void tcp_setup_ack(tcpcb *, const tcp_segment &);
 void tcp_believe(tcpcb *, const tcp_segment &) REQUIRES(softnet_lock);
 void tcp_sample_rtt(tcpcb *, const tcp_segment &) REQUIRES(softnet_lock);
 void tcp_drop_acked(tcpcb *, int bytes, tcp_seq ack) REQUIRES(softnet_lock);
-void tcp_syn_acked(tcpcb *, const tcp_segment &) REQUIRES(softnet_lock);
+void tcp_syn_acked(tcpcb *, const tcp_segment &) LETS_GO(softnet_lock);
 }

@@ -83,7 +83,7 @@ void syn_cache_init();
 bool syn_cache_add(socket *listening, tcp_segment *) REQUIRES(softnet_lock);
 /* An acknowledgement for one. */
 syn_cache_result syn_cache_get(socket *listening, tcp_segment *, socket **connected)
-    REQUIRES(softnet_lock);
+    LETS_GO(softnet_lock);
 void syn_cache_reset(const tcp_segment *) REQUIRES(softnet_lock); /* a reset for one */
 
 /* What a router quotes of a SYN|ACK that did not arrive. */

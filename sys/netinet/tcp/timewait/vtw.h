@@ -19,7 +19,7 @@ extern int tcp_vtw_entries;
 void vtw_earlyinit();
 
 /* In place of the connection, which is gone afterwards. False: it has to wait itself. */
-bool vtw_add(tcpcb *) REQUIRES(softnet_lock);
+bool vtw_add(tcpcb *) LETS_GO(softnet_lock);
 
 /* A segment for one of these. */
 disposition vtw_input(tcp_segment *, vestige_rec *) REQUIRES(softnet_lock);
