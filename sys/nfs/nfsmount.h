@@ -73,8 +73,9 @@ struct nfsmnt {
     int nm_dirsize;
     int nm_rablocks;
     krwlock nm_verflock;
-    std::uint8_t nm_verifier[8]; /* another one: the server restarted */
-    unsigned nm_restarts;        /* after which it may have lost data. Under `nm_verflock` */
+    std::uint8_t nm_verifier[8] GUARDED_BY(nm_lock); /* another one: the server restarted */
+    /* After each it may have lost data. */
+    unsigned nm_restarts WRITES_GUARDED_BY(nm_verflock);
 
     tailq<buf, &buf::b_freelink> nm_bufq GUARDED_BY(nm_lock);
     int nm_bufqlen GUARDED_BY(nm_lock);

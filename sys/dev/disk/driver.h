@@ -57,10 +57,11 @@ struct dk_softc {
     char sc_xname[8];
     disk sc_dkdev;
     kmutex sc_iolock;
-    bufq *sc_bufq; /* the driver makes it */
+    bufq *sc_bufq GUARDED_BY(sc_iolock); /* the driver makes it */
     int sc_dtype;
-    buf *sc_deferred;
-    int sc_busy; /* 1: somebody starts transfers; 2: and shall look once more */
+    buf *sc_deferred GUARDED_BY(sc_iolock);
+    /* 1: somebody starts transfers; 2: and shall look once more. */
+    int sc_busy GUARDED_BY(sc_iolock);
     rndsource sc_rnd_source;
 };
 

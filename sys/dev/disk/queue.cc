@@ -80,14 +80,14 @@ bool dk_strategy_pending(dk_softc *sc)
     return bufq_peek(sc->sc_bufq) != nullptr;
 }
 
-static buf *take_next(dk_softc *sc)
+static buf *take_next(dk_softc *sc) REQUIRES(sc->sc_iolock)
 {
     buf *bp = sc->sc_deferred;
     sc->sc_deferred = nullptr;
     return bp ? bp : bufq_get(sc->sc_bufq);
 }
 
-/* Until the driver is busy. With `sc_iolock`, which is free while the driver is called. */
+/* Until the driver is busy. The lock is free while the driver is called. */
 static void start_transfers(dk_softc *sc) REQUIRES(sc->sc_iolock)
 {
     disk *dk = &sc->sc_dkdev;

@@ -96,45 +96,45 @@ struct com_softc {
     timeval sc_hup_pending; /* it may not be opened again before; 0: it may */
     std::uint32_t sc_frequency;
     com_regs sc_regs;
-    unsigned sc_overflows; /* since the last report, as the next two */
-    unsigned sc_floods;
-    unsigned sc_errors;
+    unsigned sc_overflows GUARDED_BY(sc_lock); /* since the last report, as the next two */
+    unsigned sc_floods GUARDED_BY(sc_lock);
+    unsigned sc_errors GUARDED_BY(sc_lock);
     unsigned sc_hwflags;
     unsigned sc_swflags;
-    unsigned sc_fifolen; /* how much is written at once; 0 is 1 */
-    unsigned sc_r_hiwat; /* in free places of the ring; 0: no flow control */
-    unsigned sc_r_lowat;
+    unsigned sc_fifolen;                     /* how much is written at once; 0 is 1 */
+    unsigned sc_r_hiwat GUARDED_BY(sc_lock); /* in free places of the ring; 0: no flow control */
+    unsigned sc_r_lowat GUARDED_BY(sc_lock);
     com_received *sc_rbget;
-    com_received *sc_rbput;
-    unsigned sc_rbavail;
+    com_received *sc_rbput GUARDED_BY(sc_lock);
+    unsigned sc_rbavail WRITES_GUARDED_BY(sc_lock);
     com_received *sc_rbuf;
     com_received *sc_ebuf;
-    std::uint8_t *sc_tba;
-    unsigned sc_tbc;
-    unsigned sc_heldtbc;
-    std::uint8_t sc_rx_flags;
-    bool sc_tx_busy;
-    bool sc_tx_done;
+    std::uint8_t *sc_tba WRITES_GUARDED_BY(sc_lock);
+    unsigned sc_tbc GUARDED_BY(sc_lock);
+    unsigned sc_heldtbc GUARDED_BY(sc_lock);
+    std::uint8_t sc_rx_flags GUARDED_BY(sc_lock);
+    bool sc_tx_busy GUARDED_BY(sc_lock);
+    bool sc_tx_done GUARDED_BY(sc_lock);
     bool sc_tx_stopped;
-    bool sc_st_check;
-    bool sc_rx_ready;
-    bool sc_heldchange; /* registers are loaded when the transmitter is empty */
-    std::uint8_t sc_msr;
-    std::uint8_t sc_msr_delta;
-    std::uint8_t sc_msr_mask;
-    std::uint8_t sc_mcr;
-    std::uint8_t sc_mcr_active;
-    std::uint8_t sc_lcr;
-    std::uint8_t sc_ier;
-    std::uint8_t sc_fifo;
-    std::uint8_t sc_dlbl;
-    std::uint8_t sc_dlbh;
-    std::uint8_t sc_efr;
+    bool sc_st_check GUARDED_BY(sc_lock);
+    bool sc_rx_ready GUARDED_BY(sc_lock);
+    bool sc_heldchange GUARDED_BY(sc_lock); /* registers are loaded when the transmitter is empty */
+    std::uint8_t sc_msr WRITES_GUARDED_BY(sc_lock);
+    std::uint8_t sc_msr_delta GUARDED_BY(sc_lock);
+    std::uint8_t sc_msr_mask GUARDED_BY(sc_lock);
+    std::uint8_t sc_mcr GUARDED_BY(sc_lock);
+    std::uint8_t sc_mcr_active GUARDED_BY(sc_lock);
+    std::uint8_t sc_lcr GUARDED_BY(sc_lock);
+    std::uint8_t sc_ier GUARDED_BY(sc_lock);
+    std::uint8_t sc_fifo GUARDED_BY(sc_lock);
+    std::uint8_t sc_dlbl GUARDED_BY(sc_lock);
+    std::uint8_t sc_dlbh GUARDED_BY(sc_lock);
+    std::uint8_t sc_efr GUARDED_BY(sc_lock);
     /* Which modem lines serve as which in the current mode of flow control. */
-    std::uint8_t sc_mcr_dtr;
-    std::uint8_t sc_mcr_rts;
-    std::uint8_t sc_msr_cts;
-    std::uint8_t sc_msr_dcd;
+    std::uint8_t sc_mcr_dtr GUARDED_BY(sc_lock);
+    std::uint8_t sc_mcr_rts WRITES_GUARDED_BY(sc_lock);
+    std::uint8_t sc_msr_cts WRITES_GUARDED_BY(sc_lock);
+    std::uint8_t sc_msr_dcd WRITES_GUARDED_BY(sc_lock);
     com_type sc_type;
     int sc_poll_ticks;             /* 0: it has an interrupt */
     int (*sc_enable)(com_softc *); /* turns the power on; or null */

@@ -98,7 +98,7 @@ static void announce_chip(com_softc *sc, const char *name)
     }
 }
 
-static void make_terminal(com_softc *sc)
+static void make_terminal(com_softc *sc) HAS_IT_ALONE
 {
     tty *tp = tty_alloc();
 
@@ -128,7 +128,7 @@ void com_config(com_softc *sc)
     com_write(r, COM_REG_MCR, sc->sc_mcr);
 }
 
-void com_attach_subr(com_softc *sc)
+void com_attach_subr(com_softc *sc) HAS_IT_ALONE
 {
     aprint_naive("\n");
     const bool force_console = device_setting(sc->sc_dev, "force_console", false);

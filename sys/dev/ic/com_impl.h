@@ -34,7 +34,7 @@ std::uint8_t cflag2lcr(std::uint32_t cflag);
 
 const char *com_detect_chip(com_softc *); /* its name; sets the length of its FIFO */
 bool com_usable(const com_softc *);
-void com_config(com_softc *);
+void com_config(com_softc *sc) REQUIRES(sc->sc_lock);
 
 void com_loadchannelregs(com_softc *sc) REQUIRES(sc->sc_lock);
 void com_apply(com_softc *sc) REQUIRES(sc->sc_lock); /* the same, when the transmitter is empty */

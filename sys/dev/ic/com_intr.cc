@@ -24,13 +24,13 @@ void com_write_burst(com_softc *sc)
     sc->sc_tbc -= count;
 }
 
-static void set_interrupts(com_softc *sc, std::uint8_t ier)
+static void set_interrupts(com_softc *sc, std::uint8_t ier) REQUIRES(sc->sc_lock)
 {
     if (ier != sc->sc_ier)
         com_write(&sc->sc_regs, COM_REG_IER, sc->sc_ier = ier);
 }
 
-static void keep_character(com_softc *sc, std::uint8_t byte, std::uint8_t lsr)
+static void keep_character(com_softc *sc, std::uint8_t byte, std::uint8_t lsr) REQUIRES(sc->sc_lock)
 {
     *sc->sc_rbput = {byte, lsr};
     if (++sc->sc_rbput == sc->sc_ebuf)
@@ -42,7 +42,7 @@ static void keep_character(com_softc *sc, std::uint8_t byte, std::uint8_t lsr)
  * A 0 stands for it. The chip must not have that one any more when the debugger begins to read, or
  * a character that somebody types there is taken for it afterwards.
  */
-static void receive_break(com_softc *sc, std::uint8_t lsr)
+static void receive_break(com_softc *sc, std::uint8_t lsr) REQUIRES(sc->sc_lock)
 {
     const std::uint8_t byte = com_read(&sc->sc_regs, COM_REG_RXDATA);
 

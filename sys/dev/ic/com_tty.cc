@@ -95,7 +95,7 @@ void com_apply(com_softc *sc)
     sc->sc_heldchange = true;
 }
 
-static void set_dtr(com_softc *sc, bool on)
+static void set_dtr(com_softc *sc, bool on) REQUIRES(sc->sc_lock)
 {
     sc->sc_mcr = on ? sc->sc_mcr | sc->sc_mcr_dtr : sc->sc_mcr & ~sc->sc_mcr_dtr;
 }
@@ -115,7 +115,7 @@ static void com_break(com_softc *sc, bool on) REQUIRES(sc->sc_lock)
 }
 
 /* Which modem lines do what. */
-static void choose_flow_control(com_softc *sc, std::uint32_t cflag)
+static void choose_flow_control(com_softc *sc, std::uint32_t cflag) REQUIRES(sc->sc_lock)
 {
     const std::uint8_t carrier = cflag & CLOCAL ? 0 : MSR_DCD;
 
@@ -331,8 +331,8 @@ static void com_shutdown(com_softc *sc)
     }
 }
 
-/* The other end must have a moment to notice that the line was hung up. With sc_lock held. */
-static void wait_for_hangup(com_softc *sc)
+/* The other end must have a moment to notice that the line was hung up. */
+static void wait_for_hangup(com_softc *sc) REQUIRES(sc->sc_lock)
 {
     timeval now;
 
@@ -489,7 +489,7 @@ static std::uint8_t tiocm_to_com(int lines)
     return (lines & TIOCM_DTR ? MCR_DTR : 0) | (lines & TIOCM_RTS ? MCR_RTS : 0);
 }
 
-static int com_to_tiocm(const com_softc *sc)
+static int com_to_tiocm(const com_softc *sc) REQUIRES(sc->sc_lock)
 {
     const std::uint8_t mcr = sc->sc_mcr, msr = sc->sc_msr;
 
@@ -510,7 +510,7 @@ static void set_lines(com_softc *sc, std::uint32_t command, int lines) REQUIRES(
 }
 
 /* A clock on the carrier line. */
-static int pulse_ioctl(com_softc *sc, std::uint32_t command, void *data)
+static int pulse_ioctl(com_softc *sc, std::uint32_t command, void *data) REQUIRES(sc->sc_lock)
 {
     if (command == PPS_IOC_SETPARAMS) { /* a terminal that is always there has these off */
         sc->sc_ier |= IER_EMSC;

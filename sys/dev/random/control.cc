@@ -61,7 +61,7 @@ static int list_sources(rnd_stats<Record> *stats)
         return 0;
     if (stats->count > std::size(stats->source))
         return EINVAL;
-    mutex_guard guard(e.lock);
+    mutex_guard guard(entropy_global.lock);
     if (int error = rnd_lock_sources(PATIENTLY))
         return error;
     rndsource *source = e.source_list.first();
@@ -69,9 +69,9 @@ static int list_sources(rnd_stats<Record> *stats)
         source = e.source_list.next(source);
     std::uint32_t count = 0;
     for (; source && count < stats->count; source = e.source_list.next(source)) {
-        mutex_exit(&e.lock);
+        mutex_exit(&entropy_global.lock);
         describe_rndsource(source, &stats->source[count++]);
-        mutex_enter(&e.lock);
+        mutex_enter(&entropy_global.lock);
     }
     stats->count = count;
     rnd_unlock_sources();
@@ -87,16 +87,16 @@ template <class Record>
 static int find_source(rnd_stats_by_name<Record> *stats)
 {
     entropy_state &e = entropy_global;
-    mutex_guard guard(e.lock);
+    mutex_guard guard(entropy_global.lock);
     if (int error = rnd_lock_sources(PATIENTLY))
         return error;
     rndsource *source = e.source_list.first();
     while (source && !has_name(source, stats->name))
         source = e.source_list.next(source);
     if (source) {
-        mutex_exit(&e.lock);
+        mutex_exit(&entropy_global.lock);
         describe_rndsource(source, &stats->source);
-        mutex_enter(&e.lock);
+        mutex_enter(&entropy_global.lock);
     }
     rnd_unlock_sources();
     return source ? 0 : ENOENT;
@@ -109,7 +109,7 @@ static int set_flags(rnd_user_ctl *ctl)
     bool reset = false, request = false;
     ctl->mask &= off;
     {
-        mutex_guard guard(e.lock);
+        mutex_guard guard(entropy_global.lock);
         for (rndsource &source : e.source_list) {
             if (ctl->type != 0xff ? source.type != ctl->type
                                   : ctl->name[0] != '\0' && !has_name(&source, ctl->name))
@@ -126,7 +126,7 @@ static int set_flags(rnd_user_ctl *ctl)
         entropy_forget();
     if (!request)
         return 0;
-    mutex_guard guard(e.lock);
+    mutex_guard guard(entropy_global.lock);
     return entropy_request(ENTROPY_BATCH, PATIENTLY);
 }
 
@@ -140,7 +140,7 @@ static int add_data(const rnd_user_add *add, bool credited)
     std::uint32_t bits = 0;
     if (credited && add->entropy > 0 && add->len > 0) {
         /* One seed a boot is believed: the same one again would be worth nothing. */
-        mutex_guard guard(e.lock);
+        mutex_guard guard(entropy_global.lock);
         if (!e.seed_claimed) {
             bits = min(add->entropy, min(add->len, std::uint32_t{ENTROPY_BATCH}) * 8);
             e.seed_claimed = true;
@@ -221,14 +221,13 @@ int entropy_ioctl(unsigned long command, void *data)
 
 int entropy_poll(int events)
 {
-    entropy_state &e = entropy_global;
     int ready = events & (POLLOUT | POLLWRNORM);
     const int reads = events & (POLLIN | POLLRDNORM);
     if (reads == 0)
         return ready;
     if (!pool_is_empty() && !entropy_depletion)
         return ready | reads;
-    mutex_guard guard(e.lock);
+    mutex_guard guard(entropy_global.lock);
     if (!pool_is_empty())
         return ready | reads;
     selrecord(curlwp, &readers);

@@ -28,7 +28,8 @@ enum : int {
 struct scsibus_softc {
     device *sc_dev;
     scsipi_channel *sc_channel;
-    kmutex sc_search_lock; /* held by who attaches devices, or detaches them on request */
+    /* Held by who attaches devices, or detaches them on request. */
+    kmutex sc_search_lock GUARDS("the devices on the bus");
     unsigned sc_flags;
     bool sc_dying; /* nobody opens the control device any more */
 };

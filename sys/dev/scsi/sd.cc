@@ -650,7 +650,7 @@ static int sddetach(device *self, int flags)
         scsipi_kill_pending(sd->sc_periph);
     }
     dkwedge_delall(&dksc->sc_dkdev);
-    bufq_free(dksc->sc_bufq);
+    bufq_free(read_unlocked(dksc->sc_bufq)); /* nobody can open the disk any more */
     disk_detach(&dksc->sc_dkdev);
     disk_destroy(&dksc->sc_dkdev);
     dk_detach(dksc);

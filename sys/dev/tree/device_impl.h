@@ -25,9 +25,9 @@ inline constexpr int DEVICE_SUSPENSORS_MAX = 16;
 
 /* Held by one thread at a time, as often as it likes, while the device changes its power state. */
 struct device_lock {
-    int dvl_nwait;
-    int dvl_nlock;
-    lwp *dvl_holder;
+    int dvl_nwait GUARDED_BY(dvl_mtx);
+    int dvl_nlock GUARDED_BY(dvl_mtx);
+    lwp *dvl_holder GUARDED_BY(dvl_mtx);
     kmutex dvl_mtx;
     kcondvar dvl_cv;
 };

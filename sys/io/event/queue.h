@@ -60,7 +60,8 @@ inline kmutex *lock_of(const knote *kn) RETURNS_LOCK(kn->kn_kq->kq_lock)
 struct note_record : knote {
     unsigned ki_influx WRITES_GUARDED_BY(lock_of(this));
     const lwp *ki_ender GUARDED_BY(lock_of(this)); /* who has set KN_WILLDETACH */
-    kmutex ki_foplock; /* one call of the filter at a time, but for changes that are posted */
+    /* One call at a time, but for changes that are posted. */
+    kmutex ki_foplock GUARDS("the filter");
 };
 
 inline note_record *record_of(knote *kn)

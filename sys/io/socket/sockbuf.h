@@ -110,7 +110,7 @@ int sbreserve(sockbuf *sb, unsigned long size, socket *) REQUIRES(lock_of(sb)); 
 void sbrelease(sockbuf *sb, socket *) REQUIRES(lock_of(sb));
 /* ENOBUFS. */
 int soreserve(socket *so, unsigned long send, unsigned long receive) REQUIRES(lock_of(so));
-/* For a new socket without buffers: the usual sizes, or the most that there may be now. */
+/* The usual sizes, or the most that there may be now; nothing for a socket that has buffers. */
 int soreserve_initial(socket *so, unsigned long send, unsigned long receive) REQUIRES(lock_of(so));
 
 /* Control messages to receivers. Null: no memory. */

@@ -68,10 +68,10 @@ int ttyclose(tty *tp)
     mutex_enter(&proc_lock);
     {
         mutex_spin_guard guard(tty_lock);
+        tp->t_gen++; /* of which flushing tells the event queues */
         ttyflush(tp, FREAD | FWRITE);
         tty_set_foreground(tp, nullptr);
         tp->t_state = 0;
-        tp->t_gen++;
         cv_broadcast(&tp->t_cancv); /* flushing has woken all others */
     }
     if (session *s = tp->t_session)

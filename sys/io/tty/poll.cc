@@ -2,6 +2,7 @@
 #include "abi/errno.h"
 #include "dev/switch/devsw.h"
 #include "io/tty/impl.h"
+#include <utility>
 
 static bool takes_output(const tty *tp) REQUIRES(tty_lock)
 {
@@ -35,10 +36,29 @@ static void tty_detach_reader(knote *kn)
     selremove_knote(&static_cast<tty *>(kn->kn_hook)->t_rsel, kn);
 }
 
-static int tty_input_event(knote *kn, long hint)
+/*
+ * The note is of the terminal's generation `kn_hookid`. Whoever still has it after the terminal was
+ * closed has lost the terminal, and is told once: what happens there now is others' business.
+ */
+static constexpr int LOST = -1 << 16; /* no generation, as they begin anew some day */
+
+template <int (*Look)(knote *, tty *)>
+static int tty_event(knote *kn, long hint)
 {
     const filter_guard guard(tty_lock, hint);
-    kn->kn_kevent.data = ttnread(static_cast<tty *>(kn->kn_hook));
+    auto tp = static_cast<tty *>(kn->kn_hook);
+
+    if (kn->kn_hookid == tp->t_gen)
+        return Look(kn, tp);
+    const bool known = std::exchange(kn->kn_hookid, LOST) == LOST;
+    kn->kn_kevent.data = 0;
+    knote_set_eof(kn, 0);
+    return hint == 0 || !known;
+}
+
+static int look_at_input(knote *kn, tty *tp) REQUIRES(tty_lock)
+{
+    kn->kn_kevent.data = ttnread(tp);
     return kn->kn_kevent.data > 0;
 }
 
@@ -48,10 +68,8 @@ static void tty_detach_writer(knote *kn)
     selremove_knote(&static_cast<tty *>(kn->kn_hook)->t_wsel, kn);
 }
 
-static int tty_output_event(knote *kn, long hint)
+static int look_at_output(knote *kn, tty *tp) REQUIRES(tty_lock)
 {
-    const filter_guard guard(tty_lock, hint);
-    auto tp = static_cast<const tty *>(kn->kn_hook);
     kn->kn_kevent.data = tp->t_outq.c_size - tp->t_outq.c_count;
     return takes_output(tp) && ttyconnected(tp);
 }
@@ -60,14 +78,14 @@ static constexpr filterops ttyread_filtops = {
     .f_flags = FILTEROP_ISFD | FILTEROP_MPSAFE,
     .f_attach = nullptr,
     .f_detach = tty_detach_reader,
-    .f_event = tty_input_event,
+    .f_event = tty_event<look_at_input>,
     .f_touch = nullptr,
 };
 static constexpr filterops ttywrite_filtops = {
     .f_flags = FILTEROP_ISFD | FILTEROP_MPSAFE,
     .f_attach = nullptr,
     .f_detach = tty_detach_writer,
-    .f_event = tty_output_event,
+    .f_event = tty_event<look_at_output>,
     .f_touch = nullptr,
 };
 
@@ -92,6 +110,7 @@ int ttykqfilter(dev_t dev, knote *kn)
     }
     kn->kn_hook = tp;
     mutex_spin_guard guard(tty_lock);
+    kn->kn_hookid = tp->t_gen;
     selrecord_knote(sip, kn);
     return 0;
 }

@@ -38,6 +38,9 @@
  */
 #define WRITES_GUARDED_BY(lock) GUARDED_BY(lock)
 
+/* Of locks that no field of their record names: what they guard. */
+#define GUARDS(what)
+
 /* Of functions: what the caller holds, before and after. */
 #define REQUIRES(...) LOCK_RULE(requires_capability(__VA_ARGS__))
 #define EXCLUDES(...) LOCK_RULE(locks_excluded(__VA_ARGS__))

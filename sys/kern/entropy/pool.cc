@@ -120,7 +120,8 @@ void entropy_notify()
 }
 
 /* While there is one thread and nothing else. Samples are not counted: nothing varies yet. */
-static void entropy_enter_early(const void *data, std::size_t length, std::uint32_t bits)
+static void entropy_enter_early(const void *data, std::size_t length,
+                                std::uint32_t bits) HAS_IT_ALONE
 {
     entropy_state &e = entropy_global;
     spl_guard spl(IPL_HIGH);
@@ -133,8 +134,8 @@ static void entropy_enter_early(const void *data, std::size_t length, std::uint3
     }
 }
 
-/* What a CPU has gathered gets into the pool that all take from. With its lock. */
-static void take_over_samples(const entropy_cpu *ec)
+/* What a CPU has gathered gets into the pool that all take from. */
+static void take_over_samples(const entropy_cpu *ec) REQUIRES(entropy_global.lock)
 {
     std::uint8_t batch[ENTROPY_BATCH];
     entpool_extract(ec->ec_entpool, batch, sizeof(batch));
@@ -149,7 +150,7 @@ static void entropy_account_cpu()
     const std::uint32_t uptime = std::uint32_t(time_uptime);
     if (e.bitsneeded == 0 && !entropy_depletion && uptime - e.last_consolidation <= 60)
         return;
-    mutex_guard guard(e.lock);
+    mutex_guard guard(entropy_global.lock);
     bool full = false;
     {
         cpu_pool ec;
@@ -288,7 +289,7 @@ static void entropy_do_consolidate()
     std::uint8_t batch[ENTROPY_BATCH];
     xc_wait(xc_broadcast(0, entropy_consolidate_xc, &pool, nullptr));
 
-    mutex_guard guard(e.lock);
+    mutex_guard guard(entropy_global.lock);
     consolidate_evcnt.ev_count++;
     e.last_consolidation = std::uint32_t(time_uptime);
     entpool_extract(&pool, batch, sizeof(batch));
@@ -331,9 +332,9 @@ static bool much_is_pending()
     for (;;) {
         bool wanted = much_is_pending();
         if (!wanted) {
-            mutex_guard guard(e.lock);
+            mutex_guard guard(entropy_global.lock);
             if (!e.consolidate)
-                cv_timedwait(&e.notify_cv, &e.lock, 60 * hz);
+                cv_timedwait(&e.notify_cv, &entropy_global.lock, 60 * hz);
             wanted = e.consolidate;
             e.consolidate = false;
         }
@@ -347,12 +348,12 @@ static bool much_is_pending()
 void entropy_consolidate()
 {
     entropy_state &e = entropy_global;
-    mutex_guard guard(e.lock);
+    mutex_guard guard(entropy_global.lock);
     const std::uint64_t before = consolidate_evcnt.ev_count;
     e.consolidate = true;
     cv_broadcast(&e.notify_cv);
     while (consolidate_evcnt.ev_count == before)
-        if (cv_wait_sig(&e.notify_cv, &e.lock))
+        if (cv_wait_sig(&e.notify_cv, &entropy_global.lock))
             break;
 }
 
@@ -368,15 +369,15 @@ void entropy_forget()
         },
         nullptr, nullptr));
     entropy_state &e = entropy_global;
-    mutex_guard guard(e.lock);
+    mutex_guard guard(entropy_global.lock);
     e.bitspending = e.samplespending = 0;
     e.bitsneeded = MINENTROPYBITS;
     e.samplesneeded = MINSAMPLES;
     e.consolidate = false;
 }
 
-/* Until the pool will do. With `lock`. */
-static int wait_for_entropy(std::size_t length, int flags)
+/* Until the pool will do. */
+static int wait_for_entropy(std::size_t length, int flags) REQUIRES(entropy_global.lock)
 {
     entropy_state &e = entropy_global;
     static constinit message_limit waiters = {};
@@ -392,11 +393,10 @@ static int wait_for_entropy(std::size_t length, int flags)
             printf("entropy: pid %d (%s) waiting for entropy(7)\n", curproc()->p_pid,
                    curproc()->p_comm);
         told = true;
-        KASSERT(mutex_owned(&e.lock));
-        mutex_is_held(e.lock); /* a cold system does not wait */
+        KASSERT(mutex_owned(&entropy_global.lock)); /* a cold system does not wait */
         if (!(flags & ENTROPY_EXTRACT_INTR)) {
-            cv_timedwait(&e.notify_cv, &e.lock, hz);
-        } else if (int error = cv_timedwait_sig(&e.notify_cv, &e.lock, hz);
+            cv_timedwait(&e.notify_cv, &entropy_global.lock, hz);
+        } else if (int error = cv_timedwait_sig(&e.notify_cv, &entropy_global.lock, hz);
                    error && error != EWOULDBLOCK) {
             return error;
         }
@@ -404,8 +404,8 @@ static int wait_for_entropy(std::size_t length, int flags)
     return 0;
 }
 
-/* With `lock`, or cold. */
 static int extract_entropy(void *buffer, std::size_t length, int flags)
+    REQUIRES(entropy_global.lock)
 {
     static constinit timeval last_warning = {};
     static constexpr timeval interval = {60, 0};
@@ -448,6 +448,7 @@ int entropy_extract(void *buffer, std::size_t length, int flags)
     KASSERT(!cold || !(flags & ENTROPY_EXTRACT_WAIT));
     if (cold) {
         spl_guard spl(IPL_HIGH);
+        mutex_is_held(entropy_global.lock); /* as good as: there is nobody else */
         return extract_entropy(buffer, length, flags);
     }
     mutex_guard guard(entropy_global.lock);
@@ -487,7 +488,7 @@ static void count_events()
         evcnt_attach_dynamic_nozero(counter, EVCNT_TYPE_MISC, nullptr, "entropy", name);
 }
 
-void rnd_init()
+void rnd_init() HAS_IT_ALONE
 {
     entropy_state &e = entropy_global;
     std::uint32_t times[2] = {cpu_counter32()};
@@ -495,7 +496,7 @@ void rnd_init()
     if (entpool_selftest())
         panic("entropy pool crypto self-test failed");
     count_events();
-    mutex_init(&e.lock, MUTEX_DEFAULT, IPL_SOFTSERIAL);
+    mutex_init(&entropy_global.lock, MUTEX_DEFAULT, IPL_SOFTSERIAL);
     cv_init(&e.notify_cv, "entropy");
     cv_init(&e.sourcelock_cv, "entsrclock");
     attach_seed_rndsource();
@@ -510,7 +511,7 @@ void rnd_init()
     explicit_memset(times, 0, sizeof(times));
 }
 
-void rnd_init_softint()
+void rnd_init_softint() HAS_IT_ALONE
 {
     KASSERT(cold);
     entropy_sih = softint_establish(SOFTINT_NET | SOFTINT_MPSAFE, entropy_softintr, nullptr);

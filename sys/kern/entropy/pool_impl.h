@@ -12,40 +12,41 @@ inline constexpr std::uint32_t MINENTROPYBITS = 256;
 inline constexpr std::uint32_t MINSAMPLES = 512;
 inline constexpr std::uint32_t NO_EPOCH = 0xffffffff; /* until the first notification */
 
-/*
- * Guarded by `lock`. The counts of what is missing and the epoch are also read without it. Sources
- * are visited with `sourcelock`, which lets callbacks take `lock` themselves.
- */
+extern struct entropy_state entropy_global;
+
+/* Sources are visited with `sourcelock`, which lets callbacks take `lock` themselves. */
 struct entropy_state {
     kmutex lock;
-    entpool pool;
-    volatile std::uint32_t bitsneeded = MINENTROPYBITS;
-    std::uint32_t bitspending = 0; /* in the pools of CPUs */
-    volatile std::uint32_t samplesneeded = MINSAMPLES;
-    std::uint32_t samplespending = 0;
-    std::uint32_t last_consolidation = 0; /* uptime, in seconds */
-    volatile std::uint32_t epoch = NO_EPOCH;
+    entpool pool GUARDED_BY(entropy_global.lock);
+    volatile std::uint32_t bitsneeded WRITES_GUARDED_BY(entropy_global.lock) = MINENTROPYBITS;
+    std::uint32_t bitspending GUARDED_BY(entropy_global.lock) = 0; /* in the pools of CPUs */
+    volatile std::uint32_t samplesneeded WRITES_GUARDED_BY(entropy_global.lock) = MINSAMPLES;
+    std::uint32_t samplespending GUARDED_BY(entropy_global.lock) = 0;
+    /* Uptime, in seconds. */
+    std::uint32_t last_consolidation WRITES_GUARDED_BY(entropy_global.lock) = 0;
+    volatile std::uint32_t epoch WRITES_GUARDED_BY(entropy_global.lock) = NO_EPOCH;
     kcondvar notify_cv;
-    lwp *sourcelock = nullptr;
+    lwp *sourcelock GUARDED_BY(entropy_global.lock) = nullptr;
     kcondvar sourcelock_cv;
-    list<rndsource, &rndsource::link> source_list; /* the newest first */
-    bool consolidate = false;                      /* somebody waits for it */
-    evcnt requests = {};                           /* to all sources, for more */
-    bool initialized = false;                      /* there are pools of CPUs */
+    /* The newest first. */
+    list<rndsource, &rndsource::link> source_list GUARDED_BY(entropy_global.lock);
+    bool consolidate GUARDED_BY(entropy_global.lock) = false; /* somebody waits for it */
+    evcnt requests = {};                                      /* to all sources, for more */
+    bool initialized = false;                                 /* there are pools of CPUs */
     bool seed_attached = false;
-    bool seed_claimed = false; /* a seed has been believed; only one is */
+    /* A seed has been believed; only one is. */
+    bool seed_claimed GUARDED_BY(entropy_global.lock) = false;
 };
 
-extern entropy_state entropy_global;
 extern bool entropy_collection; /* samples count at all */
 extern bool entropy_depletion;  /* output uses entropy up */
 extern rndsource seed_rndsource;
 
-/* With `lock`, unless the system is cold. */
-void entropy_notify();
-int entropy_request(std::size_t bytes, int flags);
-int rnd_lock_sources(int flags);
-void rnd_unlock_sources();
+/* While the system is cold, nobody needs the lock. */
+void entropy_notify() REQUIRES(entropy_global.lock);
+int entropy_request(std::size_t bytes, int flags) REQUIRES(entropy_global.lock);
+int rnd_lock_sources(int flags) REQUIRES(entropy_global.lock);
+void rnd_unlock_sources() REQUIRES(entropy_global.lock);
 
 /* One sample. `count`: its time may tell something, whatever the bits say. */
 void entropy_enter(const void *, std::size_t length, std::uint32_t bits, bool count);

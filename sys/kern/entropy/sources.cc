@@ -149,9 +149,10 @@ void rnd_attach_source(rndsource *source, const char *name, std::uint32_t type, 
 
     times[1] = cpu_counter32();
     if (cold) {
+        mutex_is_held(entropy_global.lock); /* as good as: there is nobody else */
         e.source_list.push_front(source);
     } else {
-        mutex_guard guard(e.lock);
+        mutex_guard guard(entropy_global.lock);
         e.source_list.push_front(source);
     }
     times[2] = cpu_counter32();
@@ -166,13 +167,14 @@ void rnd_detach_source(rndsource *source)
 {
     entropy_state &e = entropy_global;
     if (cold && !e.initialized) {
+        mutex_is_held(entropy_global.lock); /* as good as: there is nobody else */
         e.source_list.remove(source);
         return;
     }
     {
-        mutex_guard guard(e.lock);
+        mutex_guard guard(entropy_global.lock);
         while (e.sourcelock)
-            cv_wait(&e.sourcelock_cv, &e.lock);
+            cv_wait(&e.sourcelock_cv, &entropy_global.lock);
         e.source_list.remove(source);
     }
     percpu_free(source->state, sizeof(rndsource_cpu_stats));
@@ -184,11 +186,10 @@ int rnd_lock_sources(int flags)
     while (e.sourcelock) {
         if (!(flags & ENTROPY_EXTRACT_WAIT))
             return EWOULDBLOCK;
-        KASSERT(mutex_owned(&e.lock));
-        mutex_is_held(e.lock); /* a cold system does not wait */
+        KASSERT(mutex_owned(&entropy_global.lock)); /* a cold system does not wait */
         if (!(flags & ENTROPY_EXTRACT_INTR))
-            cv_wait(&e.sourcelock_cv, &e.lock);
-        else if (int error = cv_wait_sig(&e.sourcelock_cv, &e.lock))
+            cv_wait(&e.sourcelock_cv, &entropy_global.lock);
+        else if (int error = cv_wait_sig(&e.sourcelock_cv, &entropy_global.lock))
             return error;
     }
     e.sourcelock = curlwp;
@@ -216,10 +217,10 @@ int entropy_request(std::size_t bytes, int flags) UNCHECKED_LOCKS
         if ((source->flags & (RND_FLAG_HASCB | RND_FLAG_COLLECT_OFF)) != RND_FLAG_HASCB)
             continue;
         if (!cold)
-            mutex_exit(&e.lock);
+            mutex_exit(&entropy_global.lock);
         source->get(min(bytes, ENTROPY_BATCH), source->get_arg);
         if (!cold)
-            mutex_enter(&e.lock);
+            mutex_enter(&entropy_global.lock);
     }
     rnd_unlock_sources();
     return 0;
@@ -233,7 +234,7 @@ void attach_seed_rndsource()
     entropy_global.seed_attached = true;
 }
 
-void rnd_seed(void *seed, std::size_t length)
+void rnd_seed(void *seed, std::size_t length) HAS_IT_ALONE
 {
     if (length != sizeof(rndsave_t)) {
         printf("entropy: invalid seed length: %zu, expected sizeof(rndsave_t) = %zu\n", length,

@@ -36,7 +36,8 @@ struct futex {
     volatile unsigned fx_refcnt;
     rb_node fx_node;
     kmutex fx_qlock;
-    tailq<futex_wait, &futex_wait::fw_entry> fx_queue; /* first come, first served */
+    /* First come, first served. */
+    tailq<futex_wait, &futex_wait::fw_entry> fx_queue GUARDED_BY(fx_qlock);
 };
 
 /*

@@ -7,7 +7,7 @@
  * locked. How many it were.
  */
 template <class Function>
-static int for_each_waiter(futex *f, int count, int bitset, Function function)
+static int for_each_waiter(futex *f, int count, int bitset, Function function) REQUIRES(f->fx_qlock)
 {
     int done = 0;
 
@@ -44,6 +44,7 @@ void futex_requeue(futex *from, futex *to, int count)
     if (from == to)
         return;
     for_each_waiter(from, count, FUTEX_BITSET_MATCH_ANY, [to](futex_wait *fw) {
+        mutex_is_held(to->fx_qlock); /* by who called futex_requeue() */
         atomic_inc_uint(&to->fx_refcnt);
         fw->fw_futex = to;
         to->fx_queue.push_back(fw);

@@ -77,6 +77,28 @@ void futex_ref::look_up(const futex_key &key)
     futex_ = hold_if_found(key.place());
 }
 
+/* With one reference. Null: there is no memory. */
+static futex *new_futex(futex_key *key) HAS_IT_ALONE
+{
+    auto *f = kmem_new<futex>(KM_NOSLEEP);
+    if (!f)
+        return nullptr;
+    mutex_init(&f->fx_qlock, MUTEX_DEFAULT, IPL_NONE);
+    f->fx_queue.init();
+    f->fx_refcnt = 1;
+    f->fx_place = key->keep();
+    return f;
+}
+
+static void free_futex(futex *f) HAS_IT_ALONE
+{
+    KASSERT(f->fx_queue.empty());
+    if (is_shared(f->fx_place))
+        uvm_voaddr_release(&f->fx_place);
+    mutex_destroy(&f->fx_qlock);
+    kmem_delete(f);
+}
+
 int futex_ref::create(futex_key *key)
 {
     mutex_guard guard(futex_tab.lock);
@@ -84,13 +106,9 @@ int futex_ref::create(futex_key *key)
     futex_ = hold_if_found(key->place());
     if (futex_)
         return 0;
-    futex_ = kmem_new<futex>(KM_NOSLEEP);
+    futex_ = new_futex(key);
     if (!futex_)
         return ENOMEM;
-    mutex_init(&futex_->fx_qlock, MUTEX_DEFAULT, IPL_NONE);
-    futex_->fx_queue.init();
-    futex_->fx_refcnt = 1;
-    futex_->fx_place = key->keep();
     futex_tab.places.insert(futex_);
     return 0;
 }
@@ -130,9 +148,5 @@ void futex_rele(futex *f)
         futex_tab.places.remove(f);
     }
     membar_acquire();
-    KASSERT(f->fx_queue.empty());
-    if (is_shared(f->fx_place))
-        uvm_voaddr_release(&f->fx_place);
-    mutex_destroy(&f->fx_qlock);
-    kmem_delete(f);
+    free_futex(f);
 }

@@ -125,7 +125,7 @@ struct proc_own {
     plimit *p_limit;
     vmspace *p_vmspace;
     sigacts *p_sigacts;
-    aioproc *p_aio;
+    aioproc *p_aio WRITES_GUARDED_BY(p_auxlock);
     unsigned p_mqueue_cnt GUARDED_BY(proc_lock); /* files of message queues that it opened */
     specificdata_reference p_specdataref;
     int p_exitsig;
@@ -143,14 +143,14 @@ struct proc_own {
     list_link<proc> p_sibling GUARDED_BY(proc_lock);
     list<proc, &proc_own::p_sibling> p_children GUARDED_BY(proc_lock);
     list<lwp, lwp_link::sibling> p_lwps GUARDED_BY(p_lock);
-    ras *p_raslist;
+    ras *p_raslist WRITES_GUARDED_BY(p_auxlock);
     std::uint16_t p_xsig WRITES_GUARDED_BY(p_lock);
     std::uint16_t p_acflag WRITES_GUARDED_BY(p_lock);
     proc_md p_md;
     vaddr_t p_stackbase;
     kmutex p_auxlock;
     kmutex p_stmutex;
-    krwlock p_reflock;
+    krwlock p_reflock GUARDS("what program it runs");
 };
 
 /* The `p_lock` of the process that a part like the next ones belongs to, for rules about locks. */

@@ -40,6 +40,8 @@ static int set_params(proc *p, lwp *l, int policy, int priority)
     /* Threads that share by use have a priority that changes all the time. */
     if (sched_class != SCHED_OTHER || l->l_class != SCHED_OTHER) {
         l->l_class = sched_class;
+        if (sched_class == SCHED_OTHER && l->l_protectprio != -1)
+            sched_protectpri(l, -1); /* a ceiling, too, is for real-time threads only */
         if (l->l_priority != wanted)
             l->l_syncobj->sobj_changepri(l, wanted);
     }

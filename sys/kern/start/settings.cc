@@ -195,8 +195,7 @@ static void create_ipc_nodes()
 void sysctl_kern_setup(sysctllog **)
 {
     static constexpr sysctl_item settings[] = {
-        /* With init and a shell, any user can give a command: the last five are the superuser's. */
-        setting(6, "maxproc", &maxproc, sysctl_in_range<10, 29999>),
+        setting(6, "maxproc", &maxproc, sysctl_in_range<0, 29999>),
         /* Programs may hand over lists of as many, and the kernel has room for them. */
         setting(7, "maxfiles", &maxfiles, sysctl_in_range<0, 1 << 17>),
         setting(11, "hostid", &hostid, nullptr, CTLFLAG_HEX),

@@ -32,7 +32,7 @@ struct syncobj {
 
 /* A lock on a cache line of its own. */
 struct alignas(COHERENCY_UNIT) padded_mutex {
-    kmutex lock;
+    kmutex lock GUARDS("the sleep queue of the same number");
 };
 
 inline constexpr unsigned SLEEPTAB_SIZE = 128;

@@ -170,6 +170,8 @@ int sysctl_lookup_between(const sysctl_request *request, const sysctlnode *node,
     auto *setting = static_cast<int *>(node->sysctl_data.low);
     int value = *setting, error;
 
+    if (request->namelen != 0)
+        return ENOTDIR;
     if (!sysctl_new_int(request, node, &value, &error))
         return error;
     if (value < least || value > most)

@@ -45,8 +45,8 @@ private:
     static void write_queued(void *self);
     kmutex queue_lock_ = {};
     kcondvar queue_cv_;
-    vm_page **queue_;
-    unsigned queued_ = 0;
+    vm_page **queue_ GUARDED_BY(queue_lock_);
+    unsigned queued_ GUARDED_BY(queue_lock_) = 0;
     bool ending_ = false;
     lwp *writer_;
 };

@@ -15,7 +15,7 @@ class test_mount
         mount mp;
         nfsmnt nm;
         vnode vn;
-        kmutex interlock;
+        kmutex interlock GUARDS("vn");
         nfsnode node;
         vattr attributes;
     };

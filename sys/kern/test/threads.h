@@ -86,7 +86,7 @@ private:
     kmutex &mutex_;
     kmutex lock_ = {};
     kcondvar released_;
-    bool release_ = false;
+    bool release_ GUARDED_BY(lock_) = false;
     test_threads threads_;
 };
 

@@ -91,7 +91,7 @@ void threadpool_job_done(threadpool_job *job)
     job->job_thread = nullptr;
 }
 
-static void give_to_idle_thread(threadpool *pool, threadpool_job *job)
+static void give_to_idle_thread(threadpool *pool, threadpool_job *job) REQUIRES(pool->tp_lock)
 {
     threadpool_thread *thread = pool->tp_idle_threads.pop_front();
 
@@ -319,7 +319,7 @@ static void threadpool_dispatcher_thread(void *argument)
     kthread_exit(0);
 }
 
-int threadpool_create(threadpool *pool, cpu_info *ci, int priority)
+int threadpool_create(threadpool *pool, cpu_info *ci, int priority) HAS_IT_ALONE
 {
     threadpool_thread *dispatcher = &pool->tp_dispatcher;
     lwp *created = nullptr;

@@ -44,10 +44,10 @@ struct threadpool_thread {
 struct threadpool {
     kmutex tp_lock;
     threadpool_thread tp_dispatcher;
-    tailq<threadpool_job, &threadpool_job::job_entry> tp_jobs;
-    tailq<threadpool_thread, &threadpool_thread::tpt_entry> tp_idle_threads;
-    std::uint64_t tp_refcnt; /* its threads */
-    int tp_flags;
+    tailq<threadpool_job, &threadpool_job::job_entry> tp_jobs GUARDED_BY(tp_lock);
+    tailq<threadpool_thread, &threadpool_thread::tpt_entry> tp_idle_threads GUARDED_BY(tp_lock);
+    std::uint64_t tp_refcnt GUARDED_BY(tp_lock); /* its threads */
+    int tp_flags GUARDED_BY(tp_lock);
     cpu_info *tp_cpu; /* null: any */
     int tp_pri;
 };

@@ -3,6 +3,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "lib/libkern/list.h"
+#include <utility>
 
 struct specificdata_container {
     std::size_t sc_nkey;
@@ -84,20 +85,24 @@ void specificdata_key_delete(specificdata_domain *sd, specificdata_key_t key)
     sd->sd_keys[key] = nullptr;
 }
 
-int specificdata_init(specificdata_domain *, specificdata_reference *ref)
+int specificdata_init(specificdata_domain *, specificdata_reference *ref) HAS_IT_ALONE
 {
     ref->specdataref_container = nullptr;
     mutex_init(&ref->specdataref_lock, MUTEX_DEFAULT, IPL_NONE);
     return 0;
 }
 
-void specificdata_fini(specificdata_domain *sd, specificdata_reference *ref)
+static specificdata_container *end_reference(specificdata_reference *ref) HAS_IT_ALONE
 {
     mutex_destroy(&ref->specdataref_lock);
-    specificdata_container *sc = ref->specdataref_container;
+    return std::exchange(ref->specdataref_container, nullptr);
+}
+
+void specificdata_fini(specificdata_domain *sd, specificdata_reference *ref)
+{
+    specificdata_container *sc = end_reference(ref);
     if (!sc)
         return;
-    ref->specdataref_container = nullptr;
     {
         mutex_guard guard(sd->sd_lock);
         sd->sd_list.remove(sc);
@@ -110,7 +115,7 @@ void specificdata_fini(specificdata_domain *sd, specificdata_reference *ref)
 void *specificdata_getspecific_unlocked(specificdata_domain *, specificdata_reference *ref,
                                         specificdata_key_t key)
 {
-    specificdata_container *sc = ref->specdataref_container;
+    specificdata_container *sc = read_unlocked(ref->specdataref_container); /* see the header */
     return sc && key < sc->sc_nkey ? sc->sc_data[key] : nullptr;
 }
 

@@ -20,7 +20,8 @@ using specificdata_key_t = unsigned;
 using specificdata_dtor_t = void (*)(void *);
 
 struct specificdata_reference {
-    specificdata_container *specdataref_container; /* null until something is set */
+    /* Null until something is set. */
+    specificdata_container *specdataref_container GUARDED_BY(specdataref_lock);
     kmutex specdataref_lock;
 };
 

@@ -52,7 +52,10 @@ static int filt_genfswrite(knote *kn, long hint)
 
 int filt_genfsvnode(knote *kn, long hint)
 {
-    return with_interlock(vnode_of(kn), hint, [=] {
+    vnode *vp = vnode_of(kn);
+    return with_interlock(vp, hint, [=] {
+        if (hint == 0)
+            vp->v_klist->vk_interest |= kn->kn_sfflags; /* it may have changed */
         kn->kn_kevent.fflags |= kn->kn_sfflags & std::uint32_t(hint);
         if (hint == NOTE_REVOKE) {
             knote_set_eof(kn, 0);

@@ -38,7 +38,7 @@ struct genfs_ops {
 
 struct genfs_node {
     const genfs_ops *g_op;
-    krwlock g_lock;
+    krwlock g_lock GUARDS("the blocks of the file");
 };
 
 inline genfs_node *VTOG(vnode *vp)

@@ -201,6 +201,7 @@ static void update_entry(const arp_input &in, llentry *lle, bool changed)
 /* The packets that waited for this neighbour. Unlocks the entry. */
 static void send_held(ifnet *ifp, in_addr addr, llentry *lle)
 {
+    KASSERT(rw_write_held(&lle->lle_lock));
     const sockaddr_in to = in_sockaddr(addr);
     mbuf *next = lle->la_hold;
     const int count = lle->la_numheld;

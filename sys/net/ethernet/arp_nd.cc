@@ -39,6 +39,7 @@ static bool source_of(const mbuf *m, in_addr *source)
 }
 
 static const void *arp_llinfo_holdsrc(const llentry *lle, void *buffer)
+    REQUIRES_SHARED(lle->lle_lock)
 {
     return source_of(lle->la_hold, static_cast<in_addr *>(buffer)) ? buffer : nullptr;
 }

@@ -239,6 +239,7 @@ std::size_t lltable_drop_entry_queue(llentry *lle)
 {
     std::size_t dropped = 0;
 
+    KASSERT(rw_write_held(&lle->lle_lock));
     while (mbuf *m = lle->la_hold) {
         lle->la_hold = m->m_nextpkt;
         m->m_nextpkt = nullptr;

@@ -41,10 +41,10 @@ struct llentry {
     alignas(4) std::uint8_t r_l3addr[16]; /* the network's address, as the family keeps it */
     std::uint8_t ll_addr[24];             /* `if_addrlen` bytes of it */
     lltable *lle_tbl;
-    void (*lle_free)(llentry *);    /* unlocks the entry and gives its memory back */
-    void (*lle_ll_free)(llentry *); /* called before that, or null */
-    mbuf *la_hold;                  /* packets that wait for the address, oldest first */
-    int la_numheld;
+    void (*lle_free)(llentry *);        /* unlocks the entry and gives its memory back */
+    void (*lle_ll_free)(llentry *);     /* called before that, or null */
+    mbuf *la_hold GUARDED_BY(lle_lock); /* packets that wait for the address, oldest first */
+    int la_numheld GUARDED_BY(lle_lock);
     time_t la_expire; /* of uptime; 0: never */
     std::uint16_t la_flags;
     std::uint16_t la_asked;

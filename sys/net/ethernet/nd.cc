@@ -139,8 +139,8 @@ static nd_outcome nd_change_state(llentry *lle, nd_state state, nd_timer_kind ti
 /* One of the packets is enough to tell what could not be sent. */
 static mbuf *take_oldest_held(llentry *lle)
 {
+    KASSERT(rw_write_held(&lle->lle_lock));
     mbuf *oldest = lle->la_hold;
-
     if (!oldest)
         return nullptr;
     lle->la_hold = oldest->m_nextpkt;
@@ -238,8 +238,8 @@ static void nd_timer(void *argument)
 /* Keep the packet until the neighbour answers. The oldest make room. */
 static void hold_packet(llentry *lle, mbuf *m, int most)
 {
+    KASSERT(rw_write_held(&lle->lle_lock));
     mbuf **end = &lle->la_hold;
-
     while (*end)
         end = &(*end)->m_nextpkt;
     *end = m;

@@ -133,7 +133,7 @@ static void create_sendq_nodes(ifnet *ifp)
     packet_queue &queue = ifp->if_sendq.sq_packets;
     const sysctl_item items[] = {
         {.number = CTL_CREATE, .name = "len", .type = CTLTYPE_INT, .data = &queue.sq_len},
-        sysctl_number<1>(CTL_CREATE, "maxlen", &queue.sq_maxlen),
+        sysctl_number<0>(CTL_CREATE, "maxlen", &queue.sq_maxlen),
         {.number = CTL_CREATE, .name = "drops", .type = CTLTYPE_QUAD, .data = &queue.sq_drops},
     };
     if (if_create_settings(ifp, "sndq", items))

@@ -75,7 +75,7 @@ static void in_lltable_free_entry(lltable *, llentry *lle)
     arp_stat_add(ARP_STAT_DFRDROPPED, llentry_free(lle));
 }
 
-static void in_lltable_destroy_lle(llentry *lle)
+static void in_lltable_destroy_lle(llentry *lle) HAS_IT_ALONE
 {
     KASSERTMSG(lle->la_numheld == 0, "la_numheld=%d", lle->la_numheld);
     llentry_unlock(lle);

@@ -90,7 +90,9 @@ static int set_buffers(const nfsmnt *nmp, socket *so)
     so->so_snd.sb_waitticks = nmp->nm_flag & (NFSMNT_SOFTMNT | NFSMNT_INTR) ? 5 * hz : 0;
     so->so_rcv.sb_flags |= SB_UNINTR;
     so->so_snd.sb_flags |= SB_UNINTR;
-    return soreserve(so, 3 * (nmp->nm_writesize + more), replies * (received + more));
+    const unsigned long send = 3 * (nmp->nm_writesize + more);
+    const unsigned long receive = replies * (received + more);
+    return soreserve(so, min(send, sb_max_adj), min(receive, sb_max_adj));
 }
 
 static unsigned current_settings(const nfsmnt *nmp)

@@ -159,7 +159,7 @@ int ffs_copyonwrite(void *argument, buf *bp, bool data_valid)
     const daddr_t lbn = ffs_fragstoblks(fs, address);
     snap_info *si = ump->um_snapinfo;
     /* What is written without having been read is new, or has another place since. */
-    if (!data_valid || si->si_owner == curlwp || si->si_snapshots.empty() || bp->b_blkno < 0 ||
+    if (!data_valid || si->si_owner == curlwp || !ffs_has_snapshots(ump) || bp->b_blkno < 0 ||
         address >= fs->fs_size || is_known(ump, lbn))
         return 0;
 

@@ -19,9 +19,10 @@ inline constexpr int SNAPSHOTS = 20; /* that a volume can have */
 
 struct snap_info {
     kmutex si_snaplock;
-    lwp *si_owner; /* of the lock, who need not ask before a block changes */
-    tailq<inode, &inode::i_snaplink> si_snapshots; /* the oldest first */
-    std::int64_t si_inode_blocks[SNAPSHOTS];       /* of the volume; they have copies */
+    /* Of the lock, who need not ask before a block changes. */
+    lwp *si_owner WRITES_GUARDED_BY(si_snaplock);
+    tailq<inode, &inode::i_snaplink> si_snapshots GUARDED_BY(si_snaplock); /* the oldest first */
+    std::int64_t si_inode_blocks[SNAPSHOTS]; /* of the volume; they have copies */
 };
 
 /* Those of the superblock's list. What is wrong with one is printed. */
@@ -32,7 +33,8 @@ inline bool ffs_is_snapshot(const inode *ip)
 {
     return (ip->i_din.flags & (SF_SNAPSHOT | SF_SNAPINVAL)) == SF_SNAPSHOT;
 }
-inline bool ffs_has_snapshots(const ufsmount *ump)
+/* While the volume is mounted there are only ever fewer: who finds none needs no lock. */
+inline bool ffs_has_snapshots(const ufsmount *ump) UNCHECKED_LOCKS
 {
     return ump->um_snapinfo && !ump->um_snapinfo->si_snapshots.empty();
 }

@@ -83,7 +83,7 @@ static void drop_from_superblock(ufsmount *ump, int at)
     numbers[SNAPSHOTS - 1] = 0;
 }
 
-static bool is_listed(const snap_info *si, const inode *ip)
+static bool is_listed(const snap_info *si, const inode *ip) REQUIRES(si->si_snaplock)
 {
     for (const inode &snapshot : si->si_snapshots)
         if (&snapshot == ip)
@@ -91,7 +91,7 @@ static bool is_listed(const snap_info *si, const inode *ip)
     return false;
 }
 
-static bool is_good(const snap_info *si, const vnode *vp)
+static bool is_good(const snap_info *si, const vnode *vp) HAS_IT_ALONE
 {
     const inode *ip = VTOI(vp);
     const fs *fs = ip->fs();
@@ -101,7 +101,7 @@ static bool is_good(const snap_info *si, const vnode *vp)
 }
 
 /* False: it is none. */
-static bool add_snapshot(mount *mp, snap_info *si, std::uint32_t number, int at)
+static bool add_snapshot(mount *mp, snap_info *si, std::uint32_t number, int at) HAS_IT_ALONE
 {
     const fs *fs = VFSTOUFS(mp)->um_fs;
     vnode *vp = nullptr;
@@ -124,7 +124,7 @@ static bool add_snapshot(mount *mp, snap_info *si, std::uint32_t number, int at)
     return true;
 }
 
-void ffs_snapshot_mount(mount *mp)
+void ffs_snapshot_mount(mount *mp) HAS_IT_ALONE
 {
     ufsmount *ump = VFSTOUFS(mp);
     const fs *fs = ump->um_fs;
@@ -142,7 +142,7 @@ void ffs_snapshot_mount(mount *mp)
     fscow_establish(mp, ffs_copyonwrite, ump);
 }
 
-void ffs_snapshot_unmount(mount *mp)
+void ffs_snapshot_unmount(mount *mp) HAS_IT_ALONE
 {
     ufsmount *ump = VFSTOUFS(mp);
     snap_info *si = ump->um_snapinfo;

@@ -118,12 +118,14 @@ struct ufsmount {
     tailq<unread_inode, &unread_inode::ui_link> um_unread GUARDED_BY(um_lock);
 
     /* With a journal: */
-    int um_most_released;    /* blocks that a single transaction may give up */
-    kmutex um_fresh_lock;    /* guards the parts of files that got blocks since the last commit */
-    kcondvar um_fresh_done;  /* one part is written */
-    inode *um_fresh_current; /* the file that it belongs to; null: none is being written */
-    off_t um_fresh_bytes;    /* how long it takes to write them all, in bytes of one transfer */
-    tailq<fresh_part, &fresh_part::fp_link> um_fresh;
+    int um_most_released;   /* blocks that a single transaction may give up */
+    kmutex um_fresh_lock;   /* guards the parts of files that got blocks since the last commit */
+    kcondvar um_fresh_done; /* one part is written */
+    /* The file whose part is being written, or null. */
+    inode *um_fresh_current GUARDED_BY(um_fresh_lock);
+    /* How long it takes to write all parts, in bytes of one transfer. */
+    off_t um_fresh_bytes GUARDED_BY(um_fresh_lock);
+    tailq<fresh_part, &fresh_part::fp_link> um_fresh GUARDED_BY(um_fresh_lock);
 };
 
 inline fs *inode::fs() const

@@ -78,7 +78,7 @@ struct vm_map {
     struct pmap *pmap;
     krwlock lock;
     lwp *busy;
-    kmutex wait_lock;
+    kmutex wait_lock GUARDS("waits for the map and for space");
     kcondvar wait_cv;
     unsigned flags;
     rb_tree tree GUARDED_BY(lock);

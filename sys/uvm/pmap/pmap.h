@@ -39,7 +39,7 @@ struct pmap_asid_info {
 
 struct pmap {
     uvm_object pm_uobject; /* owns the pages of the tables; its reference count is the map's */
-    krwlock pm_obj_lock;
+    krwlock pm_obj_lock GUARDS("pm_uobject");
     pglist pm_ppg_list;
     pglist pm_segtab_pglist;
     pmap_segtab *pm_segtab;

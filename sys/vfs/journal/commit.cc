@@ -133,7 +133,7 @@ static log_extent without(const wapbl *wl, log_extent log, std::size_t bytes)
     return log.tail == log.head && bytes > 0 ? log_extent{} : log;
 }
 
-static int write_extent(wapbl *wl, log_extent log)
+static int write_extent(wapbl *wl, log_extent log) REQUIRES(wl->wl_rwlock)
 {
     const int error = wapbl_write_commit(&wl->wl_log, log.head, log.tail);
     if (error == 0) {
@@ -147,7 +147,7 @@ static int write_extent(wapbl *wl, log_extent log)
  * Mostly the log has lost what is at home with the last commit's header. If not, it gets a header
  * of its own first: a log is never written over while the disk's header still speaks of it.
  */
-static int wapbl_truncate(wapbl *wl, std::size_t size)
+static int wapbl_truncate(wapbl *wl, std::size_t size) REQUIRES(wl->wl_rwlock)
 {
     const journal_log &jl = wl->wl_log;
     const auto free = std::size_t(wapbl_space_free(jl.jl_circ_size, wl->wl_head, wl->wl_tail));
@@ -299,7 +299,7 @@ static void finish_commit(wapbl *wl, std::size_t size)
     wl->wl_is_committing = false;
 }
 
-static int write_records(wapbl *wl)
+static int write_records(wapbl *wl) REQUIRES(wl->wl_rwlock)
 {
     journal_log *jl = &wl->wl_log;
     log_seek(jl, wl->wl_head);
@@ -309,8 +309,7 @@ static int write_records(wapbl *wl)
     return log_finish(jl);
 }
 
-/* With `wl_rwlock` as writer. */
-static int commit(wapbl *wl)
+static int commit(wapbl *wl) REQUIRES(wl->wl_rwlock)
 {
     const journal_log &jl = wl->wl_log;
     const wapbl_dealloc *given_up;

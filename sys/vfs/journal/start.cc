@@ -65,7 +65,7 @@ static int check_place(const journal_place *place, const wapbl_user *user)
 }
 
 int wapbl_start(wapbl **wlp, mount *mp, const journal_place *place, const wapbl_replay *wr,
-                const wapbl_user *user)
+                const wapbl_user *user) HAS_IT_ALONE
 {
     if (int error = check_place(place, user))
         return error;

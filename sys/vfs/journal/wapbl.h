@@ -73,7 +73,9 @@ struct wapbl {
     journal_log wl_log;
 
     krwlock wl_rwlock;
-    off_t wl_head, wl_tail; /* as the log's header on the disk has them */
+    /* As the log's header on the disk has them. */
+    off_t wl_head GUARDED_BY(wl_rwlock);
+    off_t wl_tail GUARDED_BY(wl_rwlock);
 
     kmutex wl_mtx;
     /* A transaction has ended, a block is at home, or the journal has failed. */

@@ -20,11 +20,12 @@
 #include <climits>
 
 static name_tree &entries_of(vnode *directory)
+    REQUIRES_SHARED(VNODE_TO_VIMPL(directory)->vi_nc_lock)
 {
     return VNODE_TO_VIMPL(directory)->vi_nc_tree;
 }
 
-static name_list &names_of(vnode *vp)
+static name_list &names_of(vnode *vp) REQUIRES_SHARED(VNODE_TO_VIMPL(vp)->vi_nc_listlock)
 {
     return VNODE_TO_VIMPL(vp)->vi_nc_list;
 }
@@ -420,7 +421,7 @@ bool cache_go_ahead(cache_walk *walk) UNCHECKED_LOCKS
 }
 
 /* A true name of the vnode: those stand first. */
-static namecache *first_name(vnode *vp)
+static namecache *first_name(vnode *vp) REQUIRES_SHARED(VNODE_TO_VIMPL(vp)->vi_nc_listlock)
 {
     for (namecache &ncp : names_of(vp)) {
         KASSERT_TEXT(ncp.nc_vp == vp, "ncp->nc_vp == vp");
@@ -437,7 +438,7 @@ int cache_revlookup(vnode *vp, vnode **dvpp, char **bpp, char *start, bool check
 {
     vnode_impl *vip = VNODE_TO_VIMPL(vp);
     *dvpp = nullptr;
-    rw_read_guard guard(vip->vi_nc_listlock);
+    rw_read_guard guard(VNODE_TO_VIMPL(vp)->vi_nc_listlock);
     if (check_access) {
         if (vip->vi_nc_mode == mode_t(VNOVAL))
             return -1;
@@ -593,7 +594,7 @@ bool cache_cross_mount(vnode **dvpp, krwlock **plock)
     return cache_lookup_linked(*dvpp, cache_mp_name, cache_mp_nlen, dvpp, plock, FSCRED);
 }
 
-void cache_vnode_fini(vnode *vp)
+void cache_vnode_fini(vnode *vp) HAS_IT_ALONE
 {
     vnode_impl *vip = VNODE_TO_VIMPL(vp);
     KASSERT_TEXT(!entries_of(vp).first(), "RB_TREE_MIN(&vi->vi_nc_tree) == NULL");
@@ -653,7 +654,7 @@ void cache_purge1(vnode *vp, const char *name, std::size_t length, int flags)
  * The lists come before the locks: whoever took the last entry out holds a lock until it does not
  * need the vnode any more.
  */
-static inline bool has_names(vnode *vp)
+static inline bool has_names(vnode *vp) UNCHECKED_LOCKS
 {
     const vnode_impl *vip = VNODE_TO_VIMPL(vp);
     if (!vip->vi_nc_list.empty() || !vip->vi_nc_tree.empty())

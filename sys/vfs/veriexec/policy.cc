@@ -76,7 +76,7 @@ static int sysctl_kern_veriexec_strict(const sysctl_request *r, const sysctlnode
 void sysctl_kern_veriexec_setup(sysctllog **)
 {
     static const sysctl_item items[] = {
-        sysctl_switch(CTL_CREATE, "verbose", &veriexec_verbose),
+        sysctl_number<INT32_MIN>(CTL_CREATE, "verbose", &veriexec_verbose),
         sysctl_setting(CTL_CREATE, "strict", &veriexec_strict, sysctl_kern_veriexec_strict),
         {.number = CTL_CREATE,
          .name = "algorithms",

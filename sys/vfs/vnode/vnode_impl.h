@@ -56,12 +56,12 @@ struct vnode_impl : vnode {
     const std::uint32_t *vi_due; /* with the former: what the file system has noted for later */
 
     /* The names in a directory, and the names of a vnode. */
-    alignas(COHERENCY_UNIT) name_tree vi_nc_tree;
-    name_list vi_nc_list;
+    alignas(COHERENCY_UNIT) name_tree vi_nc_tree GUARDED_BY(vi_nc_lock);
+    name_list vi_nc_list GUARDED_BY(vi_nc_listlock);
     mode_t vi_nc_mode; /* VNOVAL: not known */
     uid_t vi_nc_uid;
     gid_t vi_nc_gid;
-    alignas(COHERENCY_UNIT) krwlock vi_lock;
+    alignas(COHERENCY_UNIT) krwlock vi_lock GUARDS("the file");
     krwlock vi_nc_lock;
     krwlock vi_nc_listlock;
 };

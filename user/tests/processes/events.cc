@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <initializer_list>
 #include <poll.h>
+#include <pty.h>
 #include <signal.h>
 #include <sys/event.h>
 #include <sys/ioctl.h>
@@ -168,6 +169,44 @@ static void ways_to_be_told()
     close(fds[1]);
     close(second);
     close(queue);
+}
+
+/* Another thing than at first. */
+static void changed_wishes()
+{
+    const int queue = kqueue();
+    const int fd = open("/tmp/changed", O_CREAT | O_RDWR, 0644);
+    const unsigned file = fd;
+
+    CHECK(change(queue, {file, EVFILT_VNODE, EV_ADD | EV_CLEAR, NOTE_DELETE}) == 0);
+    CHECK(write(fd, "a", 1) == 1 && count_events(queue) == 0);
+    CHECK(change(queue, {file, EVFILT_VNODE, EV_ADD | EV_CLEAR, NOTE_WRITE}) == 0);
+    CHECK(write(fd, "b", 1) == 1 && next_event(queue).fflags == NOTE_WRITE);
+    CHECK(unlink("/tmp/changed") == 0 && count_events(queue) == 0);
+    close(fd);
+    close(queue);
+}
+
+/* Who has lost a terminal hears of that, and not of what its next user does. */
+static void lost_terminal()
+{
+    int lost = -1, master = -1, slave = -1;
+    const int queue = kqueue();
+
+    CHECK(openpty(&master, &lost, nullptr, nullptr, nullptr) == 0);
+    for (const std::uint32_t filter : {EVFILT_READ, EVFILT_WRITE})
+        CHECK(change(queue, {unsigned(lost), filter, EV_ADD | EV_CLEAR}) == 0);
+    CHECK(next_event(queue).filter == EVFILT_WRITE && count_events(queue) == 0);
+    close(master);
+    CHECK(openpty(&master, &slave, nullptr, nullptr, nullptr) == 0);
+    for (int i = 0; i < 2; i++) {
+        const struct kevent event = next_event(queue);
+        CHECK(event.ident == unsigned(lost) && event.flags & EV_EOF && event.data == 0);
+    }
+    CHECK(write(master, "secret\n", 7) == 7 && write(slave, "text\n", 5) == 5);
+    CHECK(count_events(queue) == 0);
+    for (const int fd : {queue, lost, master, slave})
+        close(fd);
 }
 
 static void timers()
@@ -390,6 +429,8 @@ int main()
 {
     changes_and_their_errors();
     ways_to_be_told();
+    changed_wishes();
+    lost_terminal();
     timers();
     own_events();
     take_all_timers();

@@ -380,6 +380,25 @@ static void share_memory_until_exec()
     CHECK(seen == 1 && waitpid(child, &status, 0) == child && status == 0);
 }
 
+/* The limit is the child's own, the stack is not. */
+static void share_stack_until_exec()
+{
+    constexpr unsigned USED = 1 << 20;
+    rlimit limit;
+    int status;
+
+    const pid_t child = started(vfork());
+    if (child == 0) {
+        getrlimit(RLIMIT_STACK, &limit);
+        limit.rlim_cur = USED / 2;
+        _exit(setrlimit(RLIMIT_STACK, &limit) != 0);
+    }
+    CHECK(waitpid(child, &status, 0) == child && status == 0);
+    volatile char *used = static_cast<char *>(__builtin_alloca(USED));
+    for (unsigned i = USED; i > 0; i -= 1024)
+        used[i - 1024] = 1;
+}
+
 /* A script is run by this program, which finds its arguments and says whether they are these. */
 static int run_script(const char *text, strings arguments)
 {
@@ -818,6 +837,7 @@ static int try_everything()
     run_from_a_descriptor();
     run_by_strange_name();
     share_memory_until_exec();
+    share_stack_until_exec();
     run_scripts();
     lend_rights();
     change_files_that_run();

@@ -83,7 +83,10 @@ static void ceilings()
     CHECK(protect(4) == -EPERM && protect(20) == 0 && protect(-2) == 20);
     CHECK(protect(10) == 0 && protect(-2) == 20 && protect(-1) == 0 && protect(-2) == 20);
     CHECK(protect(-1) == 0 && protect(-2) == -ENOENT && protect(-1) == -EINVAL);
-    CHECK(set(self, SCHED_OTHER, -1) == 0);
+
+    /* What is left of it outside the real-time classes is the count. */
+    CHECK(protect(63) == 0 && set(self, SCHED_OTHER, -1) == 0);
+    CHECK(protect(-2) == -ENOENT && protect(-1) == 0 && protect(-1) == -EINVAL);
 }
 
 static thread urgent;

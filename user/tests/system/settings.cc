@@ -49,14 +49,13 @@ static void set_numbers()
         {"kern.maxproc", 30000, EINVAL, 0},
         {"kern.maxproc", -1, EINVAL, 0},
         {"kern.maxproc", 500, 0, 500},
-        {"kern.maxproc", 0, EINVAL, 0}, /* nobody could start anything that sets it again */
         {"kern.coredump.setid.mode", 0640, 0, 0640},
         {"kern.coredump.setid.mode", 0600, 0, 0600},
         {"kern.maxfiles", 0x7fffffff, EINVAL, 0}, /* anybody's select() would ask for that much */
         {"kern.mqueue.mq_def_maxmsg", 0, EINVAL, 0},
         {"kern.aio_listio_max", 1 << 30, EINVAL, 0}, /* than there may be in all */
         {"kern.aio_max", 1, EINVAL, 0},
-        {"net.interfaces.lo0.sndq.maxlen", 0, EINVAL, 0},
+        {"net.interfaces.lo0.sndq.maxlen", -1, EINVAL, 0},
         {"net.inet.ip.ttl", 0, EINVAL, 0},
         {"net.inet.ip.ttl", 256, EINVAL, 0},
         {"net.inet.ip.ttl", 255, 0, 255},

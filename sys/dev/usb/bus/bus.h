@@ -61,7 +61,7 @@ struct usbd_bus {
     bus_dma_tag *ub_dmatag;
 
     kmutex *ub_lock;
-    kmutex ub_explore_lock;
+    kmutex ub_explore_lock GUARDS("the devices on the bus");
     usbd_device *ub_roothub;
     usbd_xfer *ub_rhxfer GUARDED_BY(usb_lock); /* the request that `ubm_rhctrl` works on */
     kcondvar ub_rhxfercv;

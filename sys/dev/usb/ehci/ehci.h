@@ -90,8 +90,8 @@ struct ehci_softc {
     void *sc_pcd_si;
     bus_dma_tag *sc_dmatag; /* of descriptors */
     unsigned sc_offs;
-    std::uint32_t sc_cmd; /* while it is suspended */
-    unsigned sc_npcomp;   /* ports of each companion */
+    std::uint32_t sc_cmd GUARDED_BY(sc_rhlock); /* while it is suspended */
+    unsigned sc_npcomp;                         /* ports of each companion */
 
     callout sc_compcallout;
     kmutex sc_complock;

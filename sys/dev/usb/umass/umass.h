@@ -149,7 +149,7 @@ struct umass_softc {
     std::uint8_t sc_epaddr[UMASS_NEP];
     usbd_pipe *sc_pipe[UMASS_NEP];
     const umass_wire_methods *sc_methods;
-    kmutex sc_lock;
+    kmutex sc_lock GUARDS("the command that is polled");
     umass_wire sc_wire;
     umass_command_set sc_cmd;
     unsigned sc_quirks;

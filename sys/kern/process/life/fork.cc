@@ -223,13 +223,6 @@ static void inherit_belongings(proc *child, proc *parent, int flags)
     inherit_what_changed(child, parent);
     child->p_stats = pstatscopy(parent->p_stats);
 
-    if (parent->p_traceflag & KTR_INHERIT) {
-        mutex_guard guard(ktrace_lock);
-        child->p_traceflag = parent->p_traceflag;
-        child->p_tracep = parent->p_tracep;
-        if (child->p_tracep)
-            ktracer->hold(child);
-    }
     {
         mutex_guard guard(*parent->p_lock);
         child->p_sflag |= parent->p_sflag & (PS_STOPFORK | PS_STOPEXEC);
@@ -266,6 +259,21 @@ static bool is_traced(const proc *parent, int flags)
     return (parent->p_slflag & wanted) == wanted;
 }
 
+/* What can be changed for all of a family, group or user. The child is among them from here on. */
+static void inherit_what_relatives_share(proc *child, const proc *parent) REQUIRES(proc_lock)
+{
+    mutex_guard guard(*child->p_lock);
+    child->p_nice = parent->p_nice;
+
+    if (parent->p_traceflag & KTR_INHERIT) {
+        mutex_guard trace_guard(ktrace_lock);
+        child->p_traceflag = parent->p_traceflag;
+        child->p_tracep = parent->p_tracep;
+        if (child->p_tracep)
+            ktracer->hold(child);
+    }
+}
+
 /*
  * With proc_lock held: from here on the child has relatives, and others can find it. True: the
  * parent's debugger has taken it.
@@ -288,6 +296,7 @@ static bool join_family(proc *child, proc *forker, int flags, int exit_signal) R
     mutex_spin_exit(&tty_lock);
     pg_member_begins(child);
     allproc.push_front(child);
+    inherit_what_relatives_share(child, forker);
 
     if (!is_traced(forker, flags))
         return false;

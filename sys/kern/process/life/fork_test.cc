@@ -1,10 +1,13 @@
 #include "abi/clone.h"
 #include "abi/signal.h"
+#include "kern/hook/hooks.h"
+#include "kern/hook/tracer.h"
 #include "kern/process/identity/uidinfo.h"
 #include "kern/process/life/pidtable.h"
 #include "kern/process/limits/limits.h"
 #include "kern/process/limits/pstats.h"
 #include "kern/process/syscalls.h"
+#include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/sigacts.h"
 #include "kern/signal/sigset.h"
@@ -379,6 +382,34 @@ static void change_action_while_forking()
 KTEST(a_child_has_the_actions_of_one_moment)
 {
     run_process(change_action_while_forking);
+}
+
+static void become_nice(proc *parent, proc *)
+{
+    if (!(parent->p_traceflag & KTR_INHERIT))
+        return; /* another one */
+    const mutex_guard guard(*parent->p_lock);
+    parent->p_traceflag = 0;
+    sched_nice(parent, NZERO + 10);
+}
+
+/* What all of a family are told while one of them forks is for the child, too. */
+static void change_family_while_forking()
+{
+    hook_entry *hook = forkhook_establish(become_nice);
+    curproc()->p_traceflag = KTR_INHERIT;
+    start_process([](void *) {
+        KCHECK_EQ(curproc()->p_nice, NZERO + 10);
+        KCHECK_EQ(curproc()->p_traceflag, 0);
+        end_process(0);
+    });
+    forkhook_disestablish(hook);
+    KCHECK_EQ(wait_for(P_ALL, 0).error, 0);
+}
+
+KTEST(a_child_is_as_nice_and_traced_as_its_parent)
+{
+    run_process(change_family_while_forking);
 }
 
 /* The signal was for all of the group, and did not find the child. */
