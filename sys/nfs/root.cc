@@ -8,6 +8,7 @@
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/timecounter.h"
 #include "lib/libkern/string.h"
+#include "lib/libkern/text.h"
 #include "nfs/boot/boot.h"
 #include "nfs/mount.h"
 #include "vfs/mount/root.h"
@@ -21,6 +22,7 @@ static void describe_root(const nfs_bootmount &boot, nfs_remote *from)
 
     strlcpy(from->path, "/", sizeof(from->path));
     strlcpy(from->host, boot.bm_host, sizeof(from->host));
+    silence_controls(from->host); /* only shown, and anybody may have sent it */
     from->handle_size = boot.bm_args.fhsize;
     memcpy(from->handle, boot.bm_fh, sizeof(from->handle));
     from->address = m_get(M_MAYSLEEP, MT_SONAME);
@@ -58,7 +60,7 @@ static int mount_root_from(const nfs_bootmount &boot) HAS_IT_ALONE
         printf("nfs_mountroot: mount %s failed: %d\n", "/", error);
         return error;
     }
-    printf("root on %s\n", boot.bm_host);
+    printf("root on %s\n", mp->mnt_stat.f_mntfromname);
     mountlist_append(mp);
     vfs_unbusy(mp);
     take_time_from(VFSTONFS(mp)->nm_rootvp);

@@ -7,6 +7,7 @@ struct cpu_info;
 struct lwp;
 struct lwp_entry;
 struct proc;
+struct vm_amap;
 struct vmspace;
 
 extern "C" {
@@ -38,6 +39,10 @@ int uvm_vslock(vmspace *, void *address, std::size_t length, vm_prot_t access);
 /* For who holds a lock, with the current process's buffer: EFAULT unless all of it is there. */
 int uvm_vslock_now(void *address, std::size_t length, vm_prot_t access);
 void uvm_vsunlock(vmspace *, void *address, std::size_t length);
+/* What another thread has locked. */
+void uvm_vsunlock_of(const lwp *, vmspace *, void *address, std::size_t length);
+/* Whether a device may be writing to pages of the amap, or of a copy of it. */
+bool uvm_is_vslocked(const vm_amap *);
 
 /*
  * The pages that the current thread has locked also appear at a free address of the kernel,

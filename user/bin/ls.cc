@@ -7,7 +7,7 @@
 #include <time.h>
 #include <unistd.h>
 
-static bool hidden_too, details;
+static bool hidden_too, details, on_terminal;
 
 static void print_mode(mode_t mode)
 {
@@ -49,7 +49,7 @@ static bool print(const char *path, const char *name)
     struct stat status;
 
     if (!details) {
-        printf("%s\n", shown_name(name).text());
+        printf("%s\n", shown_name(name, on_terminal).text());
         return true;
     }
     if (lstat(path, &status) != 0) {
@@ -65,12 +65,12 @@ static bool print(const char *path, const char *name)
     else
         printf("%10lld", static_cast<long long>(status.st_size));
     print_time(status.st_mtim.tv_sec);
-    printf(" %s", shown_name(name).text());
+    printf(" %s", shown_name(name, on_terminal).text());
     if (type == S_IFLNK) {
         char target[1025];
         const ssize_t length = readlink(path, target, sizeof(target) - 1);
         target[length > 0 ? length : 0] = '\0';
-        printf(" -> %s", shown_name(target).text());
+        printf(" -> %s", shown_name(target, on_terminal).text());
     }
     printf("\n");
     return true;
@@ -112,6 +112,7 @@ int main(int, char **paths)
     const options given(paths, "al", "ls [-al] [PATH]...");
     hidden_too = given[0];
     details = given[1];
+    on_terminal = isatty(1);
     const int count = count_words(paths) - 1;
     if (count == 0)
         return list(".") ? 0 : 2;
@@ -140,7 +141,7 @@ int main(int, char **paths)
     }
     for (int i = 0; i < folder_count; i++) {
         if (count > 1)
-            printf("%s%s:\n", before, shown_name(folders[i]).text());
+            printf("%s%s:\n", before, shown_name(folders[i], on_terminal).text());
         all = list(folders[i]) && all;
         before = "\n";
     }

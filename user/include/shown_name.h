@@ -7,14 +7,14 @@
 
 /*
  * The name of a file for the standard output. On a terminal it brings no control characters; who
- * reads a pipe or a file gets it as it is.
+ * reads a pipe or a file gets it as it is. Programs with many names ask once where they go.
  */
 class shown_name
 {
 public:
-    explicit shown_name(const char *name) : text_(name)
+    explicit shown_name(const char *name, bool on_terminal = isatty(1)) : text_(name)
     {
-        if (!isatty(1))
+        if (!on_terminal)
             return;
         strlcpy(copy_, name, sizeof(copy_));
         silence_controls(copy_);

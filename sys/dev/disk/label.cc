@@ -193,10 +193,8 @@ static const char *add_raw_partition(disklabel *label, bool good_geometry, std::
 
 static void print_label(const disklabel &label)
 {
-    char name[sizeof(label.d_typename) + 1];
-    snprintf(name, sizeof(name), "%.16s", label.d_typename);
-    silence_controls(name);
-    printf("type = %u, subtype = %u, typename = %s\n", label.d_type, label.d_subtype, name);
+    printf("type = %u, subtype = %u, typename = %s\n", label.d_type, label.d_subtype,
+           shown_text<sizeof(label.d_typename) + 1>(label.d_typename).text);
     printf("secsize = %u, nsectors = %u, ntracks = %u\n", unsigned(label.d_secsize),
            unsigned(label.d_nsectors), unsigned(label.d_ntracks));
     printf("ncylinders = %u, secpercyl = %u, secperunit = %u\n", unsigned(label.d_ncylinders),

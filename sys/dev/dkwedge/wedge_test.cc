@@ -264,9 +264,18 @@ KTEST(nodes_of_wedges_know_them)
         KCHECK_EQ(move(UIO_WRITE, end, 4096), -ENOSPC);
         KCHECK_EQ(move(UIO_READ, end - 200, 300), 200);
         KCHECK(data[99] == 0 && data[100] == 0x5a);
+
+        /* It grows while it is open. */
+        a.size = 7;
+        KCHECK_EQ(dkwedge_add(&a), 0);
+        KCHECK_EQ(move(UIO_READ, end, 300), 300);
+        memset(data, 0x5a, sizeof(data));
+        KCHECK_EQ(move(UIO_WRITE, end + int(2 * secsize) - 100, 300), 100);
         KCHECK_EQ(vn_close(vp, FREAD | FWRITE, curlwp->l_cred), 0);
         KCHECK_EQ(md->bytes[15 * secsize - 1], 0x5a);
         KCHECK_EQ(md->bytes[15 * secsize], 0);
+        KCHECK_EQ(md->bytes[17 * secsize - 1], 0x5a);
+        KCHECK_EQ(md->bytes[17 * secsize], 0);
         remove_memory_disk(md);
     }
 }

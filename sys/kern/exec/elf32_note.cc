@@ -67,14 +67,9 @@ static const char *judge_elf_note(exec_image *epp, const elf32_note *note, const
 static void complain_of_note(const exec_image *epp, const elf32_note *note, const char *name,
                              const char *oddity)
 {
-    char file[64], owner[64];
-
-    strlcpy(file, epp->ep_kname, sizeof(file));
-    snprintf(owner, sizeof(owner), "%-*.*s", note->n_namesz, note->n_namesz, name);
-    silence_controls(file);
-    silence_controls(owner);
-    printf("%s: Unknown elf note type %d (%s): [namesz=%d, descsz=%d name=%s]\n", file,
-           note->n_type, oddity, note->n_namesz, note->n_descsz, owner);
+    printf("%s: Unknown elf note type %d (%s): [namesz=%d, descsz=%d name=%-*s]\n",
+           shown_text<64>(epp->ep_kname).text, note->n_type, oddity, note->n_namesz, note->n_descsz,
+           note->n_namesz, shown_text<64>(name, note->n_namesz).text);
 }
 
 int quarix_elf32_note(exec_image *epp, const elf32_note *note, const char *name, const char *desc)

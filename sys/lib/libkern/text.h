@@ -18,13 +18,6 @@ enum : int {
     VISX_OCTAL = 0x20, /* control characters and those above 0x7f as \ooo */
     VISX_TRIM = 0x40,  /* without blanks, NUL and 0xff at both ends */
 };
-/*
- * For texts that others choose, such as names of files, threads and devices, before a terminal
- * shows them: none is to forge a line there, nor to steer it. Each control character becomes a
- * question mark, also those that UTF-8 has above 0x7f.
- */
-void silence_controls(char *text);
-
 /* Bytes that a device sent as a terminated text. -1 when it had to be cut. */
 int strnvisx(char *to, std::size_t size, const char *from, std::size_t length, int flags);
 
@@ -39,4 +32,26 @@ char *intoa(std::uint32_t address);
 int copystr(const void *from, void *to, std::size_t maximum, std::size_t *copied);
 
 const char *getfstypename(int type); /* of a partition; empty for an unknown one */
+
+/*
+ * For texts that others choose, such as names of files, threads and devices, before a terminal
+ * shows them: none is to forge a line there, nor to steer it. Each control character becomes a
+ * question mark, also those that UTF-8 has above 0x7f.
+ */
+void silence_controls(char *text);
 }
+
+/* A copy for that, of what has a NUL or so many bytes; cut to N - 1. */
+template <std::size_t N>
+struct shown_text {
+    char text[N];
+
+    explicit shown_text(const char *from, std::size_t length = N - 1)
+    {
+        std::size_t i = 0;
+        for (; i < N - 1 && i < length && from[i]; i++)
+            text[i] = from[i];
+        text[i] = '\0';
+        silence_controls(text);
+    }
+};

@@ -106,8 +106,11 @@ void genfs_directio(vnode *vp, uio *uio, int ioflag)
         if (length == 0 || offset + off_t(length) > vp->v_size || offset % off_t{UNIT} != 0 ||
             iov->iov_base.address() % UNIT != 0)
             break;
-        if ((write && !has_blocks(vp, offset, length)) || flush(vp, offset, length, flags) ||
-            move_chunk(vp, uio, length))
+        if ((write && !has_blocks(vp, offset, length)) || flush(vp, offset, length, flags))
+            break;
+        const int error = move_chunk(vp, uio, length);
+        /* Reading ahead takes no lock of the file, and may have found what stood there before. */
+        if ((write && flush(vp, offset, length, flags)) || error)
             break;
         iov->iov_base = user_ptr<void>(iov->iov_base.address() + length);
         iov->iov_len -= length;

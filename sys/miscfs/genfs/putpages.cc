@@ -177,7 +177,7 @@ page_writer::step page_writer::visit_busy(vm_page *pg)
 bool page_writer::protect(vm_page *pg)
 {
     if (working_ & PGO_FREE) {
-        pmap_page_protect(pg, VM_PROT_NONE);
+        uvm_page_unmap(pg);
         return true;
     }
     if (!(working_ & PGO_CLEANIT) || !cleanall_ || !wasclean_)
@@ -220,16 +220,22 @@ int page_writer::gather(vm_page *pg, int *before)
     return int(back + 1 + forward);
 }
 
-/* Free or deactivate it, as asked; a page that is being written goes when that has ended. */
+/*
+ * Free or deactivate it, as asked; a page that is being written goes when that has ended. One that
+ * a device uses for a program stays, or what is still to come would be lost, unless the range is
+ * cut off, or the vnode is losing its file.
+ */
 void page_writer::treat(vm_page *pg, bool being_written)
 {
     if (pg->offset < start_ || pg->offset >= end_)
+        return;
+    if (pg->hold_count != 0 && flags_ & PGO_CLEANIT && !(vp_->v_iflag & VI_DEADCHECK))
         return;
     if (working_ & PGO_DEACTIVATE) {
         if (pg->wire_count == 0)
             with_page_locked(pg, uvm_pagedeactivate);
     } else if (working_ & PGO_FREE) {
-        pmap_page_protect(pg, VM_PROT_NONE);
+        uvm_page_unmap(pg);
         if (being_written) {
             pg->flags |= pageout_ ? PG_PAGEOUT : PG_RELEASED;
             if (pageout_) {

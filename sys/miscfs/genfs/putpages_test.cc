@@ -78,6 +78,18 @@ public:
         uvm.pagedaemon_lwp = daemon;
         return result;
     }
+    /* What a device does with the page. */
+    void transfer(int page, bool begins)
+    {
+        rw_write_guard guard(*vp_->v_uobj.vmobjlock);
+        begins ? uvm_pagehold(pages_[page]) : uvm_pageletgo(pages_[page]);
+    }
+    /* As the vnode does when it is reclaimed. */
+    void lose()
+    {
+        mutex_guard guard(*vp_->v_interlock);
+        vp_->v_iflag |= VI_DEADCHECK;
+    }
     bool waits_for(lwp *l, int page) const
     {
         return wait_until([=, this] { return done || is_asleep_on(l, pages_[page]); }) && !done;
@@ -144,6 +156,34 @@ KTEST(only_a_flush_that_nobody_waits_for_leaves_busy_pages_out)
         KCHECK_EQ(written[0], waits);
         KCHECK_EQ(written[2], 1);
         KCHECK_EQ(file.resident(), PAGES);
+    }
+}
+
+/* A device writes to a page of a mapping, which only the file's end takes from it. */
+KTEST(a_page_stays_until_a_transfer_to_it_has_ended)
+{
+    static constexpr struct {
+        int flags;
+        bool dying;
+        int left;
+    } cases[] = {{PGO_CLEANIT | PGO_FREE, false, 2},
+                 {PGO_CLEANIT | PGO_FREE | PGO_RECLAIM, false, 2},
+                 {PGO_CLEANIT | PGO_FREE | PGO_RECLAIM, true, 0},
+                 {PGO_FREE, false, 0}};
+    for (const auto &[flags, dying, left] : cases) {
+        flushed_file file(flags);
+        if (dying)
+            file.lose();
+        test_threads threads;
+        file.change(0);
+        for (int page : {0, 1})
+            file.transfer(page, true);
+        file.flush(threads);
+        threads.join();
+        KCHECK_EQ(file.error, 0);
+        KCHECK_EQ(file.resident(), left);
+        for (int page : {0, 1})
+            file.transfer(page, false);
     }
 }
 

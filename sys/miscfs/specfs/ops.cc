@@ -287,18 +287,27 @@ int spec_close(vop_close_args *ap)
 namespace
 {
 
-/* How a block device is read and written: in the blocks of its partition. */
+/*
+ * How a block device is read and written: in the blocks of its partition. A wedge may have grown
+ * since it was opened.
+ */
 struct block_geometry {
     explicit block_geometry(vnode *vp)
     {
         disk_partinfo info;
-        if (describe_part(vp, &info))
-            size = info.pi_bsize < 512 ? 512 : info.pi_bsize > 65536 ? 65536 : info.pi_bsize;
+        if (!describe_part(vp, &info))
+            return;
+        size = info.pi_bsize < 512 ? 512 : info.pi_bsize > 65536 ? 65536 : info.pi_bsize;
+        if (info.pi_size > 0)
+            end = off_t(info.pi_secsize * info.pi_size);
     }
     daddr_t block_of(off_t offset) const { return offset / size * (size / 512); }
     int within(off_t offset) const { return int(offset % size); }
+    /* The last block ends where the disk does; the cache has to know when that is elsewhere. */
+    int length_of(daddr_t block) const { return int(min(off_t{size}, end - block * 512)); }
 
     int size = 2048;
+    off_t end = INT64_MAX; /* nobody has told: transfers find it */
 };
 
 } // namespace
@@ -313,17 +322,17 @@ static int read_block(vnode *vp, const block_geometry &geometry, daddr_t block, 
     if (*ahead > 0 || block >= last) {
         if (*ahead > 0)
             --*ahead;
-        return bread(vp, block, geometry.size, 0, bp);
+        return bread(vp, block, geometry.length_of(block), 0, bp);
     }
     daddr_t blocks[AHEAD];
     int sizes[AHEAD], count = 0;
     for (daddr_t next = block + geometry.size / 512; next <= last && count < AHEAD;
          next += geometry.size / 512) {
         blocks[count] = next;
-        sizes[count++] = geometry.size;
+        sizes[count++] = geometry.length_of(next);
     }
     *ahead = count;
-    return breadn(vp, block, geometry.size, blocks, sizes, count, 0, bp);
+    return breadn(vp, block, geometry.length_of(block), blocks, sizes, count, 0, bp);
 }
 
 static int read_blocks(vnode *vp, uio *uio)
@@ -332,9 +341,10 @@ static int read_blocks(vnode *vp, uio *uio)
     if (uio->uio_offset < 0 || uio->uio_resid > std::uint64_t(INT64_MAX - uio->uio_offset))
         return EINVAL;
     const block_geometry geometry(vp);
-    const daddr_t last = geometry.block_of(uio->uio_offset + uio->uio_resid - 1);
+    const off_t end = min(off_t(uio->uio_offset + uio->uio_resid), geometry.end);
+    const daddr_t last = geometry.block_of(end - 1);
     int ahead = 0;
-    while (uio->uio_resid > 0) {
+    while (uio->uio_offset < end) {
         const int from = geometry.within(uio->uio_offset);
         buf_guard bp;
         if (int error = read_block(vp, geometry, geometry.block_of(uio->uio_offset), last, &ahead,
@@ -359,18 +369,15 @@ static int write_blocks(vnode *vp, uio *uio)
     const std::size_t wanted = uio->uio_resid;
     const auto at_end = [=] { return uio->uio_resid == wanted ? ENOSPC : 0; };
     while (uio->uio_resid > 0) {
-        /* A disk has told where it ends. */
-        if (vp->v_size > 0 && uio->uio_offset >= vp->v_size)
+        if (uio->uio_offset >= geometry.end)
             return at_end();
         const daddr_t block = geometry.block_of(uio->uio_offset);
-        const int from = geometry.within(uio->uio_offset);
-        std::size_t n = min(std::size_t(geometry.size - from), uio->uio_resid);
-        if (vp->v_size > 0)
-            n = min(n, std::size_t(min(vp->v_size - uio->uio_offset, off_t{geometry.size})));
+        const int from = geometry.within(uio->uio_offset), length = geometry.length_of(block);
+        std::size_t n = min(std::size_t(length - from), uio->uio_resid);
         buf_guard bp;
-        if (n == std::size_t(geometry.size))
-            *bp.out() = getblk(vp, block, geometry.size, 0, 0);
-        else if (int error = bread(vp, block, geometry.size, B_MODIFY, bp.out()))
+        if (n == std::size_t(length))
+            *bp.out() = getblk(vp, block, length, 0, 0);
+        else if (int error = bread(vp, block, length, B_MODIFY, bp.out()))
             return error;
         if (!bp)
             return ENOMEM;
@@ -384,7 +391,7 @@ static int write_blocks(vnode *vp, uio *uio)
             bp.release(dirty ? 0 : int{BC_INVAL});
             return error;
         }
-        if (from + n == std::size_t(geometry.size))
+        if (from + n == std::size_t(length))
             bawrite(bp.keep());
         else
             bdwrite(bp.keep());

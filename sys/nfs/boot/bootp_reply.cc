@@ -121,11 +121,7 @@ static void set_name(const bootp_option &option, char *name, std::size_t *length
     *length = strnlen(reinterpret_cast<const char *>(option.value), option.length);
     memcpy(name, option.value, *length);
     name[*length] = '\0';
-
-    char shown[256]; /* an option has no more */
-    strlcpy(shown, name, sizeof(shown));
-    silence_controls(shown);
-    printf("nfs_boot: %s=%s\n", what, shown);
+    printf("nfs_boot: %s=%s\n", what, shown_text<256>(name).text); /* an option has no more */
 }
 
 /* An address, unless the option has no room for one. */

@@ -288,6 +288,7 @@ int ffs_wapbl_start(mount *mp)
             if (int error = give_up_replayed_log(ump))
                 return error;
             ffs_wapbl_replay_finish(mp);
+            /* The files that went have changed the groups' summary, which the sync below omits. */
             if (int error = ffs_sync(mp, MNT_WAIT, FSCRED))
                 return error;
         }

@@ -33,7 +33,7 @@ inline bool ffs_is_snapshot(const inode *ip)
 {
     return (ip->i_din.flags & (SF_SNAPSHOT | SF_SNAPINVAL)) == SF_SNAPSHOT;
 }
-/* While the volume is mounted there are only ever fewer: who finds none needs no lock. */
+/* While files are in use there are only ever fewer: who finds none needs no lock. */
 inline bool ffs_has_snapshots(const ufsmount *ump) UNCHECKED_LOCKS
 {
     return ump->um_snapinfo && !ump->um_snapinfo->si_snapshots.empty();

@@ -147,12 +147,17 @@ static int check_acls(mount *mp, const ufsmount *ump) REQUIRES(mp->mnt_updating)
         printf("%s: \"posix1eacls\" and \"nfsv4acls\" options are mutually exclusive\n", name);
         return EINVAL;
     }
+    return 0;
+}
+
+/* With access lists, who may look into a folder is not for the name cache to say. */
+static void choose_lookups(mount *mp) REQUIRES(mp->mnt_updating)
+{
     constexpr std::uint32_t lookups = IMNT_SHRLOOKUP | IMNT_NCLOOKUP;
-    if (asked)
+    if (mp->mnt_flag & (MNT_POSIX1EACLS | MNT_NFS4ACLS))
         mp->mnt_iflag &= ~lookups;
     else
         mp->mnt_iflag |= lookups;
-    return 0;
 }
 
 /*
@@ -184,6 +189,14 @@ static int replay_journal(ufsmount *ump, mount *mp, std::int64_t *location)
     return 0;
 }
 
+/* Messages show it. What the disk says is older, and may be anything. */
+static void name_mount_point(ufsmount *ump)
+{
+    fs *fs = ump->um_fs;
+    memset(fs->fs_fsmnt, 0, sizeof(fs->fs_fsmnt));
+    strlcpy(fs->fs_fsmnt, ump->um_mountp->mnt_stat.f_mntonname, sizeof(fs->fs_fsmnt));
+}
+
 /* What the kernel itself needs to know of a superblock, or makes of it. */
 static void derive_from_superblock(ufsmount *ump)
 {
@@ -196,6 +209,7 @@ static void derive_from_superblock(ufsmount *ump)
     ump->um_most_released = 1024;
     const std::uint64_t n = fs->fs_nindir, blocks = UFS_NDADDR + n + n * n + n * n * n;
     ump->um_maxfilesize = min(std::uint64_t{fs->fs_maxfilesize}, (blocks << fs->fs_bshift) - 1);
+    name_mount_point(ump);
 }
 
 static void begin_writing(fs *fs)
@@ -254,6 +268,7 @@ static void describe_mount(mount *mp, ufsmount *ump) REQUIRES(mp->mnt_updating)
     mp->mnt_iflag |= IMNT_MPSAFE | IMNT_CAN_RWTORO;
     if (fs->fs_maxsymlinklen > 0)
         mp->mnt_iflag |= IMNT_DTYPE;
+    choose_lookups(mp);
 }
 
 static int set_up_volume(ufsmount *ump, mount *mp) REQUIRES(mp->mnt_updating)
@@ -660,8 +675,8 @@ static int finish_mount(mount *mp) REQUIRES(mp->mnt_updating)
     ufsmount *ump = VFSTOUFS(mp);
     fs *fs = ump->um_fs;
     const char *device = mp->mnt_stat.f_mntfromname;
-    memset(fs->fs_fsmnt, 0, sizeof(fs->fs_fsmnt));
-    strlcpy(fs->fs_fsmnt, mp->mnt_stat.f_mntonname, sizeof(fs->fs_fsmnt));
+    choose_lookups(mp);
+    name_mount_point(ump); /* an update may find it renamed */
     fs->fs_flags &= ~FS_DOSOFTDEP;
     if (!(fs->fs_clean & (fs->fs_ronly ? FS_ISCLEAN : FS_WASCLEAN)))
         printf("%s: file system not clean (fs_clean=%#x); please fsck(8)\n", device,
@@ -787,12 +802,9 @@ static int ffs_mountroot() HAS_IT_ALONE
         return error;
     }
     mountlist_append(mp);
-    fs *fs = VFSTOUFS(mp)->um_fs;
-    memset(fs->fs_fsmnt, 0, sizeof(fs->fs_fsmnt));
-    strlcpy(fs->fs_fsmnt, mp->mnt_stat.f_mntonname, sizeof(fs->fs_fsmnt));
     ffs_statvfs(mp, &mp->mnt_stat);
     vfs_unbusy(mp);
-    setrootfstime(fs->fs_time);
+    setrootfstime(VFSTOUFS(mp)->um_fs->fs_time);
     return 0;
 }
 

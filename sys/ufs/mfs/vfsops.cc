@@ -71,12 +71,7 @@ static int mfs_mount(mount *mp, user_ptr<const char> path, void *data, std::size
     vnode *devvp;
     if (int error = make_device(args, &devvp))
         return error;
-    if (int error = ffs_mount_device(mp, devvp))
-        return error;
-    fs *fs = VFSTOUFS(mp)->um_fs;
-    memset(fs->fs_fsmnt, 0, sizeof(fs->fs_fsmnt));
-    strlcpy(fs->fs_fsmnt, mp->mnt_stat.f_mntonname, sizeof(fs->fs_fsmnt));
-    return 0;
+    return ffs_mount_device(mp, devvp);
 }
 
 static void mfs_init()

@@ -69,7 +69,7 @@ static void enter_protection(vm_map *map, vm_map_entry *entry)
     if (entry->entry_type & UVM_ET_COPYONWRITE)
         prot &= ~VM_PROT_WRITE;
 
-    /* The pages lose their mappings, and are wired again with the next ones. */
+    /* The pages lose their mappings, and are wired again when they can be used again. */
     if (VM_MAPENT_ISWIRED(entry) && prot == VM_PROT_NONE)
         uvm_fault_unwire_locked(map, entry->start, entry->end);
     {
@@ -94,9 +94,10 @@ static int protect_entry(vm_map *map, vm_map_entry *entry, vm_prot_t prot, bool 
         return 0;
     enter_protection(map, entry);
 
-    if (!(map->flags & VM_MAP_WIREALL) || VM_MAPENT_ISWIRED(entry) || old != VM_PROT_NONE)
+    if (!((map->flags & VM_MAP_WIREALL) || VM_MAPENT_ISWIRED(entry)) || old != VM_PROT_NONE)
         return 0;
-    /* Wiring the whole map left the range out while it allowed no access. */
+    /* No page has been wired while the range allowed no access, and none has counted. */
+    entry->wired_count = 0;
     if (!uvm_may_wire(map, entry_size(entry),
                       curproc()->p_limit->pl_rlimit[RLIMIT_MEMLOCK].rlim_cur))
         return ENOMEM;

@@ -14,6 +14,7 @@
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "uvm/amap/amap.h"
+#include "uvm/glue.h"
 #include "uvm/object/aobj.h"
 #include "uvm/pmap/pmap.h"
 
@@ -221,8 +222,11 @@ static void fork_copied(vm_map *parent, vm_map *child, vm_map_entry *old)
         take_copy(entry);
     if (!amap)
         return;
-    if (VM_MAPENT_ISWIRED(old)) {
-        /* A program with wired memory does not expect its first write to fault. */
+    if (VM_MAPENT_ISWIRED(old) || uvm_is_vslocked(amap)) {
+        /*
+         * A program with wired memory does not expect its first write to fault. And what a device
+         * writes is for the parent: the child gets the copy.
+         */
         amap_copy(child, entry, AMAPCOPY_WHOLE, 0, 0);
         amap_cow_now(child, entry);
     } else if ((read_unlocked(amap->am_flags) & AMAP_ISSHARED) ||

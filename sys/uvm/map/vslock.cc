@@ -17,6 +17,7 @@
 #include "uvm/glue.h"
 #include "uvm/page/page.h"
 #include "uvm/pager/device.h"
+#include "uvm/pager/vnode.h"
 #include "uvm/pmap/pmap.h"
 
 struct locked_page {
@@ -38,22 +39,23 @@ struct locked_buffer {
 static constinit kmutex buffers_lock = {};
 static constinit list<locked_buffer, &locked_buffer::link> buffers;
 
-/* Will a store to the page reach the program, and nobody else? */
+/* Will a store to the page reach the program, and nobody else? A file may have a hole there. */
 static bool can_be_written(const vm_map_entry *entry, const vm_page *pg)
 {
     if (entry->entry_type & UVM_ET_NEEDSCOPY)
         return false;
-    return pg->uobject ? !(entry->entry_type & UVM_ET_COPYONWRITE) : pg->uanon->an_ref == 1;
+    return pg->uobject ? !(entry->entry_type & UVM_ET_COPYONWRITE) && !(pg->flags & PG_RDONLY)
+                       : pg->uanon->an_ref == 1;
 }
 
-/* False: the page has changed since it was faulted in. */
+/* False: since the page was faulted in, it has changed, or what the program may do to it. */
 static bool lock_page(vm_map *map, vaddr_t va, vm_prot_t access, locked_page *locked)
     REQUIRES_SHARED(map->lock)
 {
     vm_map_entry *entry;
     uvm_paddr_t pa;
 
-    if (!uvm_map_lookup_entry(map, va, &entry))
+    if (!uvm_map_lookup_entry(map, va, &entry) || (access & ~entry->protection))
         return false;
     {
         entry_guard guard(entry);
@@ -92,12 +94,16 @@ static void unlock_page(const locked_page &locked, bool written)
         return;
     {
         rw_write_guard guard(locked.anon ? *locked.anon->an_lock : *locked.uobj->vmobjlock);
-        if (written && (pg->uobject || pg->uanon))
+        if (written && (pg->uobject || pg->uanon)) {
             uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
+            pg->flags &= ~PG_PAGER1; /* what its pager noted was of the old contents */
+        }
         uvm_pageletgo(pg);
     }
     if (locked.anon)
         uvm_anon_let_go(locked.anon);
+    else if (locked.uobj->pgops == &uvm_vnodeops)
+        uvn_detach_later(locked.uobj); /* a transaction of the journal may be going on */
     else
         locked.uobj->pgops->pgo_detach(locked.uobj);
 }
@@ -126,32 +132,42 @@ static int lock_at_once(vm_map *map, vaddr_t va, vm_prot_t access, locked_page *
     return lock_page(map, trunc_page(va), access, locked) ? 0 : EFAULT;
 }
 
-static void free_buffer(locked_buffer *buffer)
+/* Others may have locked the same range, at times when it had other pages. */
+static locked_buffer *find_buffer(const lwp *locker, const vmspace *vm, vaddr_t start,
+                                  unsigned npages)
 {
+    mutex_guard guard(buffers_lock);
+    locked_buffer *buffer = buffers.first();
+    while (buffer && (buffer->locker != locker || buffer->space != vm || buffer->start != start ||
+                      buffer->npages != npages))
+        buffer = buffers.next(buffer);
+    KASSERT(buffer != NULL);
+    return buffer;
+}
+
+/* Only the first pages have been locked, if one could not be. */
+static void unlock_buffer(locked_buffer *buffer, unsigned count, bool written)
+{
+    {
+        mutex_guard guard(buffers_lock);
+        buffers.remove(buffer);
+    }
+    while (count > 0)
+        unlock_page(buffer->pages[--count], written);
     kmem_free_array(buffer->pages, buffer->npages);
     kmem_delete(buffer);
 }
 
-/*
- * Several threads may have locked the same range, at times when it had other pages. Whose transfer
- * has ended is not always known, so the last buffer to go is one that was written.
- */
-static locked_buffer *take_buffer(const vmspace *vm, vaddr_t start, unsigned npages)
+bool uvm_is_vslocked(const vm_amap *amap)
 {
-    locked_buffer *found = nullptr;
-
+    if (buffers.empty())
+        return false;
     mutex_guard guard(buffers_lock);
-    for (locked_buffer &buffer : buffers) {
-        if (buffer.space != vm || buffer.start != start || buffer.npages != npages)
-            continue;
-        if (!found || !buffer.written || buffer.locker == curlwp)
-            found = &buffer;
-        if (buffer.locker == curlwp)
-            break;
-    }
-    KASSERT(found != NULL);
-    buffers.remove(found);
-    return found;
+    for (const locked_buffer &buffer : buffers)
+        for (unsigned i = 0; buffer.written && i < buffer.npages; i++)
+            if (const vm_anon *anon = buffer.pages[i].anon; anon && anon->an_lock == amap->am_lock)
+                return true;
+    return false;
 }
 
 /* `lock` gets an address in each page, which lies in the buffer. */
@@ -173,18 +189,18 @@ static int lock_buffer(vmspace *vm, void *address, std::size_t length, vm_prot_t
                .npages = npages,
                .locker = curlwp,
                .written = (access & VM_PROT_WRITE) != 0,
-               .pages = kmem_alloc_array<locked_page>(npages)};
+               .pages = kmem_zalloc_array<locked_page>(npages)};
+    {
+        mutex_guard guard(buffers_lock);
+        buffers.push_front(buffer);
+    }
     for (unsigned i = 0; i < npages; i++) {
         const vaddr_t page = start + ptoa(i);
         if (int error = lock(&vm->vm_map_, max(page, first), access, &buffer->pages[i])) {
-            while (i > 0)
-                unlock_page(buffer->pages[--i], false);
-            free_buffer(buffer);
+            unlock_buffer(buffer, i, false);
             return error;
         }
     }
-    mutex_guard guard(buffers_lock);
-    buffers.push_front(buffer);
     return 0;
 }
 
@@ -204,12 +220,7 @@ bool uvm_vslock_kenter(vmspace *vm, void *address, std::size_t length, vaddr_t k
     const vaddr_t start = trunc_page(first);
     const unsigned npages = unsigned(atop(round_page(first + length) - start));
 
-    mutex_guard guard(buffers_lock);
-    const locked_buffer *mine = buffers.first();
-    while (mine && (mine->locker != curlwp || mine->space != vm || mine->start != start ||
-                    mine->npages != npages))
-        mine = buffers.next(mine);
-    KASSERT(mine != NULL);
+    const locked_buffer *mine = find_buffer(curlwp, vm, start, npages);
     for (unsigned i = 0; i < npages; i++)
         if (!mine->pages[i].page)
             return false;
@@ -219,7 +230,7 @@ bool uvm_vslock_kenter(vmspace *vm, void *address, std::size_t length, vaddr_t k
     return true;
 }
 
-void uvm_vsunlock(vmspace *vm, void *address, std::size_t length)
+void uvm_vsunlock_of(const lwp *locker, vmspace *vm, void *address, std::size_t length)
 {
     const auto first = reinterpret_cast<vaddr_t>(address);
     const vaddr_t start = trunc_page(first);
@@ -227,8 +238,11 @@ void uvm_vsunlock(vmspace *vm, void *address, std::size_t length)
 
     if (npages == 0)
         return;
-    locked_buffer *buffer = take_buffer(vm, start, npages);
-    for (unsigned i = 0; i < npages; i++)
-        unlock_page(buffer->pages[i], buffer->written);
-    free_buffer(buffer);
+    locked_buffer *buffer = find_buffer(locker, vm, start, npages);
+    unlock_buffer(buffer, npages, buffer->written);
+}
+
+void uvm_vsunlock(vmspace *vm, void *address, std::size_t length)
+{
+    uvm_vsunlock_of(curlwp, vm, address, length);
 }

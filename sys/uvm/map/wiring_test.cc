@@ -6,6 +6,7 @@
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"
 #include "kern/test/model_file.h"
+#include "kern/test/threads.h"
 #include "kern/test/user_memory.h"
 #include "uvm/amap/amap.h"
 #include "uvm/fault/fault.h"
@@ -15,15 +16,27 @@
 static constexpr vaddr_t BASE = 0x10000000;
 static constexpr vm_prot_t RW = VM_PROT_READ | VM_PROT_WRITE;
 
-static vmspace *new_space(int pages, int inherit = UVM_INHERIT_COPY)
+static void map_memory(vmspace *vm, int pages, int inherit = UVM_INHERIT_COPY)
 {
-    vmspace *vm = uvmspace_alloc(PAGE_SIZE, VM_MAXUSER_ADDRESS, false);
     vaddr_t va = BASE;
     KCHECK_EQ(uvm_map(&vm->vm_map_, &va, ptoa(pages), nullptr, UVM_UNKNOWN_OFFSET, 0,
                       UVM_MAPFLAG(RW, VM_PROT_ALL, inherit, UVM_ADVICE_NORMAL,
                                   UVM_FLAG_FIXED | UVM_FLAG_COW)),
               0);
+}
+
+static vmspace *new_space(int pages, int inherit = UVM_INHERIT_COPY)
+{
+    vmspace *vm = uvmspace_alloc(PAGE_SIZE, VM_MAXUSER_ADDRESS, false);
+    map_memory(vm, pages, inherit);
     return vm;
+}
+
+static vm_page *page_of(const vmspace *vm)
+{
+    uvm_paddr_t pa = 0;
+    KCHECK(pmap_extract(vm->vm_map_.pmap, BASE, &pa));
+    return uvm_phys_to_vm_page(pa);
 }
 
 static void *const buffer = reinterpret_cast<void *>(BASE + 100);
@@ -38,13 +51,12 @@ KTEST(a_buffer_is_locked_while_the_map_changes)
         vmspace *vm = new_space(2), *child = nullptr;
         KREQUIRE(uvm_vslock(vm, buffer, SIZE, RW) == 0);
         KCHECK_EQ(uvmexp.wired, wired + 2);
-        uvm_paddr_t pa = 0;
-        KREQUIRE(pmap_extract(vm->vm_map_.pmap, BASE, &pa));
-        vm_page *pg = uvm_phys_to_vm_page(pa);
+        const vm_page *pg = page_of(vm);
         switch (change) {
         case 0:
             child = uvmspace_fork(vm);
             KCHECK(user_store(vm, BASE, 1));
+            KCHECK(page_of(vm) == pg); /* where the program looks for what the device wrote */
             break;
         case 1:
             uvm_unmap1(&vm->vm_map_, BASE, BASE + PAGE_SIZE, 0);
@@ -92,9 +104,7 @@ KTEST(a_page_without_an_owner_is_held_for_devices)
     vmspace *vm = space_with(file);
     KREQUIRE(uvm_vslock(vm, mapped, PAGE_SIZE, RW) == 0);
     KREQUIRE(uvm_vslock(vm, mapped, PAGE_SIZE, RW) == 0);
-    uvm_paddr_t pa = 0;
-    KREQUIRE(pmap_extract(vm->vm_map_.pmap, BASE, &pa));
-    const vm_page *pg = uvm_phys_to_vm_page(pa);
+    const vm_page *pg = page_of(vm);
 
     file.flush();
     KCHECK(!pg->uobject);
@@ -105,6 +115,35 @@ KTEST(a_page_without_an_owner_is_held_for_devices)
     uvm_vsunlock(vm, mapped, PAGE_SIZE);
     KCHECK(pg->flags & PG_FREE);
     KCHECK_EQ(user_load(vm, BASE), 1);
+    uvmspace_free(vm);
+}
+
+static void lock_mapped(void *space)
+{
+    KCHECK_EQ(uvm_vslock(static_cast<vmspace *>(space), mapped, PAGE_SIZE, RW), 0);
+    kthread_exit(0);
+}
+
+/* Devices write to the same place for two threads, and it has got another page in between. */
+KTEST(a_buffer_is_unlocked_for_the_thread_that_locked_it)
+{
+    vmspace *vm = new_space(1);
+    test_threads threads;
+    const vm_page *pages[2];
+
+    const lwp *other = threads.start(lock_mapped, vm);
+    threads.join();
+    pages[0] = page_of(vm);
+    uvm_unmap1(&vm->vm_map_, BASE, BASE + PAGE_SIZE, 0);
+    map_memory(vm, 1);
+    KREQUIRE(uvm_vslock(vm, mapped, PAGE_SIZE, RW) == 0);
+    pages[1] = page_of(vm);
+
+    uvm_vsunlock_of(other, vm, mapped, PAGE_SIZE);
+    KCHECK_EQ(pages[0]->hold_count, 0);
+    KCHECK_EQ(pages[1]->hold_count, 1);
+    uvm_vsunlock(vm, mapped, PAGE_SIZE);
+    KCHECK_EQ(pages[1]->hold_count, 0);
     uvmspace_free(vm);
 }
 
@@ -143,6 +182,16 @@ KTEST(a_buffer_that_would_fault_is_not_locked_at_once)
     KREQUIRE(uvm_vslock_now(mapped, PAGE_SIZE, RW) == 0);
     uvm_vsunlock(vm, mapped, PAGE_SIZE);
     KCHECK_EQ(user_load(vm, BASE), 1);
+
+    /* Something else is mapped there just after the store that showed the page to be there. */
+    vm_map_entry *entry;
+    KREQUIRE(uvm_map_lookup_entry(&vm->vm_map_, BASE, &entry));
+    entry->protection = VM_PROT_READ;
+    KCHECK_EQ(uvm_vslock_now(mapped, PAGE_SIZE, RW), EFAULT);
+    entry->protection = RW;
+    page_of(vm)->flags |= PG_RDONLY; /* a hole */
+    KCHECK_EQ(uvm_vslock_now(mapped, PAGE_SIZE, RW), EFAULT);
+    page_of(vm)->flags &= ~PG_RDONLY;
 
     uvmspace_switch(curlwp, kernels);
     uvmspace_free(vm);
@@ -196,6 +245,32 @@ KTEST(locking_all_that_comes_keeps_to_the_limits)
     KCHECK_EQ(uvm_map_pageable_all(&vm->vm_map_, MCL_CURRENT | MCL_FUTURE, PAGE_SIZE), ENOMEM);
     KCHECK(!(vm->vm_map_.flags & VM_MAP_WIREALL));
     uvmspace_free(vm);
+}
+
+/* Memory that is locked, but must not be used for a while, is in nobody's way meanwhile. */
+KTEST(locked_memory_comes_back_within_the_limits)
+{
+    const int wired = uvmexp.wired;
+    rlimit *limit = &curproc()->p_limit->pl_rlimit[RLIMIT_MEMLOCK];
+    const rlimit usual = *limit;
+
+    for (int allowed : {8, 7}) {
+        vmspace *vm = new_space(8);
+        vm_map *map = &vm->vm_map_;
+        const vaddr_t middle = BASE + ptoa(4), end = BASE + ptoa(8);
+        KCHECK_EQ(uvm_map_pageable(map, BASE, middle, false, 0), 0);
+        KCHECK_EQ(uvm_map_protect(map, BASE, middle, VM_PROT_NONE, false), 0);
+        KCHECK_EQ(uvmexp.wired, wired);
+        KCHECK_EQ(uvm_map_pageable(map, middle, end, false, 0), 0);
+        limit->rlim_cur = ptoa(allowed);
+        KCHECK_EQ(uvm_map_protect(map, BASE, middle, RW, false), allowed == 8 ? 0 : ENOMEM);
+        *limit = usual;
+        KCHECK_EQ(uvmexp.wired, wired + (allowed == 8 ? 8 : 4));
+        KCHECK(user_store(vm, BASE, 1));
+        KCHECK_EQ(uvmexp.wired, wired + (allowed == 8 ? 8 : 4));
+        uvmspace_free(vm);
+        KCHECK_EQ(uvmexp.wired, wired);
+    }
 }
 
 /* The limit on locked memory goes by this count. */

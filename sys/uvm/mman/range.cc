@@ -112,9 +112,11 @@ int sys_mlock(lwp *l, const sys_mlock_args *uap, register_t *)
 
     if (!find_user_range(map, uap->addr, uap->len, &range))
         return ENOMEM;
+    /* Others who lock some wait until these pages count. */
+    map_guard guard(map);
     if (!uvm_may_wire(map, range.size(), limit))
         return EAGAIN;
-    const int error = uvm_map_pageable(map, range.start, range.end, false, 0);
+    const int error = uvm_map_pageable(map, range.start, range.end, false, UVM_LK_IN | UVM_LK_OUT);
     return error == EFAULT ? ENOMEM : error;
 }
 

@@ -33,6 +33,7 @@ struct physio_stat {
     int ps_failed;
     off_t ps_endoffset; /* where that one stopped; -1: none did */
     std::size_t ps_resid;
+    const lwp *ps_caller;
     vmspace *ps_vmspace; /* null: the kernel's memory, which stays where it is */
     const buf *ps_orig_bp;
     kmutex ps_lock;
@@ -85,7 +86,7 @@ static void unwire(physio_stat *ps, buf *bp)
         return;
     const auto length = std::size_t(bp->b_bufsize);
     vunmapbuf(bp, length);
-    uvm_vsunlock(ps->ps_vmspace, bp->b_data, length);
+    uvm_vsunlock_of(ps->ps_caller, ps->ps_vmspace, bp->b_data, length);
 }
 
 static void physio_done(work *item, void *)
@@ -270,6 +271,7 @@ int physio(void (*strategy)(buf *), buf *obp, dev_t dev, int flags, void (*minph
     auto *ps = kmem_new<physio_stat>();
     ps->ps_endoffset = -1;
     ps->ps_orig_bp = obp;
+    ps->ps_caller = curlwp;
     ps->ps_vmspace = uio->uio_vmspace == &vmspace0 ? nullptr : uio->uio_vmspace;
     mutex_init(&ps->ps_lock, MUTEX_DEFAULT, IPL_NONE);
     cv_init(&ps->ps_cv, "physio");

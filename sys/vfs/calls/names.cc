@@ -494,7 +494,9 @@ static int find_target(const renamed &from, renamed &to, int tofd)
 static int rename_within(mount *mp, lwp *l, renamed &from, renamed &to, bool retain)
 {
     KASSERT_TEXT(mp, "mp != NULL");
-    if (mp == dead_rootmount)
+    /* They may have been revoked since they were found. */
+    if (mp == dead_rootmount || from.nd.ni_vp->v_mount != mp ||
+        to.nd.ni_dvp->v_mount == dead_rootmount)
         return ENOENT;
     if (to.nd.ni_dvp->v_mount != mp)
         return EXDEV;

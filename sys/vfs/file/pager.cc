@@ -30,6 +30,11 @@ static void uvn_detach(uvm_object *uobj)
     vrele(vnode_of(uobj));
 }
 
+void uvn_detach_later(uvm_object *uobj)
+{
+    vrele_async(vnode_of(uobj));
+}
+
 /* Null: there is no memory for it. */
 static uvm_ractx *readahead_context(vnode *vp) REQUIRES(vp->v_uobj.vmobjlock)
 {

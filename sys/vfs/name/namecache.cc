@@ -756,10 +756,8 @@ void namecache_print(vnode *vp, void (*print)(const char *format, ...))
         for (const auto &list : cache_lru.list)
             for (namecache &ncp : list)
                 if (ncp.nc_vp == of) {
-                    char name[KERNEL_NAME_MAX + 1];
-                    snprintf(name, sizeof(name), "%.*s", ncp.nc_nlen, ncp.nc_name);
-                    silence_controls(name);
-                    print("%s %s\n", what, name);
+                    print("%s %s\n", what,
+                          shown_text<KERNEL_NAME_MAX + 1>(ncp.nc_name, ncp.nc_nlen).text);
                     *dvpp = ncp.nc_dvp;
                 }
     };

@@ -2,46 +2,21 @@
 
 #include "abi/errno.h"
 #include "abi/fcntl.h"
-#include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
 #include "kern/base/printf.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/timer/ratecheck.h"
-#include "lib/libkern/text.h"
 #include "vfs/veriexec/entry.h"
 #include "vfs/veriexec/settings.h"
+#include "vfs/veriexec/shown_path.h"
 #include "vfs/vnode/vnode.h"
 
 static bool is_off()
 {
     return veriexec_bypass && veriexec_strict == 0;
 }
-
-namespace
-{
-
-/* A path as whoever uses a file has written it, fit for the console. */
-class shown_path
-{
-public:
-    explicit shown_path(const char *path) : text_(kmem_strdupsize(path, &length_, KM_SLEEP))
-    {
-        silence_controls(text_);
-    }
-    ~shown_path() { kmem_free(text_, length_ + 1); }
-    shown_path(const shown_path &) = delete;
-    shown_path &operator=(const shown_path &) = delete;
-
-    const char *text() const { return text_; }
-
-private:
-    std::size_t length_; /* of the path: the text may be shorter */
-    char *text_;
-};
-
-} // namespace
 
 /* The name that the file was loaded under, else the one by which it is used now. */
 static const char *name_of(const veriexec_file_entry *entry, const char *name)

@@ -391,7 +391,7 @@ int VOP_FDISCARD(vnode *vp, off_t pos, off_t len)
 {
     return call<vop_fdiscard_args>(vp, pos, len);
 }
-/* A device's may take long, and the device is kept otherwise. */
+/* A FIFO's pipe goes when the file is revoked. A device is kept otherwise, and may take long. */
 int VOP_IOCTL(vnode *vp, unsigned long command, void *data, int fflag, kauth_cred *cred)
 {
     if (vp->v_type == VFIFO)

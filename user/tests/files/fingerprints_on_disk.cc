@@ -150,6 +150,8 @@ static void use_by_strange_names()
     const timespec second = {1, 0};
 
     make(name);
+    CHECK(load(FILE_KEY("/mnt/a\n\33[2J\302\233b") FINGERPRINT("\33[2J", SHA256)) == EOPNOTSUPP);
+    CHECK(times_logged("type `?[2J' for file `/mnt/a??[2J?b'") > 0);
     CHECK(load(FILE_KEY("/mnt/a") FINGERPRINT("SHA256", SHA256) TYPE("4")) == 0);
     set("kern.veriexec.verbose", 1);
     for (const auto &c : cases) {

@@ -324,10 +324,9 @@ static void try_last_block()
     CHECK(close(sparse) == 0 && unlink("sparse") == 0);
 }
 
-/* As if the log were that of a smaller volume: now no transaction fits in. */
-static void shorten_log()
+static void change_superblock(void (*change)(char *superblock))
 {
-    constexpr int magic = 1372, sectors_of_log = 880;
+    constexpr int magic = 1372;
     const int disk = open_raw_disk();
     int found = 0;
     for (const off_t superblock : {65536, 8192}) {
@@ -335,11 +334,50 @@ static void shorten_log()
         if (memcmp(data + magic, "\x19\x54\x01\x19", 4) != 0 &&
             memcmp(data + magic, "\0\x01\x19\x54", 4) != 0)
             continue;
-        memcpy(data + sectors_of_log, "\0\0\0\0\0\0\0\x80", 8);
+        change(data);
         CHECK(pwrite(disk, data, 2048, superblock) == 2048);
         found++;
     }
     CHECK(found == 1 && close(disk) == 0);
+}
+
+/* Where a superblock has what. */
+enum : int {
+    MOUNTED_ON = 212,
+    MOUNTED_ON_SIZE = 468,
+    JOURNAL = 864,
+    JOURNAL_SIZE = 40,
+    SECTORS_OF_LOG = 880,
+};
+
+/* As if the log were that of a smaller volume: now no transaction fits in. */
+static void shorten_log()
+{
+    change_superblock(
+        [](char *superblock) { memcpy(superblock + SECTORS_OF_LOG, "\0\0\0\0\0\0\0\x80", 8); });
+}
+
+/* A volume asks for more than it has; what it says of itself steers no terminal. */
+static void refuse_log()
+{
+    static std::uint64_t size;
+    struct statvfs volume;
+    ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
+    const int root = open(".", O_RDONLY);
+    CHECK(fstatvfs1(root, &volume, 0) == 0 && close(root) == 0);
+    if (volume.f_flag & MNT_LOG)
+        return;
+    size = volume.f_blocks * volume.f_frsize;
+    CHECK(chdir("/") == 0 && unmount("/mnt", 0) == 0);
+    change_superblock([](char *superblock) {
+        memset(superblock + MOUNTED_ON, '\33', MOUNTED_ON_SIZE);
+        memcpy(superblock + JOURNAL, "\0\2\0\0\0\0\0\1", 8);
+        memcpy(superblock + SECTORS_OF_LOG, &size, sizeof(size));
+    });
+    CHECK(mount("ffs", "/mnt", MNT_LOG, &args, sizeof(args)) == -1 && errno == ENOSPC);
+    CHECK(times_logged("/mnt: log not allocated") == 1 && times_logged("\33") == 0);
+    change_superblock([](char *superblock) { memset(superblock + JOURNAL, 0, JOURNAL_SIZE); });
+    CHECK(mount("ffs", "/mnt", 0, &args, sizeof(args)) == 0 && chdir("/mnt") == 0);
 }
 
 /* Who waits for a lock when the volume goes hears of that. */
@@ -354,6 +392,7 @@ static pid_t wait_for_lock(int fd)
 
 static int volume_limits()
 {
+    refuse_log();
     try_levels();
     try_crowd();
     try_cut_when_full();

@@ -134,8 +134,8 @@ static int set_stack_limit(proc *p, const rlimit &old, rlimit *wanted)
     const vsize_t before = old.rlim_cur < maxsmap ? old.rlim_cur : maxsmap;
     const vsize_t now = wanted->rlim_cur;
     const vaddr_t top = vm->vm_stacktop;
-    /* Until a child of vfork runs a program, for which its limit is, the stack is its parent's. */
-    if (now == before || (p->p_lflag & PL_PPWAIT))
+    /* A child of vfork has its parent's stack. The limit is for the program that it runs. */
+    if (now == before || ((p->p_lflag & PL_PPWAIT) && vm->vm_refcnt > 1))
         return 0;
     if (now > before)
         return uvm_map_protect(&vm->vm_map_, top - now, top - before, VM_PROT_READ | VM_PROT_WRITE,
