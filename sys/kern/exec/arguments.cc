@@ -172,7 +172,7 @@ static int show_arguments(const sysctl_request *r)
     const bool counts = what == KERN_PROC_NARGV || what == KERN_PROC_NENV;
     const bool arguments = what == KERN_PROC_ARGV || what == KERN_PROC_NARGV;
     ps_strings strings;
-    std::uint64_t number;
+    std::uint64_t number = 0;
 
     if (int error = read_strings_record(r, &strings, &number))
         return error;
