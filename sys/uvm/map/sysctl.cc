@@ -7,6 +7,7 @@
 #include "kern/auth/cred.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/life/found.h"
+#include "kern/process/life/hold.h"
 #include "kern/signal/in_sleep.h"
 #include "kern/sysctl/functions.h"
 #include "kern/thread/lwp.h"
@@ -150,6 +151,10 @@ static int find_space(pid_t pid, vmspace_guard *vm)
         if (int error = kauth_authorize_process(curlwp->l_cred, KAUTH_PROCESS_SEE, p,
                                                 KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_ENV)))
             return error;
+    /* One that is starting another program has that one's memory before its rights. */
+    process_hold held;
+    if (!held.take(p))
+        return EBUSY;
     return proc_vmspace_getref(p, vm->place());
 }
 
