@@ -5,6 +5,7 @@
 #include "io/ipc/syscalls.h"
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
+#include "kern/auth/kauth.h"
 #include "kern/process/proc.h"
 #include "kern/signal/in_sleep.h"
 #include "kern/signal/signal.h"
@@ -93,6 +94,7 @@ static int mqueue_wait(mqueue *mq, const file *fp, kcondvar *change, const times
 /* Whom a message is to be told to, and how. */
 struct mqueue_notice {
     mqueue_process *receiver = nullptr;
+    kauth_cred *cred;
     sigevent event;
 
     /* Each registration is good for one signal. */
@@ -101,8 +103,17 @@ struct mqueue_notice {
         if (!mq->mq_notify_proc || mq->mq_sig_notify.sigev_notify != SIGEV_SIGNAL)
             return;
         receiver = std::exchange(mq->mq_notify_proc, nullptr);
+        cred = mq->mq_notify_cred;
         event = mq->mq_sig_notify;
         mq->mq_notify_file = nullptr;
+    }
+
+    /* The process may run another program by now, which has more rights. */
+    bool is_allowed(proc *p) const REQUIRES(proc_lock)
+    {
+        const mutex_guard guard(*p->p_lock);
+        return kauth_authorize_process(cred, KAUTH_PROCESS_SIGNAL, p,
+                                       KAUTH_ARG(event.sigev_signo)) == 0;
     }
 
     void send() EXCLUDES(proc_lock)
@@ -116,10 +127,11 @@ struct mqueue_notice {
         ksi.ksi_info._reason._rt._value = event.sigev_value;
         {
             const mutex_guard guard(proc_lock);
-            if (receiver->process)
+            if (receiver->process && is_allowed(receiver->process))
                 kpsignal(receiver->process, &ksi, nullptr);
         }
         mqueue_process_release(receiver);
+        kauth_cred_free(cred);
     }
 };
 
@@ -244,6 +256,7 @@ int sys___mq_timedreceive50(lwp *, const sys___mq_timedreceive50_args *uap, regi
 void mqueue_unregister(mqueue *mq)
 {
     mqueue_process_release(std::exchange(mq->mq_notify_proc, nullptr));
+    kauth_cred_free(mq->mq_notify_cred);
     mq->mq_notify_file = nullptr;
 }
 
@@ -272,6 +285,8 @@ static bool mqueue_register(mqueue *mq, const file *fp, mqueue_process *self, co
         return false;
     mq->mq_notify_proc = self;
     mq->mq_notify_file = fp;
+    mq->mq_notify_cred = curlwp->l_cred;
+    kauth_cred_hold(mq->mq_notify_cred);
     mq->mq_sig_notify = event;
     return true;
 }

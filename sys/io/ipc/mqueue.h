@@ -18,6 +18,7 @@
 #include "kern/base/annotations.h"
 #include "kern/sync/mutex.h"
 
+struct kauth_cred;
 struct proc;
 struct uidinfo;
 
@@ -65,6 +66,7 @@ struct mqueue {
     /* Who is to be told of a message; null: nobody. By which file it was registered. */
     mqueue_process *mq_notify_proc GUARDED_BY(mq_mtx);
     const file *mq_notify_file GUARDED_BY(mq_mtx);
+    kauth_cred *mq_notify_cred GUARDED_BY(mq_mtx); /* by whose right */
     sigevent mq_sig_notify GUARDED_BY(mq_mtx);
 
     mode_t mq_mode;

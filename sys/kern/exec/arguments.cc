@@ -53,11 +53,15 @@ static int find_arguments(const sysctl_request *r, vmspace **vm, vaddr_t *string
 namespace
 {
 
-/* A page of another process, which stays when the next thing wanted is on it, too. */
+/*
+ * A page of another process, which stays when the next thing wanted is on it, too. The addresses
+ * that are asked for come from the memory with that number. Another program, which may have other
+ * rights, has something else there: EBUSY.
+ */
 class foreign_page
 {
 public:
-    explicit foreign_page(const sysctl_request *r) : request_(r) {}
+    foreign_page(const sysctl_request *r, std::uint64_t number) : request_(r), number_(number) {}
     ~foreign_page() { kmem_free_array(copy_, PAGE_SIZE); }
     foreign_page(const foreign_page &) = delete;
     foreign_page &operator=(const foreign_page &) = delete;
@@ -72,6 +76,8 @@ public:
             vaddr_t strings;
             if (int error = find_arguments(request_, vm.place(), &strings))
                 return error;
+            if (vm->vm_number != number_)
+                return EBUSY;
             if (int error = copyin_vmspace(vm, user_ptr<void>(page), copy_, PAGE_SIZE))
                 return error;
             page_ = page;
@@ -84,6 +90,7 @@ public:
 
 private:
     const sysctl_request *request_;
+    const std::uint64_t number_;
     char *copy_ = kmem_alloc_array<char>(PAGE_SIZE);
     vaddr_t page_ = 0;
     bool is_read_ = false;
@@ -144,15 +151,18 @@ int string_copier::copy_strings(vaddr_t array, std::int32_t count)
 
 } // namespace
 
-/* Only a caller with a buffer gets it. */
-static int read_strings_record(const sysctl_request *r, ps_strings *strings)
+/* Only a caller with a buffer gets it, and the number of the memory that it is about. */
+static int read_strings_record(const sysctl_request *r, ps_strings *strings, std::uint64_t *number)
 {
     vmspace_guard vm;
     vaddr_t where = 0;
 
     if (int error = find_arguments(r, vm.place(), &where))
         return error;
-    return r->oldp ? copyin_vmspace(vm, user_ptr<void>(where), strings, sizeof(*strings)) : 0;
+    if (!r->oldp)
+        return 0;
+    *number = vm->vm_number;
+    return copyin_vmspace(vm, user_ptr<void>(where), strings, sizeof(*strings));
 }
 
 /* Nothing holds the process while its memory is read: it may end, or run another program. */
@@ -162,8 +172,9 @@ static int show_arguments(const sysctl_request *r)
     const bool counts = what == KERN_PROC_NARGV || what == KERN_PROC_NENV;
     const bool arguments = what == KERN_PROC_ARGV || what == KERN_PROC_NARGV;
     ps_strings strings;
+    std::uint64_t number = 0;
 
-    if (int error = read_strings_record(r, &strings))
+    if (int error = read_strings_record(r, &strings, &number))
         return error;
     if (!r->oldp) {
         *r->oldlenp = counts ? sizeof(strings.ps_nargvstr) : ARG_MAX;
@@ -176,7 +187,7 @@ static int show_arguments(const sysctl_request *r)
     }
     if (count < 0)
         return EIO;
-    string_copier copier = {r, foreign_page(r), foreign_page(r), 0, *r->oldlenp};
+    string_copier copier = {r, foreign_page(r, number), foreign_page(r, number), 0, *r->oldlenp};
     const int error =
         copier.copy_strings(arguments ? strings.ps_argvstr : strings.ps_envstr, count);
     *r->oldlenp = copier.done;

@@ -120,6 +120,11 @@ static int take_identity(lwp *l, const execve_data *data)
         if (p->p_tracep && !(unsigned(p->p_traceflag) & KTR_PERSISTENT))
             ktracer->release(p);
     }
+    {
+        /* The old program may have ordered some that it could not send to the new one. */
+        mutex_guard guard(proc_lock);
+        reset_exit_signals(p);
+    }
     l->l_cred = kauth_cred_copy(l->l_cred);
     if (va->va_mode & S_ISUID) {
         uid_find(va->va_uid);

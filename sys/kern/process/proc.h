@@ -265,7 +265,8 @@ int proc_vmspace_getref(proc *, vmspace **);
 int get_expose_address(proc *); /* may the caller see kernel addresses in it? */
 
 /* 1 when the second process, of which the thread is one, is the more interesting to a user. */
-int proc_compare(const proc *, const lwp *, const proc *, const lwp *);
+int proc_compare(const proc *p1, const lwp *l1, const proc *p2, const lwp *l2)
+    REQUIRES(p1->p_lock, p2->p_lock);
 
 /* The thread that tells best what the process is doing. */
 lwp *proc_active_lwp(proc *p) REQUIRES(p->p_lock);

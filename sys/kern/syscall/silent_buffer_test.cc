@@ -1,5 +1,7 @@
 /* Who touches a program's page has nothing in hand that others need. */
 #include "abi/event.h"
+#include "abi/procinfo.h"
+#include "abi/ps_strings.h"
 #include "abi/swap.h"
 #include "abi/wdog.h"
 #include "dev/sysmon/sysmon.h"
@@ -189,6 +191,43 @@ static constexpr struct {
     {name_filter, [] { return can_be_had(&kqueue_filter_lock); }},
     {start_program, programs_can_start},
 };
+
+/* Its argument begins at the end of the first page. */
+static void load_program()
+{
+    constexpr vm_prot_t rw = VM_PROT_READ | VM_PROT_WRITE;
+    constexpr vaddr_t start = 0x10000000, vector = start + sizeof(ps_strings);
+    constexpr vaddr_t argument = start + PAGE_SIZE - 1;
+    vaddr_t address = start;
+
+    KCHECK_EQ(uvm_map(&curproc()->p_vmspace->vm_map_, &address, 2 * PAGE_SIZE, nullptr, 0, 0,
+                      UVM_MAPFLAG(rw, rw, UVM_INHERIT_COPY, UVM_ADVICE_NORMAL,
+                                  UVM_FLAG_FIXED | UVM_FLAG_COW)),
+              0);
+    KCHECK_EQ(copyout(ps_strings{vector, 1, 0, 0}, user_ptr<ps_strings>(start)), 0);
+    KCHECK_EQ(copyout(argument, user_ptr<vaddr_t>(vector)), 0);
+    KCHECK_EQ(copyout(std::uint16_t{0x6162}, user_ptr<std::uint16_t>(argument)), 0);
+    curproc()->p_psstrp = start;
+}
+
+KTEST(who_asks_for_arguments_sees_nothing_of_the_next_program)
+{
+    run_process([] {
+        load_program();
+        check_silent_buffer(
+            [] {
+                const int pid = curproc()->p_pptr->p_pid;
+                const int error =
+                    ask_sysctl({{CTL_KERN, KERN_PROC_ARGS, pid, KERN_PROC_ARGV}, 4}, PAGE_SIZE);
+                return error == EBUSY ? 0 : EIO;
+            },
+            [] {
+                uvmspace_exec(curlwp, PAGE_SIZE, VM_MAXUSER_ADDRESS, true);
+                load_program();
+                return true;
+            });
+    });
+}
 
 KTEST(nobody_waits_for_a_programs_pages_with_what_others_need)
 {

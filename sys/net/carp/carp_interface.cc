@@ -116,7 +116,7 @@ static void free_softc(carp_softc *sc) HAS_IT_ALONE
     callout_destroy(&sc->sc_adv_tmo);
     callout_destroy(&sc->sc_md_tmo);
     while (carp_mc_entry *mc = sc->sc_mc_list.pop_front())
-        kmem_delete(mc);
+        kmem_intr_delete(mc);
     kmem_delete(sc);
 }
 

@@ -180,13 +180,13 @@ int carp_addmulti(carp_softc *sc, const sockaddr *group)
     if (error != ENETRESET)
         return error;
 
-    auto *mc = kmem_new<carp_mc_entry>(KM_NOSLEEP);
+    auto *mc = kmem_intr_new<carp_mc_entry>(KM_NOSLEEP);
     if (mc)
         memcpy(&mc->mc_addr, group, min(std::size_t{group->sa_len}, sizeof(mc->mc_addr)));
     error = mc ? change_group(sc, mc, true) : ENOMEM;
     if (error) {
         if (mc)
-            kmem_delete(mc);
+            kmem_intr_delete(mc);
         ether_delmulti(group, sc);
         return error;
     }
@@ -224,6 +224,6 @@ int carp_delmulti(carp_softc *sc, const sockaddr *group)
         return error;
     change_group(sc, mc, false);
     sc->sc_mc_list.remove(mc);
-    kmem_delete(mc);
+    kmem_intr_delete(mc); /* a connection may leave its groups in a soft interrupt */
     return 0;
 }

@@ -88,6 +88,8 @@ static void arp_dad_begin(in_ifaddr *ia, bool waits, int ticks)
     if (!dp) {
         log(LOG_ERR, "%s: memory allocation failed for %s(%s)\n", "arp_dad_start",
             in_text(ia->ia_local.sin_addr).text, ia->ifa_ifp->if_name);
+        if (!waits)
+            arp_dad_accept(ia); /* untested is better than never */
         return;
     }
     ifaref(ia);

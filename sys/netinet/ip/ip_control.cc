@@ -48,7 +48,7 @@ static void tell_interface(const inpcb *inp, const ip_header *ip, unsigned ifind
     if_put(ifp, &ref);
 }
 
-mbuf *ip_savecontrol(const inpcb *inp, const ip_header *ip, const mbuf *m) REQUIRES(softnet_lock)
+mbuf *ip_savecontrol(const inpcb *inp, const ip_header *ip, const mbuf *m)
 {
     const int options = inp->inp_socket->so_options & (SO_RECVTIME | SO_OLDRECVTIME);
     mbuf *messages = nullptr;

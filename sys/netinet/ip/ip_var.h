@@ -150,7 +150,7 @@ void ipintr(void *);
 void ip_input(mbuf *, ifnet *) REQUIRES(softnet_lock);
 void ip_forward(mbuf *, bool source_routed, ifnet *received_from) REQUIRES(softnet_lock);
 /* What the socket wants to know of a datagram, in control messages. Null: nothing. */
-mbuf *ip_savecontrol(const inpcb *, const ip_header *, const mbuf *);
+mbuf *ip_savecontrol(const inpcb *, const ip_header *, const mbuf *) REQUIRES(softnet_lock);
 /* The source route that the datagram took, turned round, as options for an answer. Or null. */
 mbuf *ip_srcroute(mbuf *);
 /* The address that datagrams to `destination` leave from. Or null. */

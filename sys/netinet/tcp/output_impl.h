@@ -23,7 +23,8 @@ struct tcp_departure {
     sackhole *hole; /* that it fills, or null */
 };
 
-extern "C" int tcp_send_segment(tcpcb *, const tcp_sending &, const tcp_departure &);
+extern "C" int tcp_send_segment(tcpcb *, const tcp_sending &, const tcp_departure &)
+    REQUIRES(softnet_lock);
 
 /*
  * Nothing could be sent. What a program has written is the connection's to send all the same, so

@@ -299,7 +299,6 @@ static int note_failure(tcpcb *tp, const tcp_departure &out, int error) REQUIRES
 }
 
 int tcp_send_segment(tcpcb *tp, const tcp_sending &all, const tcp_departure &out)
-    REQUIRES(softnet_lock)
 {
     inpcb *inp = tp->t_inpcb;
     option_list options;

@@ -276,6 +276,7 @@ static void answer_in_pieces(test_server &server, const test_call &call)
         server.send({NFS_LAST_FRAGMENT | 65941, call.xid(), 1});
         return server.hang_up();
     }
+    server.send({NFS_LAST_FRAGMENT}); /* an empty message */
     server.send({8, call.xid(), 1, 0 /* an empty one */, 0});
     if (ktest_random() % 4 == 0)
         kpause("pieces", false, 6 * hz, nullptr);

@@ -117,7 +117,7 @@ static void deliver_reply(nfsmnt *nmp, mbuf *message)
 {
     be32 header[2]; /* the transaction, and what kind of message this is */
 
-    if (m_length(message) < int(sizeof(header))) {
+    if (!message || m_length(message) < int(sizeof(header))) {
         m_freem(message);
         return;
     }

@@ -89,7 +89,7 @@ int uvm_fault_internal(vm_map *, vaddr_t page, vm_prot_t access, int flags);
 /* Fault a range in and keep it in memory, until it is unwired as often. */
 int uvm_fault_wire(vm_map *, vaddr_t start, vaddr_t end, vm_prot_t access, bool maxprot);
 void uvm_fault_unwire(vm_map *, vaddr_t start, vaddr_t end);
-void uvm_fault_unwire_locked(vm_map *, vaddr_t start, vaddr_t end);
+void uvm_fault_unwire_locked(vm_map *map, vaddr_t start, vaddr_t end) REQUIRES_SHARED(map->lock);
 
 /* For all who work with the record, also pagers that resolve faults themselves. */
 bool uvmfault_lookup(fault_lookup *, krw_t map_lock); /* false: there is no entry */

@@ -23,7 +23,7 @@ static void unwire_page(pmap *pm, const vm_map_entry *entry, vaddr_t va)
         with_page_locked(pg, uvm_pageunwire);
 }
 
-void uvm_fault_unwire_locked(vm_map *map, vaddr_t start, vaddr_t end) REQUIRES_SHARED(map->lock)
+void uvm_fault_unwire_locked(vm_map *map, vaddr_t start, vaddr_t end)
 {
     vm_map_entry *entry;
 

@@ -62,7 +62,7 @@ static int check_protection(const vm_map_entry *entry, vm_prot_t prot)
     return 0;
 }
 
-static void enter_protection(vm_map *map, vm_map_entry *entry)
+static void enter_protection(vm_map *map, vm_map_entry *entry) REQUIRES(map->lock)
 {
     /* Whatever can be used can be read too. What is copied at the first write has to fault then. */
     vm_prot_t prot = entry->protection ? entry->protection | VM_PROT_READ : VM_PROT_NONE;
@@ -81,6 +81,7 @@ static void enter_protection(vm_map *map, vm_map_entry *entry)
 }
 
 static int protect_entry(vm_map *map, vm_map_entry *entry, vm_prot_t prot, bool set_max)
+    REQUIRES(map->lock)
 {
     const vm_prot_t old = entry->protection;
 

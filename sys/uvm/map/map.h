@@ -143,6 +143,7 @@ struct vmspace {
     vm_map vm_map_; /* first: a space is found from its map */
     volatile unsigned vm_refcnt;
     void *vm_shmstate;
+    std::uint64_t vm_number; /* no other program's memory has it, or had it */
     unsigned vm_textpages;
     unsigned vm_datapages;
     unsigned vm_stackpages;

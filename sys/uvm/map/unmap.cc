@@ -36,7 +36,7 @@ static void remove_translations(vm_map *map, vm_map_entry *entry)
 }
 
 /* The pages are not wired any more, and not mapped. */
-static void let_go_of_pages(vm_map *map, vm_map_entry *entry, int flags)
+static void let_go_of_pages(vm_map *map, vm_map_entry *entry, int flags) REQUIRES(map->lock)
 {
     KASSERT((entry->flags & UVM_MAP_STATIC) == 0);
     if (VM_MAPENT_ISWIRED(entry)) {

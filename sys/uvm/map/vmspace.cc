@@ -21,6 +21,13 @@
 /* The kernel's threads run on the kernel's own tables. */
 constinit vmspace vmspace0 = {.vm_map_ = {.pmap = &kernel_pmap_store}};
 
+static std::uint64_t next_number()
+{
+    static constinit std::uint64_t last = 0;
+    interrupts_off closed;
+    return ++last;
+}
+
 void uvmspace_init(vmspace *vm, pmap *pm, vaddr_t min, vaddr_t max, bool topdown)
 {
     memset(vm, 0, sizeof(*vm));
@@ -32,6 +39,7 @@ void uvmspace_init(vmspace *vm, pmap *pm, vaddr_t min, vaddr_t max, bool topdown
         pm = pmap_create();
     vm->vm_map_.pmap = pm;
     vm->vm_refcnt = 1;
+    vm->vm_number = next_number();
 }
 
 vmspace *uvmspace_alloc(vaddr_t min, vaddr_t max, bool topdown)
@@ -341,6 +349,7 @@ void uvmspace_exec(lwp *l, vaddr_t start, vaddr_t end, bool topdown) HAS_IT_ALON
 
     vm_map *map = &ovm->vm_map_;
     unmap_all(map);
+    ovm->vm_number = next_number();
     map->flags &= ~(VM_MAP_DYING | VM_MAP_WIREALL);
     pmap_update(map->pmap);
     KASSERT(map->header.prev == &map->header);

@@ -15,14 +15,14 @@
 #include "uvm/pmap/pmap.h"
 #include "uvm/uvm.h"
 
-static void unwire_entry(vm_map *map, vm_map_entry *entry)
+static void unwire_entry(vm_map *map, vm_map_entry *entry) REQUIRES(map->lock)
 {
     entry->wired_count = 0;
     uvm_fault_unwire_locked(map, entry->start, entry->end);
 }
 
 /* One wiring less; the pages follow the last one. Faults of other threads may have wired some. */
-static void undo_wiring(vm_map *map, vm_map_entry *entry)
+static void undo_wiring(vm_map *map, vm_map_entry *entry) REQUIRES(map->lock)
 {
     if (--entry->wired_count == 0)
         uvm_fault_unwire_locked(map, entry->start, entry->end);

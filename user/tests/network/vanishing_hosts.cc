@@ -1,6 +1,7 @@
 /* Virtual hosts and their wire come and go while all kinds of frames come in, and are captured. */
 #include "abi/bpf.h"
 #include "virtual_host.h"
+#include "wire_stream.h"
 #include <fcntl.h>
 #include <signal.h>
 #include <sys/stat.h>
@@ -52,9 +53,18 @@ static pid_t start_reader(int fd)
     return reader;
 }
 
+static void leave_group_with_connection(int network)
+{
+    const virtual_host vh(network, 1);
+
+    greeted(address(1, 10));
+    poll(nullptr, 0, 1000); /* the last acknowledgement */
+}
+
 int main()
 {
     const both_wires wires;
+    leave_group_with_connection(wires.network());
     const int on_wire = open_capture(), on_host = open_capture();
     const pid_t reader = start_reader(on_wire);
     std::uint64_t captured = 0;

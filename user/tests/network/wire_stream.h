@@ -60,7 +60,9 @@ static inline void there_and_back(int fd, long total, unsigned seed)
     close(fd);
 }
 
-static inline void greeted()
+/* The connection is in a group on the interface that has this address, and leaves it in a soft
+ * interrupt, with the last acknowledgement. */
+static inline void greeted(const sockaddr_in &group_on = address(0, 1))
 {
     pollfd far_end = {connect_to_far_end(GREETING_PORT), POLLIN, 0};
     char text[20] = {};
@@ -72,8 +74,7 @@ static inline void greeted()
         far_end.fd = connect_to_far_end(GREETING_PORT);
     }
     const int fd = far_end.fd;
-    /* A group that the connection leaves in a soft interrupt, with the last acknowledgement. */
-    const ip_mreq group = {{0xef010203}, address(0, 1).sin_addr};
+    const ip_mreq group = {{0xef010203}, group_on.sin_addr};
     CHECK(setsockopt(fd, IPPROTO_IP, IP_ADD_MEMBERSHIP, &group, sizeof(group)) == 0);
     for (int more; (more = read(fd, text + length, sizeof(text) - length)) > 0; length += more) {
     }

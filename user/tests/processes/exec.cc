@@ -10,6 +10,7 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
+#include <mqueue.h>
 #include <sched.h>
 #include <signal.h>
 #include <spawn.h>
@@ -508,10 +509,37 @@ static void take_rights_back()
     CHECK(waitpid(child, &status, 0) == child && WEXITSTATUS(status) == 1);
 }
 
+/* A user sends his program two signals, but only after another one has taken its place. */
+static void order_signals()
+{
+    int pipes[2];
+
+    setuid(100);
+    pipe(pipes);
+    if (started(thread_call(SYS___clone, int{SIGKILL}, nullptr)) == 0) {
+        char byte;
+        _exit(read(pipes[0], &byte, 1) != 1);
+    }
+    dup2(pipes[1], 20);
+    dup2(mq_open("/orders", O_CREAT | O_WRONLY, 0600, nullptr), 21);
+    const sigevent event = {.sigev_notify = SIGEV_SIGNAL, .sigev_signo = SIGKILL};
+    CHECK(mq_notify(21, &event) == 0);
+    const char *const arguments[] = {"/tmp/privileged", "orders", nullptr};
+    execve(arguments[0], arguments, no_environment);
+}
+
+static int outlive_orders()
+{
+    int status = 1;
+    const bool is_ready = setuid(0) == 0 && mq_unlink("/orders") == 0 && write(20, "", 1) == 1;
+    return is_ready && waitpid(-1, &status, 0) > 0 && mq_send(21, "x", 1, 0) == 0 ? status : 1;
+}
+
 static void lend_rights()
 {
     copy_self("/tmp/privileged", 04755);
     CHECK(run_as_somebody("/tmp/privileged", "rights") == 0);
+    CHECK(in_child(order_signals) == 0);
     /* Nobody can be told what it is called. */
     CHECK(in_child([] {
               setuid(100);
@@ -844,6 +872,8 @@ int main(int, char **argv, char **environment)
         return look_at_state();
     if (is("rights"))
         return look_at_rights();
+    if (is("orders"))
+        return outlive_orders();
     if (is("lock"))
         return lock_as_owner();
     if (is("spawned")) {

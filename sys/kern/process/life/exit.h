@@ -28,6 +28,9 @@ void proc_reparent(proc *child, proc *parent) REQUIRES(proc_lock);
 void proc_changeparent(proc *child, proc *debugger) REQUIRES(child->p_lock, proc_lock);
 }
 
+/* The process's children end with SIGCHLD, whatever their forks asked for. */
+void reset_exit_signals(const proc *parent) REQUIRES(proc_lock);
+
 /* Process 1 is to collect it, and its parent never knows of it. */
 void proc_disown(proc *child) REQUIRES(proc_lock);
 

@@ -23,7 +23,6 @@ static int second_is_younger(const proc *p1, const proc *p2)
 }
 
 int proc_compare(const proc *p1, const lwp *l1, const proc *p2, const lwp *l2)
-    REQUIRES(p1->p_lock, p2->p_lock)
 {
     if (P_ZOMBIE(p1) != P_ZOMBIE(p2))
         return P_ZOMBIE(p1);
