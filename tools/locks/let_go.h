@@ -1,30 +1,26 @@
 /*
- * Read first when the question is which functions give up their caller's lock for a while. Then
- * nothing takes a lock, so what a function has is its caller's, and nobody may give that up.
- * A function that says LETS_GO(lock) has only the `callers(lock)`, which it has to give up.
+ * Read first when the rules about locks are checked, to see who gives up his caller's lock for a
+ * while. Whoever requires a lock has `callers(lock)` as well, with which nobody may give it up. If
+ * he says LETS_GO(lock), he has `lent(lock)` instead: he has to call somebody who gives it up.
  */
 #pragma once
 
-#define acquire_capability(...)
-#define acquire_shared_capability(...)
-#define try_acquire_capability(...)
-#define try_acquire_shared_capability(...)
-#define assert_capability(...)
-#define assert_shared_capability(...)
-#define guarded_by(...)
-#define pt_guarded_by(...)
-#define no_thread_safety_analysis
-#define requires_shared_capability(...) requires_capability(__VA_ARGS__)
+#define EACH(what, first, ...) what(first) __VA_OPT__(, what(__VA_ARGS__))
+
+#define requires_capability(...) requires_capability(__VA_ARGS__, EACH(callers, __VA_ARGS__))
 #define release_capability(...)                                                                    \
-    __VA_OPT__(locks_excluded(__VA_ARGS__), locks_excluded(callers(__VA_ARGS__)))
-#define release_shared_capability(...)  release_capability(__VA_ARGS__)
-#define release_generic_capability(...) release_capability(__VA_ARGS__)
+    release_capability(__VA_ARGS__)                                                                \
+        __VA_OPT__(, locks_excluded(EACH(callers, __VA_ARGS__), EACH(lent, __VA_ARGS__)))
+#define release_generic_capability(...)                                                            \
+    release_generic_capability(__VA_ARGS__)                                                        \
+        __VA_OPT__(, locks_excluded(EACH(callers, __VA_ARGS__), EACH(lent, __VA_ARGS__)))
 
 #include "kern/base/annotations.h"
 
 struct kmutex &callers(...);
+struct kmutex &lent(...);
 
 #undef LETS_GO
 #define LETS_GO(lock)                                                                              \
-    __attribute__((locks_excluded(lock), locks_excluded(callers(lock)),                            \
-                   unlock_function(callers(lock))))
+    __attribute__((exclusive_locks_required(lock), locks_excluded(callers(lock), lent(lock)),      \
+                   unlock_function(lent(lock))))
