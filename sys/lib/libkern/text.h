@@ -41,7 +41,7 @@ const char *getfstypename(int type); /* of a partition; empty for an unknown one
 void silence_controls(char *text);
 }
 
-/* A copy for that, of what has a NUL or so many bytes; cut to N - 1. */
+/* A copy that is fit to be shown: up to the NUL or `length` bytes, and N - 1 at most. */
 template <std::size_t N>
 struct shown_text {
     char text[N];

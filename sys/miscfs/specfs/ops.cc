@@ -341,6 +341,8 @@ static int read_blocks(vnode *vp, uio *uio)
     if (uio->uio_offset < 0 || uio->uio_resid > std::uint64_t(INT64_MAX - uio->uio_offset))
         return EINVAL;
     const block_geometry geometry(vp);
+    if (geometry.block_of(uio->uio_offset) > geometry.end / 512)
+        return EINVAL;
     const off_t end = min(off_t(uio->uio_offset + uio->uio_resid), geometry.end);
     const daddr_t last = geometry.block_of(end - 1);
     int ahead = 0;

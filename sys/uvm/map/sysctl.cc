@@ -146,15 +146,16 @@ static int find_space(pid_t pid, vmspace_guard *vm)
 
     if (int error = p.find_visible(pid))
         return error;
-    /* Where its memory lies helps to attack a program, and the names of its files are its own. */
-    if (p != curproc())
+    process_hold held;
+    if (p != curproc()) {
+        /* Where its memory lies helps to attack a program, and its files' names are its own. */
         if (int error = kauth_authorize_process(curlwp->l_cred, KAUTH_PROCESS_SEE, p,
                                                 KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_ENV)))
             return error;
-    /* One that is starting another program has that one's memory before its rights. */
-    process_hold held;
-    if (!held.take(p))
-        return EBUSY;
+        /* One that is starting another program has that one's memory before its rights. */
+        if (!held.take(p))
+            return EBUSY;
+    }
     return proc_vmspace_getref(p, vm->place());
 }
 

@@ -87,12 +87,6 @@ static bool is_program(const proc &p)
     return !(p.p_flag & (PK_SYSTEM | PK_MARKER)) && &p != initproc && p.p_stat != SIDL;
 }
 
-/* All of its memory is that of its parent, which waits in vfork. */
-static bool has_lent_memory(const proc &p) REQUIRES(proc_lock)
-{
-    return (p.p_lflag & PL_PPWAIT) && p.p_vforklwp->l_proc->p_vmspace == p.p_vmspace;
-}
-
 /* The process still has all that it had. */
 static bool is_whole(const proc &p)
 {

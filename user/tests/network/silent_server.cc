@@ -231,11 +231,12 @@ static int use_both()
         [] { CHECK(mount("memfs", "/memory", 0, nullptr, 0) == 0 && unmount("/memory", 0) == 0); });
     CHECK(end_of(mounting, 5) == 0);
     /* Where the new name would be, only the server knows. */
-    close(open("/local", O_RDWR | O_CREAT, 0644));
+    for (const char *name : {"/local", "/lost"})
+        close(open(name, O_RDWR | O_CREAT, 0644));
     const pid_t renaming =
         in_child([] { CHECK(rename("/local", "unknown") == -1 && errno == EXDEV); });
     poll(nullptr, 0, 500);
-    CHECK(end_of(in_child([] { CHECK(revoke("/local") == 0); }), 5) == 0);
+    CHECK(end_of(in_child([] { CHECK(revoke("/lost") == 0); }), 5) == 0);
     for (pid_t &pid : waiting)
         pid = start_as_user("/other/program");
     poll(nullptr, 0, 3000);
@@ -263,7 +264,7 @@ static int use_both()
     expect_success(syncing);
     expect_success(revoking);
     expect_success(renaming);
-    CHECK(unlink("/local") == 0);
+    CHECK(unlink("/local") == 0 && unlink("/lost") == 0);
     CHECK(munmap(const_cast<char *>(revoked), 1) == 0);
     for (const pid_t pid : waiting)
         expect_success(pid);

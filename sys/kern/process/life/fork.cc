@@ -351,6 +351,11 @@ static void start_child(proc *child, lwp *first) REQUIRES(proc_lock)
     mutex_enter(&proc_lock);
 }
 
+bool has_lent_memory(const proc &p)
+{
+    return (p.p_lflag & PL_PPWAIT) && p.p_vforklwp->l_proc->p_vmspace == p.p_vmspace;
+}
+
 /*
  * The thread ends before the child of its vfork lets it go. The child keeps the memory that they
  * share, but not the thread's control block.

@@ -35,3 +35,6 @@ void child_return(void *);
 /* Its group has been sent a signal, which is also for those that the process is just forking. */
 void signal_unborn_children(const proc *parent, int sig) REQUIRES(proc_lock);
 bool has_unborn_child(const proc *parent) REQUIRES(proc_lock);
+
+/* All of its memory is that of its parent, which waits in vfork. */
+bool has_lent_memory(const proc &) REQUIRES(proc_lock);

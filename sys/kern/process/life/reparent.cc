@@ -38,12 +38,12 @@ void proc_reparent(proc *child, proc *parent)
     pg_member_reparented(child, old);
 }
 
-/* Those that are lent to debuggers come back. */
+/* Also of those that are lent to debuggers: they come back. */
 void reset_exit_signals(const proc *parent)
 {
     for (auto *processes : {&allproc, &zombproc})
         for (proc &p : *processes)
-            if ((p.p_flag & PK_MARKER) == 0 && (p.p_pptr == parent || p.p_opptr == parent))
+            if ((p.p_flag & PK_MARKER) == 0 && (p.p_opptr ? p.p_opptr : p.p_pptr) == parent)
                 p.p_exitsig = SIGCHLD;
 }
 

@@ -3,6 +3,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/auth/kauth.h"
+#include "kern/process/life/fork.h"
 #include "kern/process/proc.h"
 #include "kern/process/syscalls.h"
 #include "kern/thread/head.h"
@@ -134,9 +135,13 @@ static int set_stack_limit(proc *p, const rlimit &old, rlimit *wanted)
     const vsize_t before = old.rlim_cur < maxsmap ? old.rlim_cur : maxsmap;
     const vsize_t now = wanted->rlim_cur;
     const vaddr_t top = vm->vm_stacktop;
-    /* A child of vfork has its parent's stack. The limit is for the program that it runs. */
-    if (now == before || ((p->p_lflag & PL_PPWAIT) && vm->vm_refcnt > 1))
+    if (now == before)
         return 0;
+    {
+        const mutex_guard guard(proc_lock);
+        if (has_lent_memory(*p))
+            return 0; /* the stack is the parent's, and the limit for the next program */
+    }
     if (now > before)
         return uvm_map_protect(&vm->vm_map_, top - now, top - before, VM_PROT_READ | VM_PROT_WRITE,
                                false);
