@@ -1,6 +1,6 @@
 /*
  * A kernel for cases_test. Somebody waits for memory with each of the locks; those without whom
- * none comes free need some of them, in different ways.
+ * none comes free need some of them, in different ways. And soft interrupts do what is for threads.
  */
 #include "kern/hook/moments.h"
 
@@ -13,7 +13,10 @@ void mutex_enter(kmutex *);
 void mutex_exit(kmutex *);
 bool mutex_tryenter(kmutex *);
 void *kmem_alloc(unsigned size, unsigned flags);
+void *kmem_intr_alloc(unsigned size, unsigned flags);
+void kmem_free(void *, unsigned size);
 int copyin(const void *user, void *kernel, unsigned length);
+void *softint_establish(unsigned flags, void (*function)(void *), void *argument);
 }
 
 static kmutex taken, taken_by_list, taken_by_pointer, taken_by_fault, behind, far_behind;
@@ -97,3 +100,37 @@ WAITS_WITH(after_release)
 WAITS_WITH(tried)
 WAITS_WITH(beside)
 WAITS_WITH(only_held)
+
+/* In soft interrupts. */
+
+static void free_there(void *p)
+{
+    kmem_free(p, 1);
+}
+
+static void free_below(void *p)
+{
+    free_there(p);
+}
+
+static void wait_there(void *)
+{
+    kmem_intr_alloc(1, 1);
+}
+
+static void try_there(void *)
+{
+    kmem_intr_alloc(1, 2);
+}
+
+static void establish(void (*function)(void *))
+{
+    softint_establish(0, function, nullptr);
+}
+
+void establish_all()
+{
+    softint_establish(0, free_below, nullptr);
+    softint_establish(0, try_there, nullptr);
+    establish(wait_there);
+}

@@ -72,3 +72,8 @@ LEFT_OUT = re.compile(
 # given his back; and what these two are given, which the clock and interrupts call.
 NEEDED = {"uvm_pageout": None, "swstrategy": None, "bdev_strategy": None, "exit1": "release_memory"}
 NEEDED_LATER = {"callout_setfunc", "callout_reset", "softint_establish"}
+
+# The kernel panics when the clock or an interrupt calls these. Nor may they wait for memory, or touch
+# a program's page.
+THREADS_ONLY = {"kmem_alloc", "kmem_zalloc", "kmem_free", "kthread_create", "pserialize_perform",
+                "uvm_pglistalloc", "uvm_pglistfree", "xc_broadcast", "xc_unicast", "xc_wait"}

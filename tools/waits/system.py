@@ -5,7 +5,7 @@ import re
 
 from dump import split
 from kernel import (CALLS_ALL, FAULT, GIVES, LEFT_OUT, NEEDED, NEEDED_LATER, REGISTERS, SAME, TAKES,
-                    TOUCHES, TRIES, TRIES_IF, TRUE_IF_TAKEN, WAITS, ZERO_IF_TAKEN)
+                    THREADS_ONLY, TOUCHES, TRIES, TRIES_IF, TRUE_IF_TAKEN, WAITS, ZERO_IF_TAKEN)
 
 # A lock that is held, by a guard if that has a name here. As long as nobody has looked at the
 # result of taking it, it is held only if that was 0 (`zero`), or was not. `again`: it is the
@@ -364,7 +364,7 @@ class System:
         """Names that this tool relies on, and that the kernel does not have any more."""
         known = {self.title(f, call) for f in self.functions.values()
                  for call in sum(f.blocks.values(), [])}
-        return sorted({*TAKES, *GIVES, *LEAVES, *NEEDED_LATER} - known | NEEDED.keys() -
+        return sorted({*TAKES, *GIVES, *LEAVES, *NEEDED_LATER, *THREADS_ONLY} - known | NEEDED.keys() -
                       self.by_title.keys())
 
     def spin_locks(self):

@@ -1,5 +1,6 @@
 /* CARP's settings, counters and start. */
 #include "net/carp/carp.h"
+#include "kern/time/timer/ratecheck.h"
 #include "net/carp/carp_impl.h"
 #include "net/interface/netstat.h"
 #include "net/interface/wqinput.h"
@@ -19,17 +20,35 @@ void carp_count(carp_stat counter)
     netstat_add(carpstat_percpu, counter);
 }
 
-void carp_log(const ifnet *ifp, const char *format, ...)
+static void log_line(const ifnet *ifp, const char *format, va_list arguments)
 {
     char text[120];
+
+    vsnprintf(text, sizeof(text), format, arguments);
+    log(LOG_INFO, "%s: %s\n", ifp ? ifp->if_name : "carp", text);
+}
+
+void carp_log(const ifnet *ifp, const char *format, ...)
+{
     va_list arguments;
 
     if (!carp_logging)
         return;
     va_start(arguments, format);
-    vsnprintf(text, sizeof(text), format, arguments);
+    log_line(ifp, format, arguments);
     va_end(arguments);
-    log(LOG_INFO, "%s: %s\n", ifp ? ifp->if_name : "carp", text);
+}
+
+void carp_log_packet(const ifnet *ifp, const char *format, ...)
+{
+    static constinit message_limit limit = {};
+    va_list arguments;
+
+    if (!carp_logging || !limit.allows())
+        return;
+    va_start(arguments, format);
+    log_line(ifp, format, arguments);
+    va_end(arguments);
 }
 
 static int sysctl_net_inet_carp_stats(const sysctl_request *request, const sysctlnode *node)

@@ -132,6 +132,8 @@ extern int carp_suppress_preempt GUARDED_BY(softnet_lock);
 void carp_count(carp_stat);
 /* "carp0: ", the message and a newline, if anybody wants to know. The interface may be null. */
 void carp_log(const ifnet *, const char *format, ...) PRINTF_LIKE(2, 3);
+/* The same for what is wrong with packets, of which anybody can send as many as he likes. */
+void carp_log_packet(const ifnet *, const char *format, ...) PRINTF_LIKE(2, 3);
 
 /* Who speaks for the virtual host, and the digest by which others believe it. */
 void carp_identity_changed(carp_softc *) REQUIRES(softnet_lock);

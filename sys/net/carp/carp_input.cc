@@ -24,15 +24,15 @@ static mbuf *carp_check(const ifnet *ifp, mbuf *m)
     const int length = header + int(sizeof(carp_header));
 
     if (ifp->if_type != IFT_CARP) {
-        carp_log(nullptr, "packet received on non-carp interface: %s", ifp->if_name);
+        carp_log_packet(nullptr, "packet received on non-carp interface: %s", ifp->if_name);
         return carp_reject(m, CARP_STAT_NOTCARPIF);
     }
     if (ip->ip_ttl != CARP_DFLTTL) {
-        carp_log(ifp, "received ttl %d != %d on %s", ip->ip_ttl, CARP_DFLTTL, ifp->if_name);
+        carp_log_packet(ifp, "received ttl %d != %d on %s", ip->ip_ttl, CARP_DFLTTL, ifp->if_name);
         return carp_reject(m, CARP_STAT_BADTTL);
     }
     if (m->m_pkthdr.len < length) {
-        carp_log(ifp, "packet too short %d on %s", m->m_pkthdr.len, ifp->if_name);
+        carp_log_packet(ifp, "packet too short %d on %s", m->m_pkthdr.len, ifp->if_name);
         return carp_reject(m, CARP_STAT_TOOSHORT);
     }
     if (m->m_len < length && !(m = m_pullup(m, length))) {
@@ -40,7 +40,7 @@ static mbuf *carp_check(const ifnet *ifp, mbuf *m)
         return nullptr;
     }
     if (in_cksum_sum(m->m_data + header, sizeof(carp_header)) != 0xffff) {
-        carp_log(ifp, "checksum failed on %s", ifp->if_name);
+        carp_log_packet(ifp, "checksum failed on %s", ifp->if_name);
         return carp_reject(m, CARP_STAT_BADSUM);
     }
     return m;
@@ -63,7 +63,7 @@ static bool is_authentic(carp_softc *sc, const carp_header *carp, in_addr source
     if (carp->carp_vertype >> 4 != CARP_VERSION) {
         carp_count(CARP_STAT_BADVERSION);
         if_count(sc, IF_STAT_IERRORS);
-        carp_log(sc, "invalid version %d != %d", carp->carp_vertype >> 4, CARP_VERSION);
+        carp_log_packet(sc, "invalid version %d != %d", carp->carp_vertype >> 4, CARP_VERSION);
         return false;
     }
     carp_hmac_generate(sc, carp->carp_counter, digest);
@@ -71,7 +71,7 @@ static bool is_authentic(carp_softc *sc, const carp_header *carp, in_addr source
         return true;
     carp_count(CARP_STAT_BADAUTH);
     if_count(sc, IF_STAT_IERRORS);
-    carp_log(sc, "incorrect hash from %s", in_text(source).text);
+    carp_log_packet(sc, "incorrect hash from %s", in_text(source).text);
     return false;
 }
 

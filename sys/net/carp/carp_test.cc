@@ -1,6 +1,7 @@
 #include "net/carp/carp.h"
 
 #include "abi/sockio.h"
+#include "kern/print/msgbuf.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
@@ -305,6 +306,16 @@ KTEST(messages_that_prove_nothing_change_nothing)
     KCHECK_EQ(t.vh.set(), 0);
     hear([](carp_message &) {});
     KCHECK_EQ(t.vh.state(), CARP_MASTER);
+
+    /* Nor do they fill the log. */
+    const std::int32_t logged = msgbufp->mb_write;
+    carp_logging = 1;
+    for (int i = 0; i < 20; i++)
+        hear([](carp_message &m) { m.carp.carp_md[19] ^= 1; });
+    carp_logging = 0;
+    const std::int32_t more = msgbufp->mb_write - logged;
+    const std::int32_t length = more < 0 ? more + msgbufp->mb_size : more;
+    KCHECK(length > 0 && length < 300);
 }
 
 /* The wire fails under one virtual host; that on another wire lets other machines go first. */

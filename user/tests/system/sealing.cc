@@ -495,6 +495,7 @@ static void race(const image &program)
         refused += WEXITSTATUS(status) != 0;
     }
     print("of ", ROUNDS, " programs ", refused, " were changed in time");
+    CHECK(refused > 0 && refused < ROUNDS);
 }
 
 /* With as much as it takes to swap there. */
