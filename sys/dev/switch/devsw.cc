@@ -17,6 +17,7 @@
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "uvm/pager/buf.h"
+#include <initializer_list>
 #include <utility>
 
 static constinit kmutex device_lock = {};
@@ -322,18 +323,12 @@ static int clear_slot(switch_table<Switch> &table, const Switch *sw) REQUIRES(de
     return major;
 }
 
+/* Null: nobody counts who opens these devices. */
 template <class Switch>
-static void drain_switch(switch_table<Switch> &table, int major) LETS_GO(device_lock)
+static localcount *take_references(switch_table<Switch> &table, int major) REQUIRES(device_lock)
 {
-    if (major < 0 || !table.references)
-        return;
-    /* The wait gives up the lock, and then another driver may take the slot. */
-    localcount *references = std::exchange(table.references[major], nullptr);
-    if (!references)
-        return;
-    localcount_drain(references, &devsw_cv, &device_lock);
-    localcount_fini(references);
-    kmem_delete(references);
+    return major < 0 || !table.references ? nullptr
+                                          : std::exchange(table.references[major], nullptr);
 }
 
 static void detach_locked(const bdevsw *bsw, const cdevsw *csw) LETS_GO(device_lock)
@@ -342,8 +337,15 @@ static void detach_locked(const bdevsw *bsw, const cdevsw *csw) LETS_GO(device_l
     int cmajor = clear_slot(cdevs, csw);
     /* Whoever saw the old slots has its reference after this. */
     xc_barrier(0);
-    drain_switch(bdevs, bmajor);
-    drain_switch(cdevs, cmajor);
+    /* Both before a wait, which gives up the lock: another driver may take the slots then. */
+    for (localcount *references :
+         {take_references(bdevs, bmajor), take_references(cdevs, cmajor)}) {
+        if (!references)
+            continue;
+        localcount_drain(references, &devsw_cv, &device_lock);
+        localcount_fini(references);
+        kmem_delete(references);
+    }
 }
 
 void devsw_detach(const bdevsw *bsw, const cdevsw *csw)

@@ -126,42 +126,57 @@ KTEST(a_driver_comes_and_goes)
 /* The successor's opens are counted, too, although the count of the first was still in use. */
 KTEST(a_major_has_a_new_driver_while_the_old_one_goes)
 {
-    static constinit int major = -1, gone = 0;
+    static constexpr bdevsw slow_block = {
+        .d_open = slow_open,
+        .d_close = null_entry,
+        .d_ioctl = no_entry,
+        .d_discard = no_entry,
+        .d_flag = D_DISK,
+    };
+    static constinit const bdevsw *disk = nullptr;
+    static constinit int bmajor, major, gone;
     const auto attach = [](const cdevsw *sw) {
-        int none = -1;
-        KCHECK_EQ(devsw_attach("testline", nullptr, &none, sw, &major), 0);
+        KCHECK_EQ(devsw_attach(disk ? "testpair" : "testline", disk, &bmajor, sw, &major), 0);
     };
     const auto open = [](void *) {
         KCHECK_EQ(cdev_open(makedev(unsigned(major), 0), 0, 0, curlwp), 0);
         kthread_exit(0);
     };
+    const auto open_disk = [](void *) {
+        KCHECK_EQ(bdev_open(makedev(unsigned(bmajor), 0), 0, 0, curlwp), 0);
+        kthread_exit(0);
+    };
     const auto detach = [](void *) {
-        devsw_detach(nullptr, cdevsw_lookup(makedev(unsigned(major), 0)));
+        devsw_detach(disk, cdevsw_lookup(makedev(unsigned(major), 0)));
         gone++;
         kthread_exit(0);
     };
-    test_threads threads;
 
-    gone = 0;
-    open_ends = false;
-    attach(&character);
-    for (auto *function : {+open, +detach}) {
-        threads.start(function, nullptr);
-        kpause("test", false, 4, nullptr);
+    for (const bdevsw *first : {static_cast<const bdevsw *>(nullptr), &slow_block}) {
+        test_threads threads;
+        disk = first;
+        bmajor = major = -1;
+        gone = 0;
+        open_ends = false;
+        attach(&character);
+        for (auto *function : {disk ? +open_disk : +open, +detach}) {
+            threads.start(function, nullptr);
+            kpause("test", false, 4, nullptr);
+        }
+        attach(&successor);
+        KCHECK_EQ(gone, 0);
+        open_ends = true;
+        KCHECK(wait_until([] { return gone == 1; }));
+        open_ends = false;
+        for (auto *function : {+open, +detach}) {
+            threads.start(function, nullptr);
+            kpause("test", false, 4, nullptr);
+        }
+        KCHECK_EQ(gone, 1);
+        open_ends = true;
+        threads.join();
+        KCHECK_EQ(gone, 2);
     }
-    attach(&successor);
-    KCHECK_EQ(gone, 0);
-    open_ends = true;
-    KCHECK(wait_until([] { return gone == 1; }));
-    open_ends = false;
-    for (auto *function : {+open, +detach}) {
-        threads.start(function, nullptr);
-        kpause("test", false, 4, nullptr);
-    }
-    KCHECK_EQ(gone, 1);
-    open_ends = true;
-    threads.join();
-    KCHECK_EQ(gone, 2);
 }
 
 /* A disk may be pulled out while a program closes it. */
