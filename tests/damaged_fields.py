@@ -9,7 +9,8 @@ END = (512 << 10) // 512  # of the volume, in fragments; the disk is longer
 SUPERBLOCK = 65536
 FILE_SIZE, HELD, FIRST_BLOCK, INDIRECT = (16, "Q"), (24, "Q"), (112, "q"), (208, "q")  # of an inode
 POINTER = (16, "q")  # of an indirect block
-INODE, LENGTH, NAME_LENGTH, END_OF_NAME = (0, "I"), (4, "H"), (7, "B"), (13, "3s")  # of an entry
+INODE, LENGTH, NAME_LENGTH = (0, "I"), (4, "H"), (7, "B")  # of an entry
+LETTER, END_OF_NAME = (10, "c"), (13, "3s")  # of its name
 LINK_LENGTH = "superblock", (1320, "i")
 
 # What fails and how; then what is changed: where, which field, and what it becomes.
@@ -40,6 +41,7 @@ CASES = [
       for call, error in (("list", EIO), ("find", ENOENT))
       for field, value in ((LENGTH, 0), (LENGTH, 8), (LENGTH, 18), (LENGTH, 1024),
                            (NAME_LENGTH, 0), (NAME_LENGTH, 200), (END_OF_NAME, b"xxx"))),
+    *(("list", EIO, ("list/first!", LETTER, letter)) for letter in (b"/", b"\0")),
     *((call, error, (f"{call}/first!", INODE, 0), (f"{call}/first!", LENGTH, length))
       for call, error in (("list", EIO), ("find", ENOENT)) for length in (0, 8)),
     *(("find", EIO, ("find/second!", INODE, number)) for number in (64, (1 << 32) - 1)),

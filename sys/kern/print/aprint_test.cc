@@ -2,12 +2,31 @@
 #include "kern/print/kprintf.h"
 #include "kern/print/msgbuf.h"
 #include "kern/test/ktest.h"
+#include "lib/libkern/string.h"
 
 static constinit int on_console = 0;
 
 static void count_console(int c)
 {
     on_console += c == '!';
+}
+
+static constinit char seen[40] = {};
+
+static void see(int c)
+{
+    if (const std::size_t length = strlen(seen); length < sizeof(seen) - 1)
+        seen[length] = char(c);
+}
+
+KTEST(no_name_in_a_message_steers_the_console)
+{
+    static constexpr char shown[] = "a?[2J?|\xc3\xbc\xc2? 2\tJ\n";
+    console_putc *console = v_putc;
+    v_putc = see;
+    printf("%s|%s\n", "a\33[2J\x7f", "\xc3\xbc\xc2\x9b 2\tJ");
+    v_putc = console;
+    KCHECK_EQ(strcmp(strchr(seen, 'a'), shown), 0); /* the time stands before it */
 }
 
 KTEST(boot_flags_choose_the_sinks)

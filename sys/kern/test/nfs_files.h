@@ -92,6 +92,7 @@ struct test_disk {
 
     /* The directory also has these names. Positions in it are numbers that mean nothing. */
     int names = 0;
+    int way_out = -1; /* the number of one with a slash */
     std::uint64_t (*cookie_of)(std::uint64_t position) = [](std::uint64_t position) {
         return position;
     };
@@ -243,6 +244,8 @@ private:
             reply.word(1);
             reply.wide(number + 10);
             const int length = name_of(number, name);
+            if (number == way_out)
+                name[5] = '/';
             reply.word(length);
             for (int i = 0; i < length; i += 4)
                 reply.put(*reinterpret_cast<const be32 *>(name + i));

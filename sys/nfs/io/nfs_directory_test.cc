@@ -1,5 +1,6 @@
 /* Directories with many names, whose positions are the server's affair. */
 #include "abi/dirent.h"
+#include "abi/errno.h"
 #include "kern/test/nfs_files.h"
 #include "nfs/io/io.h"
 #include "nfs/rpc/request.h"
@@ -116,6 +117,23 @@ KTEST(no_names_are_missed_when_settings_change)
     KCHECK_EQ(program.at.number, disk.names);
     KCHECK_EQ(VOP_BMAP(file.vp, 1, nullptr, &after, nullptr), 0);
     KCHECK_EQ(after, before);
+}
+
+/* Whoever opened it below the directory would open something else. */
+KTEST(a_server_names_nothing_outside_of_a_directory)
+{
+    test_disk disk;
+    disk.names = 10;
+    disk.way_out = 7;
+    test_server server(SOCK_STREAM, test_disk::serve, &disk);
+    const mounted_file file(server);
+    vnode *root = VFSTONFS(file.mp)->nm_rootvp;
+    alignas(8) static char names[2048];
+    buffer_uio uio(UIO_READ, names, sizeof(names), 0);
+    int at_end;
+
+    const vnode_lock_guard guard(root, LK_SHARED);
+    KCHECK_EQ(VOP_READDIR(root, &uio, curlwp->l_cred, &at_end, nullptr, nullptr), EBADRPC);
 }
 
 KTEST(cookies_of_version_2_have_32_bits)
