@@ -124,17 +124,13 @@ void lim_setcorename(proc *p, char *name, std::size_t length)
 }
 
 /* The whole region was mapped when the program started; its limit is how much of it is usable. */
-static int set_stack_limit(proc *p, const rlimit &old, rlimit *wanted)
+static int protect_stack(proc *p, std::uint64_t soft_before, std::uint64_t soft_now)
 {
     vmspace *vm = p->p_vmspace;
-
-    wanted->rlim_cur = round_page(wanted->rlim_cur);
-    wanted->rlim_max = round_page(wanted->rlim_max);
-    if (atop(wanted->rlim_cur) < vm->vm_stackpages)
-        return EINVAL;
-    const vsize_t before = old.rlim_cur < maxsmap ? old.rlim_cur : maxsmap;
-    const vsize_t now = wanted->rlim_cur;
+    const vsize_t before = soft_before < maxsmap ? soft_before : maxsmap;
+    const vsize_t now = soft_now < maxsmap ? soft_now : maxsmap;
     const vaddr_t top = vm->vm_stacktop;
+
     if (now == before)
         return 0;
     {
@@ -148,6 +144,15 @@ static int set_stack_limit(proc *p, const rlimit &old, rlimit *wanted)
     return uvm_map_protect(&vm->vm_map_, top - before, top - now, VM_PROT_NONE, false);
 }
 
+static int set_stack_limit(proc *p, const rlimit &old, rlimit *wanted)
+{
+    wanted->rlim_cur = round_page(wanted->rlim_cur);
+    wanted->rlim_max = round_page(wanted->rlim_max);
+    if (atop(wanted->rlim_cur) < p->p_vmspace->vm_stackpages)
+        return EINVAL;
+    return protect_stack(p, old.rlim_cur, wanted->rlim_cur);
+}
+
 static void clamp(rlimit *wanted, std::uint64_t maximum)
 {
     if (wanted->rlim_cur > maximum)
@@ -156,28 +161,21 @@ static void clamp(rlimit *wanted, std::uint64_t maximum)
         wanted->rlim_max = maximum;
 }
 
-int dosetrlimit(lwp *l, proc *p, int which, rlimit *wanted)
+/* What the limit means for the process, before it holds. */
+static int prepare_limit(proc *p, int which, const rlimit &old, rlimit *wanted)
 {
-    if (unsigned(which) >= RLIM_NLIMITS || wanted->rlim_cur > wanted->rlim_max)
-        return EINVAL;
-    const rlimit old = p->p_limit->pl_rlimit[which];
-    if (wanted->rlim_cur == old.rlim_cur && wanted->rlim_max == old.rlim_max)
-        return 0;
-    if (int error = kauth_authorize_process(cred_of(l), KAUTH_PROCESS_RLIMIT, p,
-                                            KAUTH_ARG(KAUTH_REQ_PROCESS_RLIMIT_SET), wanted,
-                                            KAUTH_ARG(which)))
-        return error;
-    lim_privatise(p);
-
     switch (which) {
+    case RLIMIT_CPU: {
+        mutex_guard guard(*p->p_lock);
+        p->p_xcputime = 0; /* the warnings start again */
+        break;
+    }
     case RLIMIT_DATA:
         clamp(wanted, maxdmap);
         break;
     case RLIMIT_STACK:
         clamp(wanted, maxsmap);
-        if (int error = set_stack_limit(p, old, wanted))
-            return error;
-        break;
+        return set_stack_limit(p, old, wanted);
     case RLIMIT_NPROC:
         clamp(wanted, maxproc);
         break;
@@ -188,13 +186,55 @@ int dosetrlimit(lwp *l, proc *p, int which, rlimit *wanted)
         clamp(wanted, maxlwp);
         break;
     }
-    if (which == RLIMIT_CPU) {
-        mutex_guard guard(*p->p_lock);
-        p->p_xcputime = 0; /* the warnings start again */
-    }
-    mutex_guard guard(p->p_limit->pl_lock);
-    p->p_limit->pl_rlimit[which] = *wanted;
     return 0;
+}
+
+static bool is_same(const rlimit &a, const rlimit &b)
+{
+    return a.rlim_cur == b.rlim_cur && a.rlim_max == b.rlim_max;
+}
+
+/* False: somebody else was faster, and `*old` is what holds now. */
+static bool replace_limit(plimit *lim, int which, rlimit *old, const rlimit &wanted)
+{
+    mutex_guard guard(lim->pl_lock);
+    rlimit &limit = lim->pl_rlimit[which];
+
+    if (!is_same(limit, *old)) {
+        *old = limit;
+        return false;
+    }
+    limit = wanted;
+    return true;
+}
+
+int dosetrlimit(lwp *l, proc *p, int which, rlimit *wanted, limit_half half)
+{
+    if (unsigned(which) >= RLIM_NLIMITS)
+        return EINVAL;
+    rlimit old = p->p_limit->pl_rlimit[which];
+    for (;;) {
+        if (half == limit_half::soft)
+            wanted->rlim_max = old.rlim_max;
+        if (half == limit_half::hard)
+            wanted->rlim_cur = old.rlim_cur;
+        if (wanted->rlim_cur > wanted->rlim_max)
+            return EINVAL;
+        if (is_same(*wanted, old))
+            return 0;
+        if (int error = kauth_authorize_process(cred_of(l), KAUTH_PROCESS_RLIMIT, p,
+                                                KAUTH_ARG(KAUTH_REQ_PROCESS_RLIMIT_SET), wanted,
+                                                KAUTH_ARG(which)))
+            return error;
+        lim_privatise(p);
+        if (int error = prepare_limit(p, which, old, wanted))
+            return error;
+        /* What was allowed against the old limit may not be against another. */
+        if (replace_limit(p->p_limit, which, &old, *wanted))
+            return 0;
+        if (which == RLIMIT_STACK)
+            protect_stack(p, wanted->rlim_cur, old.rlim_cur);
+    }
 }
 
 int sys_getrlimit(lwp *l, const sys_getrlimit_args *uap, register_t *)

@@ -22,6 +22,9 @@ struct plimit {
     plimit *pl_sv_limit; /* the shared record that this one replaced */
 };
 
+/* What a request changes of a limit; the other half stays what it is. */
+enum class limit_half { both, soft, hard };
+
 inline constexpr std::uint64_t maxdmap = 0x20000000;
 inline constexpr vsize_t maxsmap = 0x2000000; /* exec leaves room for it */
 
@@ -41,7 +44,7 @@ void lim_privatise(proc *); /* takes p_lock; may sleep */
 void lim_setcorename(proc *, char *name, std::size_t length);
 
 /* May lower the limits that are asked for. EINVAL, EPERM. */
-int dosetrlimit(lwp *, proc *, int which, rlimit *);
+int dosetrlimit(lwp *, proc *, int which, rlimit *, limit_half = limit_half::both);
 }
 
 void limits_init();

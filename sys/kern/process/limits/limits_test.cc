@@ -1,8 +1,10 @@
 #include "kern/auth/cred.h"
+#include "kern/auth/kauth.h"
 #include "kern/process/identity/uidinfo.h"
 #include "kern/process/limits/limits.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/test/processes.h"
+#include "kern/test/threads.h"
 #include "kern/thread/head.h"
 #include "lib/libkern/string.h"
 
@@ -74,6 +76,75 @@ KTEST(limits_are_shared_until_one_changes)
     const unsigned references = limit0.pl_refcnt;
     run_process(change_limits);
     KCHECK_EQ(limit0.pl_refcnt, references);
+}
+
+/* Before anybody decides on the first request, another one lowers the limit. */
+static int lower_first(kauth_cred *, std::uint64_t, void *, void *, void *request, void *, void *)
+{
+    static constinit bool lowers = false;
+
+    if (request != KAUTH_ARG(KAUTH_REQ_PROCESS_RLIMIT_SET) || lowers)
+        return KAUTH_RESULT_DEFER;
+    KCHECK(!rw_write_held(&sysctl_treelock)); /* to change the stack may take long */
+    lowers = true;
+    KCHECK_EQ(set(RLIMIT_CORE, 10, 20), 0);
+    lowers = false;
+    return KAUTH_RESULT_DEFER;
+}
+
+static void write_limits_while_they_change()
+{
+    static constexpr struct {
+        int half;
+        std::uint64_t value;
+        int error;
+        std::uint64_t soft_after, hard_after;
+    } cases[] = {
+        {1, 5, 0, 5, 20},
+        {1, 50, EINVAL, 10, 20},
+        {2, 500, 0, 10, 500},
+        {2, 5, EINVAL, 10, 20},
+    };
+
+    for (const auto &c : cases) {
+        const int path[] = {CTL_PROC, 0x7fffffff, 2, RLIMIT_CORE + 1, c.half};
+        KCHECK_EQ(set(RLIMIT_CORE, 4, 1000), 0);
+        kauth_listener *listener = kauth_listen_for("org.quarix.kauth.process", lower_first,
+                                                    kauth_numbers({KAUTH_PROCESS_RLIMIT}));
+        KCHECK_EQ(old_sysctl(path, 5, nullptr, nullptr, &c.value, sizeof(c.value), nullptr),
+                  c.error);
+        kauth_unlisten_scope(listener);
+        const rlimit &limit = curproc()->p_limit->pl_rlimit[RLIMIT_CORE];
+        KCHECK_EQ(limit.rlim_cur, c.soft_after);
+        KCHECK_EQ(limit.rlim_max, c.hard_after);
+    }
+}
+
+KTEST(a_limit_that_is_lowered_meanwhile_does_not_come_back)
+{
+    run_process(write_limits_while_they_change);
+}
+
+KTEST(limits_may_be_replaced_while_a_core_name_is_read)
+{
+    plimit *const shared = proc0.p_limit;
+    plimit *const own = lim_copy(shared);
+    {
+        test_threads threads;
+        const mutex_held_elsewhere held(shared->pl_lock);
+        const lwp *reader = threads.start(
+            [](void *) {
+                static constexpr int path[] = {CTL_PROC, 0x7fffffff, 1};
+                std::size_t length = 0;
+                KCHECK_EQ(old_sysctl(path, 3, nullptr, &length, nullptr, 0, nullptr), 0);
+                kthread_exit(0);
+            },
+            nullptr);
+        KCHECK(wait_until_asleep_on(reader, &shared->pl_lock));
+        proc0.p_limit = own;
+    }
+    proc0.p_limit = shared;
+    lim_free(own);
 }
 
 KTEST(socket_buffers_of_a_user_have_a_limit)

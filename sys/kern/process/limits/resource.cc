@@ -106,9 +106,10 @@ static int corename(const sysctl_request *r, const sysctlnode *node, proc *p, ch
     if (int error = kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_CORENAME, p,
                                             KAUTH_ARG(KAUTH_REQ_PROCESS_CORENAME_GET)))
         return error;
-    mutex_enter(&p->p_limit->pl_lock);
-    strlcpy(name, p->p_limit->pl_corename, CORENAME_MAX);
-    mutex_exit(&p->p_limit->pl_lock);
+    plimit *lim = p->p_limit; /* the process may get another one meanwhile */
+    mutex_enter(&lim->pl_lock);
+    strlcpy(name, lim->pl_corename, CORENAME_MAX);
+    mutex_exit(&lim->pl_lock);
     int error = sysctl_lookup_memory(r, node, name, CORENAME_MAX);
     return error || !r->newp ? error : set_corename(p, name);
 }
@@ -136,7 +137,10 @@ static int plimit_value(const sysctl_request *r, const sysctlnode *node, proc *p
                                             KAUTH_ARG(which)))
         return error;
     int error = sysctl_lookup_in(r, node, hard ? limit.rlim_max : limit.rlim_cur);
-    return error || !r->newp ? error : dosetrlimit(curlwp, p, which, &limit);
+    if (error || !r->newp)
+        return error;
+    const tree_unlocked open; /* the memory may be busy for as long as a server is silent */
+    return dosetrlimit(curlwp, p, which, &limit, hard ? limit_half::hard : limit_half::soft);
 }
 
 static int sysctl_proc_plimit(const sysctl_request *r, const sysctlnode *node)
