@@ -13,6 +13,7 @@
 
 constinit kmutex veriexec_op_lock = {};
 constinit fileassoc *veriexec_hook = nullptr;
+constinit unsigned veriexec_mount_resets = 0;
 
 veriexec_entry_ref::veriexec_entry_ref(vnode *vp)
 {
@@ -52,7 +53,7 @@ void veriexec_entry_release(veriexec_file_entry *entry)
 
 static unsigned resets_so_far(const veriexec_file_entry *entry) REQUIRES(veriexec_op_lock)
 {
-    return entry->resets + (entry->table ? entry->table->resets : 0);
+    return entry->resets + (entry->table ? entry->table->resets : veriexec_mount_resets);
 }
 
 void veriexec_reset(veriexec_file_entry *entry)
@@ -90,32 +91,35 @@ private:
     vnode *vp_;
 };
 
-/* What shows whether a file was written to, or is going to be. */
-struct file_state {
-    bool has_writers;
-    std::uint64_t revision, size;
-    timespec mtime, ctime;
-
-    /* With the vnode locked. */
-    [[gnu::noinline]] int observe(lwp *l, vnode *vp)
-    {
-        vattr va;
-        if (int error = VOP_GETATTR(vp, &va, l->l_cred))
-            return error;
-        mutex_guard guard(*vp->v_interlock);
-        *this = {vp->v_writecount != 0 || vp->v_iflag & VI_WRMAP, va.va_filerev, va.va_size,
-                 va.va_mtime, va.va_ctime};
-        return 0;
-    }
-    bool is_still(const file_state &before) const
-    {
-        return !has_writers && !before.has_writers && revision == before.revision &&
-               size == before.size && is_zero(mtime - before.mtime) &&
-               is_zero(ctime - before.ctime);
-    }
-};
-
 } // namespace
+
+[[gnu::noinline]] int file_state::observe(lwp *l, vnode *vp)
+{
+    vattr va;
+    if (int error = VOP_GETATTR(vp, &va, l->l_cred))
+        return error;
+    mutex_guard guard(*vp->v_interlock);
+    *this = {vp->v_writecount != 0 || vp->v_iflag & VI_WRMAP, va.va_filerev, va.va_size,
+             va.va_mtime, va.va_ctime};
+    return 0;
+}
+
+bool file_state::is_still(const file_state &before) const
+{
+    return !has_writers && !before.has_writers && revision == before.revision &&
+           size == before.size && is_zero(mtime - before.mtime) && is_zero(ctime - before.ctime);
+}
+
+int veriexec_reset_if_changed(lwp *l, vnode *vp, veriexec_file_entry *entry)
+{
+    file_state now;
+    if (int error = now.observe(l, vp))
+        return error;
+    mutex_guard guard(veriexec_op_lock);
+    if (!now.is_still(entry->seen))
+        entry->resets++;
+    return 0;
+}
 
 static void print_fingerprint(const char *label, const std::uint8_t *fingerprint,
                               std::size_t length)
@@ -172,6 +176,7 @@ int veriexec_fp_status(lwp *l, vnode *vp, bool locked, veriexec_file_entry *entr
         if (resets_so_far(entry) == started_at) {
             entry->status = *status;
             entry->found_at = started_at;
+            entry->seen = after;
         }
     }
     return 0;

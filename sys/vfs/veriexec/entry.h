@@ -19,6 +19,9 @@ struct sysctllog;
 extern kmutex veriexec_op_lock;
 extern fileassoc *veriexec_hook;
 
+/* Of all mounts: what counts for an entry that has no table yet. */
+extern unsigned veriexec_mount_resets GUARDED_BY(veriexec_op_lock);
+
 /* Of a mount that has entries. */
 struct veriexec_table_entry {
     std::uint64_t vte_count GUARDED_BY(veriexec_op_lock); /* entries that hang on files */
@@ -26,6 +29,17 @@ struct veriexec_table_entry {
     bool abandoned GUARDED_BY(veriexec_op_lock); /* by the mount */
     unsigned resets GUARDED_BY(veriexec_op_lock);
     sysctllog *nodes;
+};
+
+/* What shows whether a file was written to, or is going to be. */
+struct file_state {
+    bool has_writers;
+    std::uint64_t revision, size;
+    timespec mtime, ctime;
+
+    /* With the vnode locked. */
+    int observe(lwp *, vnode *);
+    bool is_still(const file_state &before) const;
 };
 
 struct veriexec_file_entry {
@@ -41,6 +55,7 @@ struct veriexec_file_entry {
     std::uint8_t status GUARDED_BY(veriexec_op_lock);
     unsigned found_at GUARDED_BY(veriexec_op_lock); /* the status, in resets of file and mount */
     unsigned resets GUARDED_BY(veriexec_op_lock);
+    file_state seen GUARDED_BY(veriexec_op_lock); /* when the status was found */
 };
 
 extern "C" {
@@ -48,6 +63,12 @@ void veriexec_entry_release(veriexec_file_entry *) EXCLUDES(veriexec_op_lock);
 
 /* What was found out of the file is no use any more. */
 void veriexec_reset(veriexec_file_entry *) EXCLUDES(veriexec_op_lock);
+
+/*
+ * The same, if the file has changed since: nobody resets an entry that does not hang on its file
+ * yet. With the vnode locked.
+ */
+int veriexec_reset_if_changed(lwp *, vnode *, veriexec_file_entry *) EXCLUDES(veriexec_op_lock);
 
 /* The mount has no use for it any more; the last user frees it. */
 void veriexec_table_abandon(veriexec_table_entry *) EXCLUDES(veriexec_op_lock);

@@ -172,7 +172,7 @@ static int watch_file(lwp *l, vnode *vp, veriexec_file_entry *entry) REQUIRES(ta
     {
         mutex_guard guard(veriexec_op_lock);
         entry->table = table;
-        entry->found_at += table->resets;
+        entry->found_at += table->resets - veriexec_mount_resets;
         table->users++;
         table->vte_count++;
     }
@@ -185,7 +185,11 @@ static int watch_file(lwp *l, vnode *vp, veriexec_file_entry *entry) REQUIRES(ta
         if (error == 0 && va.va_nlink == 0)
             error = ENOENT;
         if (error == 0)
+            error = veriexec_reset_if_changed(l, vp, entry);
+        if (error == 0) {
+            veriexec_bypass = false; /* whoever writes from now on has to reset the entry */
             error = fileassoc_add(vp, veriexec_hook, entry);
+        }
     }
     if (error) {
         mutex_guard guard(veriexec_op_lock);
@@ -216,7 +220,6 @@ int veriexec_file_add(lwp *l, vnode *vp, const char *file, prop_dictionary *dict
     }
     if (veriexec_verbose > 1)
         log(LOG_NOTICE, "Veriexec: %s [%s]\n", "New entry.", shown_path(file).text());
-    veriexec_bypass = false;
     return 0;
 }
 
@@ -309,6 +312,7 @@ int veriexec_dump(prop_array *to)
 bool veriexec_reset_mount(mount *mp)
 {
     mutex_guard guard(veriexec_op_lock);
+    veriexec_mount_resets++;
     veriexec_table_entry *table = table_of(mp);
     if (!table)
         return false;
