@@ -12,15 +12,26 @@
 #include <sys/nfs.h>
 #include <sys/stat.h>
 
+/* Servers are not asked, as they may be silent. */
+static void ask_local(statvfs *fs)
+{
+    static statvfs now;
+
+    if (fs->f_flag & MNT_LOCAL && statvfs1(fs->f_mntonname, &now, MNT_WAIT) == 0 &&
+        now.f_fsid == fs->f_fsid) /* another volume may hide it */
+        *fs = now;
+}
+
 static int list()
 {
     static statvfs mounted[32];
-    const int count = getvfsstat(mounted, sizeof(mounted), MNT_WAIT);
+    const int count = getvfsstat(mounted, sizeof(mounted), MNT_NOWAIT);
 
     if (count == -1)
         err(1, "the list of volumes");
     for (int i = 0; i < count; i++) {
-        const statvfs &fs = mounted[i];
+        statvfs &fs = mounted[i];
+        ask_local(&fs);
         printf("%s on %s type %s%s: %llu of %llu KiB free\n", shown_name(fs.f_mntfromname).text(),
                shown_name(fs.f_mntonname).text(), fs.f_fstypename,
                fs.f_flag & MNT_RDONLY ? ", read-only" : "", fs.f_bfree * fs.f_frsize / 1024,

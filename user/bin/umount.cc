@@ -3,20 +3,31 @@
 #include "streams.h"
 #include <sys/mount.h>
 
-static bool leads_to(const char *path, const char *other)
+static bool leads_to(const char *path, const struct stat &other)
 {
-    struct stat one, two;
-    return stat(path, &one) == 0 && stat(other, &two) == 0 && is_same_file(one, two);
+    struct stat status;
+    return stat(path, &status) == 0 && is_same_file(status, other);
 }
 
-/* Of a device, or where a link leads; otherwise the path itself. */
+/*
+ * Of a device, or where a link leads; otherwise the path itself. No volume is asked but the one
+ * that the path leads to: others may be on a silent server.
+ */
 static const char *find_folder(const char *path)
 {
     static statvfs mounted[32];
+    struct stat status;
 
-    for (int i = getvfsstat(mounted, sizeof(mounted), MNT_WAIT); i-- > 0;)
-        if (leads_to(path, mounted[i].f_mntfromname) || leads_to(path, mounted[i].f_mntonname))
-            return mounted[i].f_mntonname;
+    if (stat(path, &status) != 0)
+        return path;
+    for (int i = getvfsstat(mounted, sizeof(mounted), MNT_NOWAIT); i-- > 0;) {
+        const statvfs &fs = mounted[i];
+        if ((status.st_mode & S_IFMT) == S_IFBLK
+                ? fs.f_flag & MNT_LOCAL && leads_to(fs.f_mntfromname, status)
+                : std::uint32_t(fs.f_fsidx.val[0]) == status.st_dev &&
+                      leads_to(fs.f_mntonname, status))
+            return fs.f_mntonname;
+    }
     return path;
 }
 

@@ -10,6 +10,7 @@ int mount(const char *type, const char *path, int flags, void *data,
 int mount_volume(const char *device, const char *path, int flags);
 int unmount(const char *path, int flags);
 int getvfsstat(statvfs *, std::size_t size, int flags) asm("__getvfsstat90");
+int statvfs1(const char *path, struct statvfs *, int flags) asm("__statvfs190");
 int fstatvfs1(int fd, struct statvfs *, int flags) asm("__fstatvfs190");
 
 /* A file's handle, with which it can be found again without a path. */
@@ -20,4 +21,5 @@ int fhstatvfs1(const void *handle, std::size_t size, struct statvfs *,
                int flags) asm("__fhstatvfs190");
 }
 
-inline constexpr int MNT_WAIT = 1; /* ask the volumes, instead of what they said last */
+inline constexpr int MNT_WAIT = 1;   /* ask the volumes */
+inline constexpr int MNT_NOWAIT = 2; /* what they said last */
