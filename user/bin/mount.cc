@@ -4,6 +4,7 @@
  * mount [-r] ADDRESS:PATH FOLDER: from an NFS server
  */
 #include "options.h"
+#include "shown_name.h"
 #include <errno.h>
 #include <stdio.h>
 #include <string.h>
@@ -20,9 +21,10 @@ static int list()
         err(1, "the list of volumes");
     for (int i = 0; i < count; i++) {
         const statvfs &fs = mounted[i];
-        printf("%s on %s type %s%s: %llu of %llu KiB free\n", fs.f_mntfromname, fs.f_mntonname,
-               fs.f_fstypename, fs.f_flag & MNT_RDONLY ? ", read-only" : "",
-               fs.f_bfree * fs.f_frsize / 1024, fs.f_blocks * fs.f_frsize / 1024);
+        printf("%s on %s type %s%s: %llu of %llu KiB free\n", shown_name(fs.f_mntfromname).text(),
+               shown_name(fs.f_mntonname).text(), fs.f_fstypename,
+               fs.f_flag & MNT_RDONLY ? ", read-only" : "", fs.f_bfree * fs.f_frsize / 1024,
+               fs.f_blocks * fs.f_frsize / 1024);
     }
     return 0;
 }

@@ -67,6 +67,15 @@ private:
     va_list args_;
 };
 
+/* Others choose many names in messages, and none is to steer a terminal. */
+bool is_control(const char *text, int i)
+{
+    const auto c = std::uint8_t(text[i]);
+    if (c >= 0x80)
+        return c < 0xa0 && i > 0 && std::uint8_t(text[i - 1]) == 0xc2;
+    return c == 0x7f || (c < ' ' && c != '\n' && c != '\t');
+}
+
 constexpr char lower_digits[] = "0123456789abcdef";
 constexpr char upper_digits[] = "0123456789ABCDEF";
 
@@ -267,7 +276,7 @@ int formatter::field(const char *prefix, const char *text, int size, int zeros, 
         fill('0', padding);
     fill('0', zeros);
     for (int i = 0; i < size; i++)
-        put(text[i]);
+        put(flags_ != KPR_BUFONLY && is_control(text, i) ? '?' : text[i]);
     if (c.left)
         fill(' ', padding);
     return used + (padding > 0 ? padding : 0);

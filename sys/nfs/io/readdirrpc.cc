@@ -161,6 +161,8 @@ void block_reader::read_entry(nfs_reply &reply)
     }
     buffer_uio name(UIO_READ, entry->d_name, length, 0);
     reply.copy(&name, length);
+    if (memchr(entry->d_name, '/', length) || memchr(entry->d_name, '\0', length))
+        reply.fail(EBADRPC); /* who opens it would leave the directory */
     entry->d_fileno = file;
     cookie_ = version3 ? in_wire_order(reply.wide()) : std::uint64_t(std::int32_t(reply.word()));
     nfs_end_of(entry)->cookie = cookie_;

@@ -15,6 +15,15 @@
 #include "vfs/name/namecache.h"
 #include <utility>
 
+/* Who opens a name from a directory has to stay below it. */
+static bool can_be_name(const char *text, int length)
+{
+    for (int i = 0; i < length; i++)
+        if (text[i] == '/' || text[i] == '\0')
+            return false;
+    return true;
+}
+
 const char *ufs_dirbadentry(const direct *entry, int at)
 {
     const unsigned length = entry->reclen;
@@ -25,6 +34,8 @@ const char *ufs_dirbadentry(const direct *entry, int at)
         return nullptr;
     if (entry->namlen == 0 || length < ufs_dirsiz(entry->namlen))
         return "bad name length";
+    if (!can_be_name(entry->name, entry->namlen))
+        return "slash or NUL in name";
     return entry->name[entry->namlen] != '\0' ? "missing NUL in name" : nullptr;
 }
 
