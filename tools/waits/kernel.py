@@ -66,15 +66,15 @@ REGISTERS = re.compile(
 CALLS_ALL = "call_all"
 # These end the system, print, or switch threads: nothing is to be found there.
 LEFT_OUT = re.compile(
-    r"v?panic|vprint|_?kern_assert.*|(cpu|kern)_reboot|Debugger|u?printf\w*|log|aprint.*|.*db_.*|mi_switch"
-    r"|assert_sleepable|turnstile_.*|sleepq_.*|preempt\w*|lockdebug.*")
+    r"v?panic|_?kern_assert.*|(cpu|kern)_reboot|Debugger|u?printf\w*|vprint|log|aprint.*|.*db_.*"
+    r"|mi_switch|assert_sleepable|turnstile_.*|sleepq_.*|preempt\w*|lockdebug.*")
 
 # While one of these waits, no memory comes free: the page daemon, and who is killed, until he has
 # given his back; and what these two are given, which the clock and interrupts call.
 NEEDED = {"uvm_pageout": None, "swstrategy": None, "bdev_strategy": None, "exit1": "release_memory"}
 NEEDED_LATER = {"callout_setfunc", "callout_reset", "softint_establish"}
 
-# The kernel panics when the clock or an interrupt calls these. Nor may they wait for memory, or touch
-# a program's page.
+# The kernel panics when the clock or an interrupt calls these. Nor may they wait for memory, or
+# touch a program's page.
 THREADS_ONLY = {"kmem_alloc", "kmem_zalloc", "kmem_free", "kthread_create", "pserialize_perform",
                 "uvm_pglistalloc", "uvm_pglistfree", "xc_broadcast", "xc_unicast", "xc_wait"}
