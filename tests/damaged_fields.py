@@ -3,7 +3,7 @@
 import re
 import struct
 
-MOUNT, ENOENT, EIO, EINVAL, ESTALE = "mount", 2, 5, 22, 70
+MOUNT, ENOENT, EIO, EINVAL, ESTALE, EFTYPE = "mount", 2, 5, 22, 70, 79
 OPTIONS = "--size", "512K", "--block", "4096", "--fragment", "512", "--journal", "65536"
 END = (512 << 10) // 512  # of the volume, in fragments; the disk is longer
 SUPERBLOCK = 65536
@@ -25,10 +25,17 @@ CASES = [
         (188, "i", 1023), (1080, "q", -1), (1088, "q", -1), (1088, "q", 1 << 40), (1096, "q", 0),
         (1096, "q", END), (1316, "i", -1), (1316, "i", 513), (1320, "i", -1), (1320, "i", 121),
         (1336, "q", 4094), (1344, "q", 510))),
+    # A log in units of 16 KiB, which is sound but for that: less is read at once.
+    (MOUNT, EFTYPE, ("superblock", (864, "H"), 0x101), ("superblock", (872, "Q"), END // 32),
+     ("superblock", (880, "Q"), 4), ("superblock", (888, "Q"), 16384),
+     ("superblock", (1312, "I"), 0x100), ("log", (0, "4s"), b"WABL"), ("log", (4, "i"), 16384),
+     *(("log", (at, "I"), value) for at, value in ((36, 1), (40, 14), (44, 14))),
+     ("log", (64, "q"), 32768), ("log", (72, "q"), 32768)),
     # The header of a group: its number, where the last searches ended, and its maps.
     *(("handle", EIO, ("group", (at, "i"), value)) for at, value in (
         (4, 0), (12, 1), (40, -1), (40, 1 << 20), (44, 1 << 20), (48, 1 << 20), (92, 160),
-        (92, 4096), (96, 160), (96, 4096), (104, 438), (104, 4096), (108, 160), (108, 4096),
+        (92, 4096), (96, 160), (96, 168), (96, 4096), (104, 168), (104, 438), (104, 4096),
+        (108, 160), (108, 168), (108, 4096),
         (112, 1 << 20), (116, 1 << 20), (120, 1 << 20), (120, 17))),
     ("handle", ESTALE, ("group", (120, "i"), 0)),
     # A volume without a root. Whoever mounts it is in the directory that it covers.
@@ -39,7 +46,7 @@ CASES = [
     # Names, when they are told and when one is looked for: then, what is behind is not there.
     *((call, error, (f"{call}/first!", field, value))
       for call, error in (("list", EIO), ("find", ENOENT))
-      for field, value in ((LENGTH, 0), (LENGTH, 8), (LENGTH, 18), (LENGTH, 1024),
+      for field, value in ((LENGTH, 0), (LENGTH, 8), (LENGTH, 18), (LENGTH, 484), (LENGTH, 1024),
                            (NAME_LENGTH, 0), (NAME_LENGTH, 200), (END_OF_NAME, b"xxx"))),
     *(("list", EIO, ("list/first!", LETTER, letter)) for letter in (b"/", b"\0")),
     *((call, error, (f"{call}/first!", INODE, 0), (f"{call}/first!", LENGTH, length))
@@ -102,6 +109,8 @@ def damage(volume, changes):
             at = SUPERBLOCK
         elif where == "root":
             at = inode(volume, 2)
+        elif where == "log":
+            at = END * 512
         elif where == "group":
             at = number(volume, SUPERBLOCK + 12, "i") * 512
         else:

@@ -85,9 +85,9 @@ static int lwpctl_add_page(lcproc *lp)
 
     vaddr_t address = vm_map_min(kernel_map);
     uao_reference(lp->lp_uao);
-    int error =
-        uvm_map(kernel_map, &address, PAGE_SIZE, lp->lp_uao, lp->lp_cur, 0,
-                UVM_MAPFLAG(VM_PROT_ALL, VM_PROT_ALL, UVM_INHERIT_NONE, UVM_ADVICE_RANDOM, 0));
+    int error = uvm_map(kernel_map, &address, PAGE_SIZE, lp->lp_uao, lp->lp_cur, 0,
+                        UVM_MAPFLAG(VM_PROT_ALL, VM_PROT_ALL, UVM_INHERIT_NONE, UVM_ADVICE_RANDOM,
+                                    UVM_FLAG_NOJOIN));
     if (error) {
         uao_detach(lp->lp_uao);
         return error;

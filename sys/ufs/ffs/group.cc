@@ -2,6 +2,7 @@
 
 #include <array>
 #include <bit>
+#include <span>
 
 #include "abi/errno.h"
 #include "kern/base/assert.h"
@@ -36,10 +37,45 @@ static void add_to_summary(disk_i32 &counter, int by)
     counter = std::int32_t(std::uint32_t(counter) + std::uint32_t(by));
 }
 
-static bool is_inside(const fs *fs, std::int64_t offset, std::int64_t bits)
+/* A part of a group's header, in bytes. */
+struct map_range {
+    std::int64_t begin, end;
+};
+
+/* Of inodes, of free fragments, of runs of free blocks, and of free blocks. */
+static std::array<map_range, 4> maps_of(const fs *fs, const cg *cgp)
 {
-    return offset >= std::int64_t{offsetof(cg, cg_maps)} &&
-           offset + (bits + 7) / 8 <= fs->fs_cgsize;
+    auto bits = [](std::int64_t begin, std::int64_t count) {
+        return map_range{begin, begin + (count + 7) / 8};
+    };
+    const map_range inodes = bits(cgp->cg_iusedoff, fs->fs_ipg);
+    const map_range fragments = bits(cgp->cg_freeoff, fs->fs_fpg);
+    if (fs->fs_contigsumsize <= 0) {
+        const map_range none = {fs->fs_cgsize, fs->fs_cgsize};
+        return {inodes, fragments, none, none};
+    }
+    /* There are no runs of 0 blocks, and another map may end where they would be counted. */
+    const std::int64_t runs = cgp->cg_clustersumoff;
+    return {inodes, fragments, map_range{runs + 4, runs + 4 * (fs->fs_contigsumsize + 1ll)},
+            bits(cgp->cg_clusteroff, cgp->cg_nclusters)};
+}
+
+/* In the header's variable part, and apart from these maps, which would change with it. */
+static bool is_apart(const fs *fs, map_range range, std::span<const map_range> maps)
+{
+    for (const map_range &map : maps)
+        if (range.begin < map.end && map.begin < range.end)
+            return false;
+    return range.begin >= std::int64_t{offsetof(cg, cg_maps)} && range.end <= fs->fs_cgsize;
+}
+
+static bool has_room_for_maps(const fs *fs, const cg *cgp)
+{
+    const auto maps = maps_of(fs, cgp);
+    for (std::size_t i = 0; i < maps.size(); i++)
+        if (!is_apart(fs, maps[i], {maps.data(), i}))
+            return false;
+    return true;
 }
 
 /* The last group may be shorter, and the map's last byte longer than the group. */
@@ -72,18 +108,15 @@ static bool is_sound(const fs *fs, const cg *cgp, std::uint32_t index)
                fs->fs_contigsumsize <= 0 &&
                std::int64_t{offsetof(ocg, cg_free)} + (fpg + 7) / 8 <= fs->fs_cgsize &&
                !has_free_behind_end(fs, header, index);
-    if (!is_inside(fs, cgp->cg_iusedoff, ipg) || !is_inside(fs, cgp->cg_freeoff, fpg) ||
-        !reserved_inodes_used() || has_free_behind_end(fs, header, index))
+    if (fs->fs_contigsumsize > 0 && (std::uint32_t(cgp->cg_nclusters) > fpg >> fs->fs_fragshift ||
+                                     cgp->cg_clustersumoff % 4 != 0))
         return false;
-    if (fs->fs_magic == FS_UFS2_MAGIC &&
-        (std::uint32_t(cgp->cg_initediblk) > ipg || std::uint32_t(cgp->cg_ninodes) > ipg ||
-         cgp->cg_initediblk % fs->fs_inopb != 0))
+    if (!has_room_for_maps(fs, cgp) || !reserved_inodes_used() ||
+        has_free_behind_end(fs, header, index))
         return false;
-    return fs->fs_contigsumsize <= 0 ||
-           (std::uint32_t(cgp->cg_nclusters) <= fpg >> fs->fs_fragshift &&
-            is_inside(fs, cgp->cg_clusteroff, cgp->cg_nclusters) &&
-            cgp->cg_clustersumoff % 4 == 0 &&
-            is_inside(fs, cgp->cg_clustersumoff, 32ll * (fs->fs_contigsumsize + 1)));
+    return fs->fs_magic != FS_UFS2_MAGIC ||
+           (std::uint32_t(cgp->cg_initediblk) <= ipg && std::uint32_t(cgp->cg_ninodes) <= ipg &&
+            cgp->cg_initediblk % fs->fs_inopb == 0);
 }
 
 cylinder_group::cylinder_group(ufsmount *ump, std::uint32_t index)
@@ -269,7 +302,9 @@ void cylinder_group::count_rotation(std::int32_t at, int by)
     const std::int64_t total = cgp_->cg_old_btotoff + 4ll * cylinder;
     const std::int64_t count =
         cgp_->cg_old_boff + 2 * (std::int64_t{cylinder} * max(positions, 1) + position);
-    if (total % 4 || count % 2 || !is_inside(fs_, total, 32) || !is_inside(fs_, count, 16))
+    const auto maps = maps_of(fs_, cgp_);
+    if (total % 4 || count % 2 || !is_apart(fs_, {total, total + 4}, maps) ||
+        !is_apart(fs_, {count, count + 2}, maps))
         return;
     char *header = reinterpret_cast<char *>(cgp_);
     add_to_summary(*reinterpret_cast<disk_i32 *>(header + total), by);

@@ -69,9 +69,11 @@ int ffs_find_log(const mount *mp, const fs *fs, vnode *devvp, journal_place *pla
     const std::uint64_t first = fs->fs_journallocs[0], count = fs->fs_journallocs[1],
                         size = fs->fs_journallocs[2];
     *place = {devvp, daddr_t(first), std::size_t(count), std::size_t(size), ffs_btodb(volume)};
-    const bool is_there = count >> 32 == 0 && size >> 32 == 0 && journal_place_is_sound(place) &&
-                          first <= end / size && first * size >= begin &&
-                          count <= end / size - first;
+    /* Whatever is read of the volume must be whole units of the log. */
+    const bool is_there = count >> 32 == 0 &&
+                          size <= std::uint64_t(min(int{fs->fs_fsize}, SBLOCKSIZE)) &&
+                          journal_place_is_sound(place) && first <= end / size &&
+                          first * size >= begin && count <= end / size - first;
     return is_there ? 0 : EFTYPE;
 }
 

@@ -34,14 +34,28 @@ static int drop_unnamed(mount *mp, const replay_inode &unnamed)
 {
     vnode *vp;
     const int error = mp->mnt_op->vfs_vget(mp, unnamed.wr_inumber, LK_EXCLUSIVE, &vp);
-    if (error == 0)
+    if (error == 0) {
+        const bool has_name = VTOI(vp)->i_din.nlink > 0;
         vput(vp); /* with its last reference it goes */
+        return has_name ? EEXIST : 0;
+    }
     if (error != ENOENT)
         return error;
     /* Not even a mode had reached the disk. */
     journal_transaction transaction(mp);
     return transaction.error() ? transaction.error()
                                : ffs_vfree(VFSTOUFS(mp), unnamed.wr_inumber, unnamed.wr_imode);
+}
+
+/* The journal would wait for ever for it to go. A check of the volume finds what is wrong. */
+static void leave_unnamed(mount *mp, ino_t number)
+{
+    printf("%s: %s: unable to cleanup inode %llu\n", "ffs_wapbl_replay_finish",
+           mp->mnt_stat.f_mntonname, number);
+    VFSTOUFS(mp)->um_fs->fs_clean = 0;
+    const journal_transaction transaction(mp);
+    if (mp->mnt_wapbl)
+        mp->mnt_wapbl_op->wo_wapbl_unregister_inode(mp->mnt_wapbl, number);
 }
 
 void ffs_wapbl_replay_finish(mount *mp)
@@ -52,8 +66,7 @@ void ffs_wapbl_replay_finish(mount *mp)
     if (!(mp->mnt_flag & MNT_RDONLY) && mp->mnt_data)
         for (int i = 0; i < wr->wr_inodescnt; i++)
             if (drop_unnamed(mp, wr->wr_inodes[i]))
-                printf("%s: %s: unable to cleanup inode %llu\n", "ffs_wapbl_replay_finish",
-                       mp->mnt_stat.f_mntonname, ino_t{wr->wr_inodes[i].wr_inumber});
+                leave_unnamed(mp, wr->wr_inodes[i].wr_inumber);
     if (wapbl_replay_isopen1(wr))
         wapbl_replay_stop(wr);
     wapbl_replay_free(wr);

@@ -134,9 +134,11 @@ static direct *make_room(char *region, int place, int size, direct *entry, direc
     int end = 0; /* of what has moved */
     for (int from = 0; from < size;) {
         const direct *next = at(from);
-        const int length = next->reclen;
         const int offset = place + from;
-        if ((!ufs_is_whole(next, offset) && ufs_dirbadentry(next, offset)) || from + length > size)
+        if (!ufs_is_whole(next, offset) && ufs_dirbadentry(next, offset))
+            return nullptr;
+        const int length = next->reclen;
+        if (from + length > size)
             return nullptr;
         const bool replaced = next->ino == UFS_WINO && next->namlen == entry->namlen &&
                               memcmp(next->name, entry->name, next->namlen) == 0;

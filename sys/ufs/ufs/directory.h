@@ -16,12 +16,15 @@ struct componentname;
 int ufs_lookup(vop_lookup_args *);
 int ufs_readdir(vop_readdir_args *);
 
-/* The usual entry: whole, and used. */
+/* The usual entry: whole, and used. Where none fits in, none is read: the block may end there. */
 inline bool ufs_is_whole(const direct *entry, unsigned at)
 {
+    const unsigned left = UFS_DIRBLKSIZ - at % UFS_DIRBLKSIZ;
+    if (left < ufs_dirsiz(1))
+        return false;
     const unsigned length = entry->reclen, namlen = entry->namlen;
-    return length % 4 == 0 && length <= UFS_DIRBLKSIZ - at % UFS_DIRBLKSIZ && namlen != 0 &&
-           length >= ufs_dirsiz(namlen) && entry->name[namlen] == '\0';
+    return length % 4 == 0 && length <= left && namlen != 0 && length >= ufs_dirsiz(namlen) &&
+           entry->name[namlen] == '\0';
 }
 
 /* Its message, or null when an entry is whole; `at` is its place in its block. */

@@ -26,9 +26,9 @@ static bool can_be_name(const char *text, int length)
 
 const char *ufs_dirbadentry(const direct *entry, int at)
 {
-    const unsigned length = entry->reclen;
-    if (length % 4 != 0 || length < ufs_dirsiz(1) ||
-        length > unsigned(UFS_DIRBLKSIZ - at % UFS_DIRBLKSIZ))
+    const unsigned left = unsigned(UFS_DIRBLKSIZ - at % UFS_DIRBLKSIZ);
+    const unsigned length = left < ufs_dirsiz(1) ? 0 : unsigned{entry->reclen};
+    if (length % 4 != 0 || length < ufs_dirsiz(1) || length > left)
         return "bad record length";
     if (entry->ino == 0)
         return nullptr;

@@ -42,19 +42,24 @@ static void set_protection(vm_map_entry *copy, int flags)
         copy->protection = copy->max_protection;
 }
 
-/* The part of an entry that lies in the range, with references of its own. */
+/*
+ * The part of an entry that lies in the range, with references of its own. Null: no memory, for
+ * which nobody waits here: the map may be that of a process that has to end to give some back.
+ */
 static vm_map_entry *copy_entry(const extraction &ex, const vm_map_entry *entry)
 {
     const vaddr_t from = ex.start > entry->start ? ex.start : entry->start;
     const vaddr_t to = ex.end < entry->end ? ex.end : entry->end;
     const vsize_t skipped = from - entry->start;
-    vm_map_entry *copy = uvm_mapent_copy(entry);
+    vm_map_entry *copy = uvm_mapent_alloc(UVM_FLAG_NOWAIT);
 
     KASSERT(!(entry->entry_type & UVM_ET_SUBMAP));
+    if (!copy)
+        return nullptr;
+    *copy = *entry;
     copy->start = ex.dstaddr + (from - ex.start);
     copy->end = copy->start + (to - from);
-    if (ex.flags & UVM_EXTRACT_QREF)
-        copy->flags = UVM_MAP_NOJOIN;
+    copy->flags = ex.flags & UVM_EXTRACT_QREF ? UVM_MAP_NOJOIN : 0;
     copy->wired_count = 0;
     set_protection(copy, ex.flags);
     if (vm_amap *amap = copy->aref.ar_amap) {
@@ -90,7 +95,10 @@ static int copy_range(const extraction &ex, entry_chain *chain) REQUIRES(ex.srcm
             if (entry->entry_type & UVM_ET_NEEDSCOPY)
                 return ENOMEM;
         }
-        chain->append(copy_entry(ex, entry));
+        vm_map_entry *copy = copy_entry(ex, entry);
+        if (!copy)
+            return ENOMEM;
+        chain->append(copy);
     }
     return (ex.flags & UVM_EXTRACT_CONTIG) && at < ex.end ? EINVAL : 0;
 }

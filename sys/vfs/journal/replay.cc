@@ -218,6 +218,8 @@ static int process_inodes(wapbl_replay *wr, record_place place)
     if (wc->wc_clear) {
         wr->wr_inodestail = place.start;
         free_inodes(wr);
+    } else if (place.start != wr->wr_inodeshead) { /* the list that it continues is not there */
+        return corrupted();
     }
     wr->wr_inodeshead = after(wr, place.start, log_block);
     if (more == 0)
@@ -432,7 +434,8 @@ bool wapbl_replay_can_read(wapbl_replay *wr, daddr_t block, long length)
 int wapbl_replay_read(wapbl_replay *wr, void *data, daddr_t block, long length)
 {
     KASSERT(wapbl_replay_isopen1(wr));
-    KASSERT(length % unit_of(wr) == 0);
+    if (length % unit_of(wr) != 0)
+        return EINVAL;
     for (auto *to = static_cast<std::uint8_t *>(data); length > 0;) {
         int done = unit_of(wr);
         if (const replay_block *wb = find_block(wr, block)) {

@@ -313,6 +313,37 @@ KTEST(damaged_logs_are_refused_or_read)
     KCHECK_EQ(wapbl_replay_start(&wr, &place), EFTYPE);
 }
 
+/* The next journal keeps the whole list. */
+KTEST(lists_of_files_without_a_beginning_are_refused)
+{
+    journalled_disk disk(512);
+    for (const bool begins : {true, false}) {
+        auto *wc = reinterpret_cast<journal_inodes *>(disk.next_log_block());
+        wc->wc_type = WAPBL_WC_INODES;
+        wc->wc_len = 512;
+        wc->wc_inocnt = 1;
+        wc->wc_clear = begins;
+        disk.commit();
+        if (wapbl_replay *wr = disk.replay(begins ? 0 : EFTYPE)) {
+            wapbl_replay_stop(wr);
+            wapbl_replay_free(wr);
+        }
+        disk.header.wc_head = disk.header.wc_tail = 0;
+    }
+}
+
+KTEST(less_than_a_unit_of_the_log_is_not_read)
+{
+    journalled_disk disk(2048);
+    fill_log(disk);
+    wapbl_replay *wr = disk.replay();
+    KREQUIRE(wr);
+    std::uint8_t sector[512];
+    KCHECK_EQ(wapbl_replay_read(wr, sector, 0, sizeof(sector)), EINVAL);
+    wapbl_replay_stop(wr);
+    wapbl_replay_free(wr);
+}
+
 KTEST(logs_cannot_take_all_memory)
 {
     constexpr std::size_t blocks = 0x7fffffff / 512;

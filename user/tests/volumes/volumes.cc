@@ -181,11 +181,14 @@ static void keep_from_jailed()
     wrong += status != 0;
 }
 
+/* Whatever fails: nobody else uses it. */
 static void unmount_it()
 {
-    for (int tries = 0; tries < 3; tries++)
+    for (int tries = 0; tries < 3; tries++) {
         if (worked(unmount("/mnt", 0)))
             return;
+        wrong += errno == EBUSY;
+    }
     worked(unmount("/mnt", MNT_FORCE));
 }
 
