@@ -44,7 +44,7 @@ void tell_to_exit(lwp *l)
 }
 
 /* End the other threads. More may have appeared meanwhile, so all are told again each time. */
-[[gnu::noinline]] static void exit_lwps(lwp *l) REQUIRES(l->l_proc->p_lock)
+[[gnu::noinline]] static void exit_lwps(lwp *l) LETS_GO(l->l_proc->p_lock)
 {
     proc *p = l->l_proc;
 
