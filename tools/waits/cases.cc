@@ -123,6 +123,21 @@ static void try_there(void *)
     kmem_intr_alloc(1, 2);
 }
 
+static void *allocate(unsigned flags)
+{
+    return kmem_intr_alloc(1, flags);
+}
+
+static void wait_by_another(void *)
+{
+    allocate(1);
+}
+
+static void try_by_another(void *)
+{
+    allocate(2);
+}
+
 static void establish(void (*function)(void *))
 {
     softint_establish(0, function, nullptr);
@@ -132,5 +147,7 @@ void establish_all()
 {
     softint_establish(0, free_below, nullptr);
     softint_establish(0, try_there, nullptr);
+    softint_establish(0, wait_by_another, nullptr);
+    softint_establish(0, try_by_another, nullptr);
     establish(wait_there);
 }

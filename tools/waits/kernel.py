@@ -44,11 +44,12 @@ FAULT = "uvm_fault_internal"  # to which that may lead
 WAITS = {
     **dict.fromkeys(["uvm_wait", "kmem_asprintf", "percpu_alloc", "kthread_create"]),
     **dict.fromkeys(["kmem_alloc", "kmem_zalloc", "kmem_intr_alloc", "kmem_intr_zalloc",
-                     "pool_get", "pool_cache_get_paddr"], (1, 1, 1)),
+                     "pool_get", "pool_cache_get", "pool_cache_get_paddr", "getiobuf"], (1, 1, 1)),
     **dict.fromkeys(["vmem_alloc", "uvm_km_kmem_alloc", "kmem_strdupsize", "kmem_strndup"],
                     (2, 1, 1)),
     **dict.fromkeys(["vmem_xalloc", "kmem_tmpbuf_alloc"], (3, 1, 1)),
     **dict.fromkeys(["m_get", "m_gethdr", "m_getcl"], (0, 1, 0)),
+    "soget": (0, 1, 1),
     **dict.fromkeys(["m_clget", "m_copypacket", "kern_malloc", "sockaddr_dup"], (1, 1, 0)),
     **dict.fromkeys(["m_extmalloc", "m_split", "m_prepend", "m_tag_get", "sockaddr_alloc"],
                     (2, 1, 0)),
@@ -65,15 +66,15 @@ REGISTERS = re.compile(
 CALLS_ALL = "call_all"
 # These end the system, print, or switch threads: nothing is to be found there.
 LEFT_OUT = re.compile(
-    r"v?panic|_?kern_assert.*|(cpu|kern)_reboot|Debugger|u?printf\w*|log|aprint.*|.*db_.*|mi_switch"
-    r"|assert_sleepable|turnstile_.*|sleepq_.*|preempt\w*|lockdebug.*")
+    r"v?panic|_?kern_assert.*|(cpu|kern)_reboot|Debugger|u?printf\w*|vprint|log|aprint.*|.*db_.*"
+    r"|mi_switch|assert_sleepable|turnstile_.*|sleepq_.*|preempt\w*|lockdebug.*")
 
 # While one of these waits, no memory comes free: the page daemon, and who is killed, until he has
 # given his back; and what these two are given, which the clock and interrupts call.
 NEEDED = {"uvm_pageout": None, "swstrategy": None, "bdev_strategy": None, "exit1": "release_memory"}
 NEEDED_LATER = {"callout_setfunc", "callout_reset", "softint_establish"}
 
-# The kernel panics when the clock or an interrupt calls these. Nor may they wait for memory, or touch
-# a program's page.
+# The kernel panics when the clock or an interrupt calls these. Nor may they wait for memory, or
+# touch a program's page.
 THREADS_ONLY = {"kmem_alloc", "kmem_zalloc", "kmem_free", "kthread_create", "pserialize_perform",
                 "uvm_pglistalloc", "uvm_pglistfree", "xc_broadcast", "xc_unicast", "xc_wait"}

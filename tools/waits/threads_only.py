@@ -19,19 +19,43 @@ def called_later(kernel):
                         yield key
 
 
+def waits(kernel, f, call, left):
+    """What a call waits for, or which of the caller's parameters decides that."""
+    if kernel.title(f, call) in LEAVES:
+        return {kernel.waits(f, call)} - {None}
+    return {asked for to in kernel.goes_on(f, call) for what in left[to]
+            if (asked := kernel.asked(f, call, *what))}
+
+
+def left_to_callers(kernel):
+    """The parameters with which functions are told whether to wait for memory."""
+    left = collections.defaultdict(set)
+    ahead = [*kernel.functions]
+    while ahead:
+        key = ahead.pop()
+        f = kernel.functions[key]
+        found = {what for call in sum(f.blocks.values(), [])
+                 for what in waits(kernel, f, call, left) if not isinstance(what, str)}
+        if found != left[key]:
+            left[key] = found
+            ahead += kernel.callers[key]
+    return left
+
+
 def ways(kernel):
     """The shortest ways to such calls, each from its end."""
     ahead = collections.deque((key, None) for key in dict.fromkeys(called_later(kernel)))
-    seen = {key for key, _ in ahead}
+    seen, left = {key for key, _ in ahead}, left_to_callers(kernel)
     while ahead:
         key, path = ahead.popleft()
         f = kernel.functions[key]
         for call in sum(f.blocks.values(), []):
             title, there = kernel.title(f, call), (f"{f.title} {call.place}", path)
-            if title in THREADS_ONLY or title in LEAVES:
-                surely = title in THREADS_ONLY or isinstance(kernel.waits(f, call), str)
-                if surely and not kernel.is_allowed(f"{f.title} >>> {title}"):
-                    yield title, there
+            surely = title in THREADS_ONLY or \
+                any(isinstance(what, str) for what in waits(kernel, f, call, left))
+            if surely and not kernel.is_allowed(f"{f.title} >>> {title}"):
+                yield title, there
+            if surely or title in THREADS_ONLY | LEAVES:
                 continue
             for to in kernel.goes_on(f, call):
                 if to not in seen and \

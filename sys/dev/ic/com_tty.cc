@@ -332,7 +332,7 @@ static void com_shutdown(com_softc *sc)
 }
 
 /* The other end must have a moment to notice that the line was hung up. */
-static void wait_for_hangup(com_softc *sc) REQUIRES(sc->sc_lock)
+static void wait_for_hangup(com_softc *sc) LETS_GO(sc->sc_lock)
 {
     timeval now;
 

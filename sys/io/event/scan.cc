@@ -46,7 +46,7 @@ private:
         mutex_enter(&fdp_->fd_lock);
         mutex_spin_enter(&kq_->kq_lock);
     }
-    void unlock() RELEASES(fdp_->fd_lock) RELEASES(kq_->kq_lock)
+    void unlock() RELEASES(fdp_->fd_lock, kq_->kq_lock)
     {
         mutex_exit(&fdp_->fd_lock);
         mutex_spin_exit(&kq_->kq_lock);

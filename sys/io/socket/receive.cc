@@ -87,7 +87,7 @@ static int check_state(const incoming &in, bool *ended) REQUIRES(lock_of(in.so))
  * Have the turn to read, with something to read, unless the buffer is empty because that is all.
  * The turn is given up while the thread sleeps, and when this fails.
  */
-static int await_record(incoming &in) REQUIRES(lock_of(in.so))
+static int await_record(incoming &in) LETS_GO(lock_of(in.so))
 {
     sockbuf *sb = &in.so->so_rcv;
 

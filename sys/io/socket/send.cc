@@ -60,7 +60,7 @@ static bool fits_into_buffer(const outgoing &out, std::size_t room) REQUIRES(loc
 }
 
 /* Meanwhile a peer that shares the socket's lock may take the rest of a stream from the program. */
-static int sleep_with_rest(outgoing &out) REQUIRES(lock_of(out.so))
+static int sleep_with_rest(outgoing &out) LETS_GO(lock_of(out.so))
 {
     sockbuf *sb = &out.so->so_snd;
     const sockbuf *peers = sb->sb_peer;
@@ -86,7 +86,7 @@ static int sleep_with_rest(outgoing &out) REQUIRES(lock_of(out.so))
  * thread sleeps, and when this fails. Who says MSG_DONTWAIT does not wait for the turn, but for
  * room as everybody: only the socket or its descriptor can refuse that.
  */
-static int await_room(outgoing &out, std::size_t *room) REQUIRES(lock_of(out.so))
+static int await_room(outgoing &out, std::size_t *room) LETS_GO(lock_of(out.so))
 {
     sockbuf *sb = &out.so->so_snd;
 

@@ -123,8 +123,8 @@ mbuf **sbsavetimestamp(int so_options, mbuf **);
  * Sleep until somebody calls sowakeup(). EWOULDBLOCK, EINTR, ERESTART. The socket may have got
  * another lock meanwhile, which is held then.
  */
-int sbwait(sockbuf *sb) REQUIRES(lock_of(sb));
-int sblock_contended(sockbuf *sb, int how) REQUIRES(lock_of(sb)); /* see sblock() */
+int sbwait(sockbuf *sb) LETS_GO(lock_of(sb));
+int sblock_contended(sockbuf *sb, int how) LETS_GO(lock_of(sb)); /* see sblock() */
 
 /*
  * Something changed: wake threads, tell event queues, the owner and the callback. The code is

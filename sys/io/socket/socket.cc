@@ -76,7 +76,8 @@ void soinit1()
     soloan_start();
 }
 
-void solockretry(socket *so, kmutex *lock)
+/* The tool does not know that the last one is the socket's. */
+void solockretry(socket *so, kmutex *lock) UNCHECKED_LOCKS
 {
     while (lock != so->so_lock) {
         mutex_exit(lock);

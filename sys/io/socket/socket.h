@@ -129,7 +129,7 @@ void soinit();
 void soinit1();
 
 /* The lock is no longer the socket's: hold the one that is. */
-void solockretry(socket *, kmutex *held) LETS_GO(held);
+void solockretry(socket *so, kmutex *held) RELEASES(held) ACQUIRES(lock_of(so));
 /* For pr_attach: have `softnet_lock`, if none was given. */
 void sosetlock(socket *so) ASSERTS_HELD(lock_of(so));
 /* Give it another lock. The caller counts the references. */
@@ -205,7 +205,7 @@ int soshutdown(socket *so, int how) LETS_GO(lock_of(so));
 void sorflush(socket *so) LETS_GO(lock_of(so)); /* no more receiving */
 
 /* Sleep until the connection changes, or for some ticks. EWOULDBLOCK, EINTR, ERESTART. */
-int sowait(socket *so, bool catch_signals, int ticks) REQUIRES(lock_of(so));
+int sowait(socket *so, bool catch_signals, int ticks) LETS_GO(lock_of(so));
 
 /* Afterwards the socket is gone if nobody needs it. */
 int soabort(socket *so) RELEASES(lock_of(so));
@@ -242,7 +242,7 @@ int sofindproc(socket *, int all, void (*print)(const char *, ...));
 }
 
 /* Be the only reader or writer. Unless `how` is M_MAYSLEEP, EWOULDBLOCK when there is another. */
-inline int sblock(sockbuf *sb, int how) REQUIRES(lock_of(sb))
+inline int sblock(sockbuf *sb, int how) LETS_GO(lock_of(sb))
 {
     if (sb->sb_flags & SB_LOCK)
         return sblock_contended(sb, how);

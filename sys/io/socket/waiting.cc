@@ -12,7 +12,7 @@
 
 /* The socket may have got another lock while the thread slept. */
 static int sleep_unlocked(socket *so, kcondvar *cv, int ticks, bool catch_signals)
-    REQUIRES(lock_of(so)) UNCHECKED_LOCKS
+    LETS_GO(lock_of(so)) UNCHECKED_LOCKS
 {
     kmutex *lock = so->so_lock;
     const int error =

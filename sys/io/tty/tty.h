@@ -205,7 +205,7 @@ int ttnread(tty *) REQUIRES(tty_lock);
 void ttysig(tty *, ttysigtype, int signal) REQUIRES(tty_lock);
 /* Without a condition: a pause. */
 int ttysleep(tty *, kcondvar *, bool interruptible, int ticks) LETS_GO(tty_lock);
-int ttypause(tty *, int ticks) REQUIRES(tty_lock);
+int ttypause(tty *, int ticks) LETS_GO(tty_lock);
 /*
  * The caller does what only the foreground may do: its group is sent the signal, and a pause has
  * passed. EINTR, ERESTART.

@@ -41,9 +41,9 @@ inline cpu_info *sched_takecpu(const lwp *l)
     return head_of(l)->l_cpu;
 }
 
-/* Ask for a switch if that priority beats the running thread's. */
+/* Ask for a switch if that priority beats the running thread's. `unlock`: releases `spc_mutex`. */
 void sched_resched_cpu(cpu_info *ci, int priority, bool unlock)
-    LETS_GO(ci->ci_schedstate.spc_mutex);
+    REQUIRES(ci->ci_schedstate.spc_mutex);
 void sched_resched_lwp(lwp *l, bool unlock) REQUIRES(l);
 
 /* The policy. */

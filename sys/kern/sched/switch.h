@@ -23,14 +23,14 @@ void synch_init();
 
 /* 0, EWOULDBLOCK, EINTR or ERESTART; ticks of 0: no time limit. */
 int tsleep(const void *wait_channel, int priority, const char *wmesg, int ticks);
-int mtsleep(const void *wait_channel, int priority, const char *wmesg, int ticks, kmutex *);
+int mtsleep(const void *, int priority, const char *wmesg, int ticks, kmutex *mtx) LETS_GO(*mtx);
 /* The same, and the mutex stays free. */
 inline int mtsleep_unlock(const void *wait_channel, int priority, const char *wmesg, int ticks,
                           kmutex *mtx) RELEASES(*mtx) UNCHECKED_LOCKS
 {
     return mtsleep(wait_channel, priority | PNORELOCK, wmesg, ticks, mtx);
 }
-int kpause(const char *wmesg, bool interruptible, int ticks, kmutex *);
+int kpause(const char *wmesg, bool interruptible, int ticks, kmutex *mtx) LETS_GO(*mtx);
 void wakeup(const void *wait_channel);
 
 void mi_switch(lwp *l) RELEASES(l);

@@ -37,7 +37,7 @@ static void suspend_others(lwp *l) REQUIRES(l->l_proc->p_lock)
     }
 }
 
-static void quiesce(lwp *l) REQUIRES(l->l_proc->p_lock)
+static void quiesce(lwp *l) LETS_GO(l->l_proc->p_lock)
 {
     proc *p = l->l_proc;
 

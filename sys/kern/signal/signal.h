@@ -49,7 +49,7 @@ extern sigset_t contsigmask; /* all that continue a process */
  * Stop the current process to tell its debugger something. The others take the locks, and ask
  * whether the debugger wants to know: `wanted` are flags that say so, beside that there is one.
  */
-void eventswitch(int code, int event, int entity) RELEASES(proc_lock) RELEASES(curproc()->p_lock);
+void eventswitch(int code, int event, int entity) RELEASES(proc_lock, curproc()->p_lock);
 void eventswitch_if(unsigned wanted, int code, int event, int entity);
 void eventswitchchild(proc *, int code, int event);
 

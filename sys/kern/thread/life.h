@@ -40,7 +40,7 @@ void lwp_free(proc *p, lwp *, bool recycle) RELEASES(p->p_lock);
 void lwp_free_last(lwp *); /* of a process that nobody finds any more */
 
 /* 0 as id: any. ESRCH, EINVAL, EDEADLK, EINTR, ERESTART, EWOULDBLOCK. */
-int lwp_wait(lwp *l, lwpid_t, lwpid_t *departed, bool exiting) REQUIRES(l->l_proc->p_lock);
+int lwp_wait(lwp *l, lwpid_t, lwpid_t *departed, bool exiting) LETS_GO(l->l_proc->p_lock);
 
 /* EDEADLK, EINTR. */
 int lwp_suspend(lwp *current, lwp *l) REQUIRES(l->l_proc->p_lock) RELEASES(l);
@@ -58,7 +58,7 @@ bool lwp_alive(const lwp *);
 void lwp_addref(lwp *l) REQUIRES(l->l_proc->p_lock);
 void lwp_delref(lwp *);
 void lwp_delref2(lwp *l) REQUIRES(l->l_proc->p_lock);
-bool lwp_drainrefs(lwp *l) REQUIRES(l->l_proc->p_lock); /* true when it had to wait */
+bool lwp_drainrefs(lwp *l) LETS_GO(l->l_proc->p_lock); /* true when it had to wait */
 
 void lwp_update_creds(lwp *);
 int lwp_setprivate(lwp *, void *); /* the program's thread pointer. 0 */

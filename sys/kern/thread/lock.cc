@@ -5,7 +5,7 @@
 #include "kern/thread/lwp.h"
 
 /* The mutex became another one while the caller waited for it. */
-void lwp_lock_retry(lwp *l, kmutex *held)
+void lwp_lock_retry(lwp *l, kmutex *held) UNCHECKED_LOCKS
 {
     while (held != l->l_mutex) {
         mutex_spin_exit(held);

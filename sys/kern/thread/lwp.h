@@ -216,7 +216,7 @@ extern lwp lwp0;
 extern pool_cache_of<lwp> *lwp_cache;
 
 /* The mutex no longer protects the thread: hold the one that does. */
-void lwp_lock_retry(lwp *l, kmutex *held) LETS_GO(held);
+void lwp_lock_retry(lwp *l, kmutex *held) RELEASES(held) ACQUIRES(l);
 bool lwp_trylock(lwp *l) TRY_ACQUIRES(true, l);
 void lwp_unlock_to(lwp *l, kmutex *) RELEASES(l);
 void lwp_unsleep(lwp *l, bool unlock) RELEASES(l); /* or not; hardly anybody keeps the lock */

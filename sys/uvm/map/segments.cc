@@ -1,5 +1,6 @@
 #include "uvm/map/segments.h"
 #include "kern/process/proc.h"
+#include "kern/sched/switch.h"
 #include "lib/libkern/minmax.h"
 #include "uvm/amap/amap.h"
 #include "uvm/object/aobj.h"
@@ -39,8 +40,10 @@ static void end_at_next_page(vm_map_entry *entry, uvm_coredump_state *state)
     while (state->realend < end && has_page(entry, state->realend))
         state->realend += PAGE_SIZE;
     state->end = state->realend;
-    while (state->end < end && !has_page(entry, state->end))
+    while (state->end < end && !has_page(entry, state->end)) {
         state->end += PAGE_SIZE;
+        preempt_point(); /* there may be half a million */
+    }
     uvm_map_unlock_entry(entry);
 }
 

@@ -140,7 +140,7 @@ bool uvm_pagewanted_p(vm_page *);
 void uvm_pagelock(vm_page *pg) ACQUIRES(pg->interlock);
 void uvm_pagelock2(vm_page *pg1, vm_page *pg2) ACQUIRES(pg1->interlock) ACQUIRES(pg2->interlock);
 void uvm_pageunlock(vm_page *pg) RELEASES(pg->interlock);
-void uvm_pageunlock2(vm_page *pg1, vm_page *pg2) RELEASES(pg1->interlock) RELEASES(pg2->interlock);
+void uvm_pageunlock2(vm_page *pg1, vm_page *pg2) RELEASES(pg1->interlock, pg2->interlock);
 void uvm_pageactivate(vm_page *pg) REQUIRES(pg->interlock);
 void uvm_pagedeactivate(vm_page *pg) REQUIRES(pg->interlock);
 void uvm_pageenqueue(vm_page *pg) REQUIRES(pg->interlock);

@@ -13,6 +13,7 @@
 #include <initializer_list>
 #include <stdio.h>
 #include <stdlib.h>
+#include <sys/mman.h>
 
 static constexpr char self[] = "/bin/meetings";
 
@@ -163,26 +164,40 @@ static void killed_with_patience()
 {
     const linger patience = {1, 30000};
 
-    for (const bool leaves : {false, true}) {
+    enum { STAYS, LEAVES, DUMPS };
+    for (const int what : {STAYS, LEAVES, DUMPS}) {
+        int ready[2];
+        char byte;
         sockaddr_in where;
         listener = make_listener(&where);
         const int near = connect_to(where), far = accept(listener, nullptr, nullptr);
+        CHECK(pipe(ready) == 0);
         const pid_t patient = in_child([=] {
             CHECK(setsockopt(near, SOL_SOCKET, SO_LINGER, &patience, sizeof(patience)) == 0);
             fcntl(near, F_SETFL, O_NONBLOCK);
             while (write(near, data, sizeof(data)) > 0) {
             }
             fcntl(near, F_SETFL, 0);
-            if (!leaves)
+            if (what == DUMPS) {
+                constexpr int size = 30 << 20;
+                memset(mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANON, -1, 0),
+                       1, size);
+            }
+            CHECK(write(ready[1], "", 1) == 1);
+            if (what == DUMPS)
+                kill(getpid(), SIGABRT);
+            if (what == STAYS)
                 pause();
         });
         close(near);
-        sleep_a_moment(500);
+        CHECK(read(ready[0], &byte, 1) == 1);
+        sleep_a_moment(what == DUMPS ? 20 : 500);
         CHECK(waitpid(patient, nullptr, WNOHANG) == 0);
         const int start = milliseconds();
         CHECK(kill(patient, SIGKILL) == 0 && waitpid(patient, nullptr, 0) == patient);
         CHECK(milliseconds() - start < 3000);
-        for (const int fd : {far, listener})
+        CHECK(what != DUMPS || unlink("meetings.core") == 0);
+        for (const int fd : {far, listener, ready[0], ready[1]})
             close(fd);
     }
 }

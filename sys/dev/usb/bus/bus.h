@@ -119,7 +119,7 @@ void usbd_dopoll(usbd_interface *);
 
 /* Sleeps, or is busy where nothing can sleep. */
 void usb_delay_ms(usbd_bus *, unsigned ms);
-void usb_delay_ms_locked(usbd_bus *, unsigned ms, kmutex *);
+void usb_delay_ms_locked(usbd_bus *, unsigned ms, kmutex *lock) LETS_GO(*lock);
 void usbd_delay_ms(usbd_device *, unsigned ms);
-void usbd_delay_ms_locked(usbd_device *, unsigned ms, kmutex *);
+void usbd_delay_ms_locked(usbd_device *, unsigned ms, kmutex *lock) LETS_GO(*lock);
 }

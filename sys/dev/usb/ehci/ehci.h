@@ -185,7 +185,7 @@ void ehci_release(ehci_softc *);
  * the ring, or from the tree.
  */
 void ehci_sync_hc(ehci_softc *sc) LETS_GO(usb_lock);
-void ehci_wait_for_frames(ehci_softc *);
+void ehci_wait_for_frames(ehci_softc *) LETS_GO(usb_lock);
 unsigned ehci_frames_since(const ehci_softc *, unsigned frame); /* modulo EHCI_FRAMES */
 void ehci_doorbell(void *softc);
 

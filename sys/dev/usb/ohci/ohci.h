@@ -137,7 +137,7 @@ void ohci_enable_intrs(ohci_softc *, std::uint32_t);
 void ohci_halt(ohci_softc *, const char *why);
 
 /* Wait until the controller has seen every change; it halts if it does not. */
-void ohci_wait_for_frames(ohci_softc *) REQUIRES(usb_lock);
+void ohci_wait_for_frames(ohci_softc *) LETS_GO(usb_lock);
 
 /* Descriptors, zeroed but for what the driver knows of them; null: no memory. */
 ohci_soft_ed *ohci_alloc_sed(ohci_softc *);
@@ -164,6 +164,6 @@ int ohci_roothub_ctrl(usbd_bus *, const usb_device_request *, void *, int length
 void ohci_rhsc_softint(void *softc);
 void ohci_rhsc_enable(void *softc);
 void ohci_softintr(usbd_bus *) REQUIRES(usb_lock);
-void ohci_abortx(usbd_xfer *) REQUIRES(usb_lock);
-void ohci_close(usbd_pipe *) REQUIRES(usb_lock);
+void ohci_abortx(usbd_xfer *) LETS_GO(usb_lock);
+void ohci_close(usbd_pipe *) LETS_GO(usb_lock);
 void ohci_clear_toggle(usbd_pipe *);

@@ -54,7 +54,7 @@ static bool leads_to(const ohci_soft_ed *head, std::uint32_t physaddr)
  * A list that did not get its turn for a while goes on where it stopped. If that was removed, too,
  * it may still lead to this one.
  */
-static void wait_until_left(ohci_softc *sc) REQUIRES(usb_lock)
+static void wait_until_left(ohci_softc *sc) LETS_GO(usb_lock)
 {
     do
         ohci_wait_for_frames(sc);

@@ -130,7 +130,7 @@ int sys_bind(lwp *, const sys_bind_args *args, register_t *)
 }
 
 /* Until the protocol has an answer. */
-static int await_connection(socket *so, unsigned restarts) REQUIRES(lock_of(so))
+static int await_connection(socket *so, unsigned restarts) LETS_GO(lock_of(so))
 {
     while (so->so_state & SS_CONNECTING && !so->so_lasterror) {
         if (has_to_leave(so, restarts))

@@ -93,7 +93,7 @@ private:
     bool set_;
 };
 
-static int await_connection(socket *so) REQUIRES(lock_of(so))
+static int await_connection(socket *so) LETS_GO(lock_of(so))
 {
     const unsigned restarts = so->so_restarts;
 

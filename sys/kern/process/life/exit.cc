@@ -18,6 +18,7 @@
 #include "kern/signal/fate.h"
 #include "kern/signal/ksiginfo.h"
 #include "kern/signal/signal.h"
+#include "kern/signal/sigset.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwpctl.h"
 #include "kern/thread/ras.h"
@@ -43,7 +44,7 @@ void tell_to_exit(lwp *l)
 }
 
 /* End the other threads. More may have appeared meanwhile, so all are told again each time. */
-[[gnu::noinline]] static void exit_lwps(lwp *l) REQUIRES(l->l_proc->p_lock)
+[[gnu::noinline]] static void exit_lwps(lwp *l) LETS_GO(l->l_proc->p_lock)
 {
     proc *p = l->l_proc;
 
@@ -260,8 +261,14 @@ void exit1(lwp *l, int exitcode, int signo)
     p->p_stat = SDYING;
     p->p_xexit = exitcode;
     p->p_xsig = signo;
+    /* But for SIGKILL, by which a process that waits for a peer in its end is told to hurry. */
+    const bool is_urgent = sigismember(&p->p_sigpend.sp_set, SIGKILL);
+    ksiginfo_queue dead;
+    sigclear(&p->p_sigpend, nullptr, &dead);
+    if (is_urgent)
+        sigaddset(&p->p_sigpend.sp_set, SIGKILL);
     lwp_thread_cleanup(l); /* releases the lock */
-    sigpend_discard(&p->p_sigpend);
+    ksiginfo_queue_drain(&dead);
     if (p->p_lwpctl)
         lwp_ctl_exit();
 

@@ -34,7 +34,7 @@ int ptrace_kill(ptrace_request &r) REQUIRES(proc_lock) LETS_GO(r.target->p_lock)
 int ptrace_skip_call(ptrace_request &r) REQUIRES(proc_lock, r.target->p_lock);
 int ptrace_attach(ptrace_request &r) REQUIRES(proc_lock) LETS_GO(r.target->p_lock);
 int ptrace_stop(ptrace_request &r) REQUIRES(proc_lock) LETS_GO(r.target->p_lock);
-int ptrace_continue(ptrace_request &r) REQUIRES(r.target->p_lock, proc_lock);
+int ptrace_continue(ptrace_request &r) REQUIRES(proc_lock) LETS_GO(r.target->p_lock);
 
 ptrace_handler ptrace_read_word, ptrace_write_word, ptrace_io_request, ptrace_dump_core;
 ptrace_handler ptrace_lwp_info, ptrace_lwp_status, ptrace_lwp_next_status, ptrace_resume,
