@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ddb/lex.h"
+#include "kern/base/annotations.h"
 #include <type_traits>
 
 /* Up to 4 bytes, and up to 8, the most significant first. */
@@ -25,7 +26,7 @@ std::remove_cv_t<T> db_read(const volatile T *at)
 
 /* The first record of a list. */
 template <class List>
-auto db_first(const List &list) -> decltype(list.first())
+auto db_first(const List &list) SYSTEM_STANDS_STILL
 {
     return db_read(reinterpret_cast<const decltype(list.first()) *>(&list));
 }

@@ -509,7 +509,9 @@ int sys__ksem_getvalue(lwp *, const sys__ksem_getvalue_args *uap, register_t *)
 {
     const ksem_use ks(uap->id);
 
-    return ks ? copyout(ks->ks_value, uap->value) : EINVAL;
+    if (!ks)
+        return EINVAL;
+    return copyout(read_unlocked(ks->ks_value), uap->value); /* old as soon as it is seen */
 }
 
 static constexpr syscall_patch ksem_syscalls[] = {

@@ -107,7 +107,7 @@ void pipe_tell_readers(pipe *) REQUIRES(pipe_locks);
 void pipe_tell_writers(pipe *, bool moved) REQUIRES(pipe_locks);
 
 /* Does anybody sleep for, poll or watch the reading end? */
-inline bool is_awaited(const pipe *end, const kcondvar &sleepers)
+inline bool is_awaited(const pipe *end, const kcondvar &sleepers) REQUIRES(lock_of(end))
 {
     return is_watched(end->pipe_sel, sleepers.cv_sleepq.sq_first);
 }

@@ -67,8 +67,10 @@ static int soo_ioctl(file *fp, unsigned long command, void *data)
     }
     case FIOSETOWN:
     case SIOCSPGRP:
-    case TIOCSPGRP:
+    case TIOCSPGRP: {
+        socket_guard guard(so);
         return fsetown(&so->so_sigowner, command, data);
+    }
     case FIOGETOWN:
     case SIOCGPGRP:
     case TIOCGPGRP:

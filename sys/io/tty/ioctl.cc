@@ -157,7 +157,11 @@ static int set_discipline(tty *tp, ttyldisc *wanted, int flags)
         ttyldisc_release(wanted);
         return error;
     }
-    ttyldisc_release(std::exchange(tp->t_ldisc, wanted));
+    {
+        mutex_spin_guard guard(tty_lock);
+        std::swap(tp->t_ldisc, wanted);
+    }
+    ttyldisc_release(wanted);
     return 0;
 }
 

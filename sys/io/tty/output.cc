@@ -101,7 +101,7 @@ void ttwakeup(tty *tp)
     cv_broadcast(&tp->t_rawcv);
 }
 
-static void wake_writers(tty *tp)
+static void wake_writers(tty *tp) REQUIRES(tty_lock)
 {
     cv_broadcast(&tp->t_outcv);
     selnotify(&tp->t_wsel, 0, NOTE_SUBMIT);

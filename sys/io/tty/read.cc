@@ -135,7 +135,7 @@ private:
 } // namespace
 
 /* Characters up to one that ends the read. */
-static taken take_characters(tty *tp, std::uint8_t *to, int room)
+static taken take_characters(tty *tp, std::uint8_t *to, int room) REQUIRES(tty_lock)
 {
     const bool canonical = tp->t_termios.c_lflag & ICANON;
     const stop_characters stops(tp);
@@ -162,7 +162,7 @@ static taken take_characters(tty *tp, std::uint8_t *to, int room)
 }
 
 /* A VEOF right behind what fills the buffer ended that, and is not an end of file of its own. */
-static void drop_end_of_line(tty *tp)
+static void drop_end_of_line(tty *tp) REQUIRES(tty_lock)
 {
     int next;
 

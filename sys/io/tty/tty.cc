@@ -88,7 +88,7 @@ static void forget_signals(tty *tp)
         ttysig_dequeue(tp);
 }
 
-void tty_free(tty *tp)
+void tty_free(tty *tp) HAS_IT_ALONE
 {
     forget_signals(tp);
     callout_halt(&tp->t_restart, nullptr);

@@ -96,7 +96,7 @@
  * beside it says why.
  */
 template <class T>
-[[gnu::always_inline]] inline T read_unlocked(const T &field)
+[[gnu::always_inline]] inline T read_unlocked(const T &field) UNCHECKED_LOCKS
 {
     return field;
 }

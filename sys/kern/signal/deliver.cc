@@ -16,7 +16,7 @@
 #include <utility>
 
 /* The lowest signal that is pending and may be taken, and where; but the end of all comes first. */
-static int choose_signal(lwp *l, sigpend **from)
+static int choose_signal(lwp *l, sigpend **from) REQUIRES(l->l_proc->p_lock)
 {
     proc *p = l->l_proc;
 

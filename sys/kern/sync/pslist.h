@@ -93,11 +93,11 @@ private:
  * Visit all elements that are `wanted`, each with a passive reference and outside of any read
  * section: the visitor may sleep, but not wait until the element has no references. A result other
  * than 0 ends the walk.
- * `target` tells an element's psref_target.
+ * `target` tells an element's psref_target. Anybody may walk, so no lock is asked for.
  */
 template <class T, auto Link, class Target, class Wanted, class Visit>
 int pslist_walk(const pslist<T, Link> &list, psref_class *prc, Target target, Wanted wanted,
-                Visit visit)
+                Visit visit) UNCHECKED_LOCKS
 {
     const bound_guard bound;
     psref references[2];

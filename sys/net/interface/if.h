@@ -81,8 +81,11 @@ struct ifnet {
     std::uint64_t if_mtu WRITES_GUARDED_BY(if_ioctl_lock);
     std::int64_t if_metric WRITES_GUARDED_BY(if_ioctl_lock);
     std::uint64_t if_baudrate; /* bits a second */
-    /* Of IFF_UP, or since when the counters count. */
-    timespec if_lastchange WRITES_GUARDED_BY(if_ioctl_lock);
+    /*
+     * Of IFF_UP, or since when the counters count. CARP stamps it for each message, too. No lock
+     * orders these: a time that is wrong by less than a second does no harm.
+     */
+    timespec if_lastchange;
     percpu *if_stats;
     ifnet_ops if_ops;
     struct if_sendq if_sendq;

@@ -132,8 +132,8 @@ int inpcb_bindableaddr(const inpcb *, const sockaddr_in *, kauth_cred *);
  * A block is in the table by the addresses and ports that it had when it got its state, so this is
  * called after each change of them.
  */
-void inpcb_set_state(inpcb *, inpcb_state);
-void inpcb_set_port(inpcb *, std::uint16_t lport);
+void inpcb_set_state(inpcb *, inpcb_state) REQUIRES(softnet_lock);
+void inpcb_set_port(inpcb *, std::uint16_t lport) REQUIRES(softnet_lock);
 void inpcb_hash_init(inpcbtable *, unsigned bound_hash_size, unsigned connected_hash_size);
 void inpcb_fetch_sockaddr(const inpcb *, sockaddr_in *);
 void inpcb_fetch_peeraddr(const inpcb *, sockaddr_in *);

@@ -39,7 +39,7 @@ void nfs_initdircache(vnode *vp)
         hashdone(table, HASH_LIST, mask);
 }
 
-void nfs_donedircache(vnode *vp)
+void nfs_donedircache(vnode *vp) HAS_IT_ALONE
 {
     nfsnode *np = VTONFS(vp);
 

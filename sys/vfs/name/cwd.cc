@@ -94,8 +94,13 @@ void cwdfree(cwdinfo *cwdi) HAS_IT_ALONE
 void cwdexec(proc *p)
 {
     cwdunshare(p);
-    if (vnode *vp = std::exchange(p->p_cwdi->cwdi_edir, nullptr))
-        vrele(vp);
+    vnode *root = nullptr;
+    {
+        rw_write_guard guard(p->p_cwdi->cwdi_lock);
+        std::swap(p->p_cwdi->cwdi_edir, root);
+    }
+    if (root)
+        vrele(root);
 }
 
 void cwd_fork(proc *, proc *child, int flags)

@@ -109,7 +109,7 @@ void vfs_buf_print(buf *bp, int, vfs_print_function *print)
     print("  iodone %p objlock %p\n", bp->b_iodone, bp->b_objlock);
 }
 
-void vfs_vnode_print(vnode *vp, int full, vfs_print_function *print)
+void vfs_vnode_print(vnode *vp, int full, vfs_print_function *print) SYSTEM_STANDS_STILL
 {
     uvm_object_printit(&vp->v_uobj, full, print);
     print("\n");

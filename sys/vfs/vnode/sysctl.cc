@@ -86,8 +86,8 @@ static void describe_vnode(vnode *vp, bool expose, vnode_record *record)
         return;
     }
     hash_value(&record->address, sizeof(record->address), &address, sizeof(address));
-    /* Of the record, what is no address: sizes, counts, flags and type. */
-    auto keep = [&](const auto &field) {
+    /* Of the record, what is no address: sizes, counts, flags and type, which may be old. */
+    auto keep = [&](const auto &field) UNCHECKED_LOCKS {
         const std::size_t offset =
             reinterpret_cast<std::uintptr_t>(&field) - reinterpret_cast<std::uintptr_t>(vp);
         if (offset + sizeof(field) <= sizeof(record->image))
