@@ -1,6 +1,7 @@
 /* The printf formatter. */
 #include "kern/alloc/kmem.h"
 #include "kern/print/kprintf.h"
+#include "lib/libkern/text.h"
 
 namespace
 {
@@ -50,6 +51,8 @@ private:
             put(c);
     }
 
+    void put_text(const char *text, int size);
+
     const char *options(const char *format, conversion &);
     int convert(char letter, conversion &);
     int string(const conversion &);
@@ -66,15 +69,6 @@ private:
     char *end_;
     va_list args_;
 };
-
-/* Others choose many names in messages, and none is to steer a terminal. */
-bool is_control(const char *text, int i)
-{
-    const auto c = std::uint8_t(text[i]);
-    if (c >= 0x80)
-        return c < 0xa0 && i > 0 && std::uint8_t(text[i - 1]) == 0xc2;
-    return c == 0x7f || (c < ' ' && c != '\n' && c != '\t');
-}
 
 constexpr char lower_digits[] = "0123456789abcdef";
 constexpr char upper_digits[] = "0123456789ABCDEF";
@@ -225,6 +219,17 @@ int formatter::convert(char letter, conversion &c)
     }
 }
 
+/* Others choose many names in messages, and none is to steer a terminal. */
+void formatter::put_text(const char *text, int size)
+{
+    for (int i = 0, length = 1; i < size; i += length) {
+        const unsigned c =
+            flags_ == KPR_BUFONLY ? ' ' : decode_character(text + i, size - i, &length);
+        for (int j = i; j < i + length; j++)
+            put(is_control(c) && c != '\n' && c != '\t' ? '?' : text[j]);
+    }
+}
+
 int formatter::string(const conversion &c)
 {
     const char *text = va_arg(args_, const char *);
@@ -275,8 +280,7 @@ int formatter::field(const char *prefix, const char *text, int size, int zeros, 
     if (!c.left && c.zeros)
         fill('0', padding);
     fill('0', zeros);
-    for (int i = 0; i < size; i++)
-        put(flags_ != KPR_BUFONLY && is_control(text, i) ? '?' : text[i]);
+    put_text(text, size);
     if (c.left)
         fill(' ', padding);
     return used + (padding > 0 ? padding : 0);

@@ -1,15 +1,15 @@
 #include "lib/libkern/text.h"
 #include <bit>
+#include <climits>
 
-/* What begins there, and its length. A byte that is no UTF-8 stands for itself. */
-static unsigned decode_character(const char *text, int *length)
+unsigned decode_character(const char *text, int room, int *length)
 {
     static constexpr unsigned least[] = {0x80, 0x800, 0x10000}; /* that needs so many bytes */
     const auto first = std::uint8_t(*text);
     const int more = std::countl_one(first) - 1;
 
     *length = 1;
-    if (more < 1 || more > 3)
+    if (more < 1 || more > 3 || more >= room)
         return first;
     unsigned c = first & 0x3f >> more;
     for (int i = 1; i <= more; i++) {
@@ -29,8 +29,8 @@ void silence_controls(char *text)
 
     while (*text) {
         int length;
-        const unsigned c = decode_character(text, &length);
-        if (c < ' ' || (c >= 0x7f && c < 0xa0)) {
+        const unsigned c = decode_character(text, INT_MAX, &length);
+        if (is_control(c)) {
             *to++ = '?';
             text += length;
         } else {

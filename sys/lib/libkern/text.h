@@ -39,6 +39,14 @@ const char *getfstypename(int type); /* of a partition; empty for an unknown one
  * question mark, also those that UTF-8 has above 0x7f.
  */
 void silence_controls(char *text);
+
+/* What begins there, within `room`, and its length. A byte that is no UTF-8 stands for itself. */
+unsigned decode_character(const char *text, int room, int *length);
+}
+
+inline bool is_control(unsigned character)
+{
+    return character < ' ' || (character >= 0x7f && character < 0xa0);
 }
 
 /* A copy that is fit to be shown: up to the NUL or `length` bytes, and N - 1 at most. */

@@ -3,6 +3,7 @@
 #include "abi/errno.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
+#include "kern/time/timer/ratecheck.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/mount.h"
 #include "vfs/journal/journal.h"
@@ -50,8 +51,10 @@ static int drop_unnamed(mount *mp, const replay_inode &unnamed)
 /* The journal would wait for ever for it to go. A check of the volume finds what is wrong. */
 static void leave_unnamed(mount *mp, ino_t number)
 {
-    printf("%s: %s: unable to cleanup inode %llu\n", "ffs_wapbl_replay_finish",
-           mp->mnt_stat.f_mntonname, number);
+    static constinit message_limit limit = {};
+    if (limit.allows())
+        printf("%s: %s: unable to cleanup inode %llu\n", "ffs_wapbl_replay_finish",
+               mp->mnt_stat.f_mntonname, number);
     VFSTOUFS(mp)->um_fs->fs_clean = 0;
     const journal_transaction transaction(mp);
     if (mp->mnt_wapbl)

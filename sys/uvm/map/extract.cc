@@ -43,15 +43,16 @@ static void set_protection(vm_map_entry *copy, int flags)
 }
 
 /*
- * The part of an entry that lies in the range, with references of its own. Null: no memory, for
- * which nobody waits here: the map may be that of a process that has to end to give some back.
+ * The part of an entry that lies in the range, with references of its own. Null: no memory. For a
+ * quick look nobody waits for some: the map may be that of a process that has to end to give it
+ * back.
  */
 static vm_map_entry *copy_entry(const extraction &ex, const vm_map_entry *entry)
 {
     const vaddr_t from = ex.start > entry->start ? ex.start : entry->start;
     const vaddr_t to = ex.end < entry->end ? ex.end : entry->end;
     const vsize_t skipped = from - entry->start;
-    vm_map_entry *copy = uvm_mapent_alloc(UVM_FLAG_NOWAIT);
+    vm_map_entry *copy = uvm_mapent_alloc(ex.flags & UVM_EXTRACT_QREF ? int{UVM_FLAG_NOWAIT} : 0);
 
     KASSERT(!(entry->entry_type & UVM_ET_SUBMAP));
     if (!copy)

@@ -9,8 +9,9 @@ static constexpr vsize_t LARGEST_WINDOW = 64 * 1024;
 static int open_window(vm_map *map, vaddr_t va, vsize_t *size, vaddr_t *window, int flags)
 {
     for (;;) {
-        int error = uvm_map_extract(map, trunc_page(va), *size, kernel_map, window,
-                                    flags | UVM_EXTRACT_CONTIG | UVM_EXTRACT_MAXPROT);
+        int error =
+            uvm_map_extract(map, trunc_page(va), *size, kernel_map, window,
+                            flags | UVM_EXTRACT_CONTIG | UVM_EXTRACT_MAXPROT | UVM_EXTRACT_QREF);
         if (error != ENOMEM || *size <= PAGE_SIZE)
             return error;
         *size = trunc_page(*size / 2);

@@ -3,6 +3,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/sched/priorities.h"
+#include "kern/sched/switch.h"
 #include "lib/container/hash_table.h"
 #include "lib/libkern/minmax.h"
 #include "vfs/journal/commit.h"
@@ -16,8 +17,10 @@ static constexpr int INODE_CHAINS = 83;
 static void take_over_log(wapbl *wl, const wapbl_replay *wr) HAS_IT_ALONE
 {
     wl->wl_log.jl_header->wc_generation = wr->wr_generation + 1;
-    for (int i = 0; i < wr->wr_inodescnt; i++)
+    for (int i = 0; i < wr->wr_inodescnt; i++) {
         wapbl_register_inode(wl, wr->wr_inodes[i].wr_inumber, mode_t(wr->wr_inodes[i].wr_imode));
+        preempt_point();
+    }
     if (wr->wr_inodescnt == 0)
         return;
     wl->wl_head = wr->wr_inodeshead;
