@@ -17,8 +17,10 @@ static void ask_local(statvfs *fs)
 {
     static statvfs now;
 
-    if (fs->f_flag & MNT_LOCAL && statvfs1(fs->f_mntonname, &now, MNT_WAIT) == 0 &&
-        now.f_fsid == fs->f_fsid) /* another volume may hide it */
+    if (!(fs->f_flag & MNT_LOCAL) || statvfs1(fs->f_mntonname, &now, MNT_NOWAIT) != 0 ||
+        now.f_fsid != fs->f_fsid)
+        return; /* a server's volume may hide it */
+    if (statvfs1(fs->f_mntonname, &now, MNT_WAIT) == 0)
         *fs = now;
 }
 

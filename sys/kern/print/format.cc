@@ -219,12 +219,15 @@ int formatter::convert(char letter, conversion &c)
     }
 }
 
-/* Others choose many names in messages, and none is to steer a terminal. */
+/*
+ * Others choose many names in messages, and none is to steer a terminal. A single byte may be part
+ * of a longer text.
+ */
 void formatter::put_text(const char *text, int size)
 {
     for (int i = 0, length = 1; i < size; i += length) {
-        const unsigned c =
-            flags_ == KPR_BUFONLY ? ' ' : decode_character(text + i, size - i, &length);
+        const bool is_safe = flags_ == KPR_BUFONLY || size == 1;
+        const unsigned c = is_safe ? ' ' : decode_character(text + i, size - i, &length);
         for (int j = i; j < i + length; j++)
             put(is_control(c) && c != '\n' && c != '\t' ? '?' : text[j]);
     }

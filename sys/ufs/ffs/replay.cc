@@ -3,6 +3,7 @@
 #include "abi/errno.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
+#include "kern/sched/switch.h"
 #include "kern/time/timer/ratecheck.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/mount.h"
@@ -67,9 +68,11 @@ void ffs_wapbl_replay_finish(mount *mp)
     if (!wr)
         return;
     if (!(mp->mnt_flag & MNT_RDONLY) && mp->mnt_data)
-        for (int i = 0; i < wr->wr_inodescnt; i++)
+        for (int i = 0; i < wr->wr_inodescnt; i++) {
             if (drop_unnamed(mp, wr->wr_inodes[i]))
                 leave_unnamed(mp, wr->wr_inodes[i].wr_inumber);
+            preempt_point();
+        }
     if (wapbl_replay_isopen1(wr))
         wapbl_replay_stop(wr);
     wapbl_replay_free(wr);

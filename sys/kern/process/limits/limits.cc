@@ -224,8 +224,13 @@ int dosetrlimit(lwp *l, proc *p, int which, rlimit *wanted, limit_half half)
             return 0;
         if (int error = kauth_authorize_process(cred_of(l), KAUTH_PROCESS_RLIMIT, p,
                                                 KAUTH_ARG(KAUTH_REQ_PROCESS_RLIMIT_SET), wanted,
-                                                KAUTH_ARG(which)))
-            return error;
+                                                KAUTH_ARG(which))) {
+            const rlimit now = p->p_limit->pl_rlimit[which];
+            if (is_same(now, old))
+                return error;
+            old = now;
+            continue;
+        }
         lim_privatise(p);
         if (int error = prepare_limit(p, which, old, wanted))
             return error;
