@@ -2,11 +2,13 @@
 #include "abi/errno.h"
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/in_sleep.h"
 #include "uvm/fault/fault.h"
 #include "uvm/map/map.h"
 #include "uvm/page/page.h"
 #include "uvm/pager/device.h"
 #include "uvm/pmap/pmap.h"
+#include "uvm/uvm.h"
 
 static void unwire_page(pmap *pm, const vm_map_entry *entry, vaddr_t va)
 {
@@ -51,6 +53,14 @@ void uvm_fault_unwire(vm_map *map, vaddr_t start, vaddr_t end)
     uvm_fault_unwire_locked(map, start, end);
 }
 
+/* Between two pages. Several programs may have found the same room below the system's limit. */
+static int go_on_wiring()
+{
+    if (killed_at_preempt_point())
+        return EINTR;
+    return uvmexp.wired > uvmexp.wired_max ? EAGAIN : 0;
+}
+
 int uvm_fault_wire(vm_map *map, vaddr_t start, vaddr_t end, vm_prot_t access, bool maxprot)
 {
     const int flags = FAULT_FLAG_WIRE | (maxprot ? int{FAULT_FLAG_USE_MAXPROT} : 0);
@@ -58,13 +68,15 @@ int uvm_fault_wire(vm_map *map, vaddr_t start, vaddr_t end, vm_prot_t access, bo
     if (start > end)
         return EFAULT;
     for (vaddr_t va = start; va < end; va += PAGE_SIZE) {
-        if (int error = uvm_fault_internal(map, va, access, flags)) {
+        int error = va > start ? go_on_wiring() : 0;
+        if (error == 0)
+            error = uvm_fault_internal(map, va, access, flags);
+        if (error) {
             map_read_guard guard(map);
             if (va > start)
                 uvm_fault_unwire_locked(map, start, va);
             return error;
         }
-        preempt_point();
     }
     return 0;
 }

@@ -6,12 +6,15 @@
 #include "kern/process/proc.h"
 #include "kern/test/ktest.h"
 #include "kern/test/model_file.h"
+#include "kern/test/processes.h"
 #include "kern/test/threads.h"
 #include "kern/test/user_memory.h"
+#include "kern/thread/life.h"
 #include "uvm/amap/amap.h"
 #include "uvm/fault/fault.h"
 #include "uvm/glue.h"
 #include "uvm/page/page.h"
+#include <utility>
 
 static constexpr vaddr_t BASE = 0x10000000;
 static constexpr vm_prot_t RW = VM_PROT_READ | VM_PROT_WRITE;
@@ -291,6 +294,37 @@ KTEST(what_could_not_be_locked_does_not_count)
     KCHECK_EQ(pmap_wired_count(map->pmap), 0);
     uvm_pglistfree(&taken);
     uvmspace_free(vm);
+}
+
+static void expect_refused(int error)
+{
+    const int wired = uvmexp.wired;
+    vmspace *vm = new_space(64);
+    KCHECK_EQ(uvm_map_pageable(&vm->vm_map_, BASE, BASE + ptoa(64), false, 0), error);
+    KCHECK_EQ(uvmexp.wired, wired);
+    uvmspace_free(vm);
+}
+
+/* Others who looked at the system's limit at the same time have the room by now. */
+KTEST(several_who_lock_memory_at_once_keep_to_the_limit)
+{
+    const int wired_max = std::exchange(uvmexp.wired_max, uvmexp.wired + 32);
+    expect_refused(EAGAIN);
+    uvmexp.wired_max = wired_max;
+}
+
+static void lock_after_the_kill(void *)
+{
+    send_signal(curproc()->p_pid, SIGKILL);
+    expect_refused(EINTR);
+    lwp_userret(curlwp);
+}
+
+KTEST(who_is_killed_locks_no_more_memory)
+{
+    run_process([] {
+        KCHECK_EQ(wait_for(P_PID, start_process(lock_after_the_kill)).status, SIGKILL);
+    });
 }
 
 /* Memory that a thread uses while another one locks it: its entry counts, its pages do not yet. */
