@@ -4,6 +4,7 @@
 #include "io/descriptor/syscalls.h"
 #include "kern/base/assert.h"
 #include "kern/process/proc.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/sync/mutex.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
@@ -224,6 +225,8 @@ static int mm_readwrite(dev_t dev, uio *uio, int)
         }
         if (int error = mm_move(minor(dev), uio))
             return error;
+        if (killed_at_preempt_point())
+            return EINTR;
     }
     return 0;
 }

@@ -1,5 +1,6 @@
 /* ls [-al] [PATH]... */
 #include "calendar.h"
+#include "dev/switch/number.h"
 #include "folder.h"
 #include "options.h"
 #include "shown_name.h"
@@ -61,7 +62,7 @@ static bool print(const char *path, const char *name)
            unsigned(status.st_gid));
     const mode_t type = status.st_mode & S_IFMT;
     if (type == S_IFCHR || type == S_IFBLK)
-        printf("%4u, %4u", unsigned(status.st_rdev >> 8 & 0xfff), unsigned(status.st_rdev & 0xff));
+        printf("%4u, %4u", major(status.st_rdev), minor(status.st_rdev));
     else
         printf("%10lld", static_cast<long long>(status.st_size));
     print_time(status.st_mtim.tv_sec);

@@ -322,9 +322,8 @@ static void lock_after_the_kill(void *)
 
 KTEST(who_is_killed_locks_no_more_memory)
 {
-    run_process([] {
-        KCHECK_EQ(wait_for(P_PID, start_process(lock_after_the_kill)).status, SIGKILL);
-    });
+    run_process(
+        [] { KCHECK_EQ(wait_for(P_PID, start_process(lock_after_the_kill)).status, SIGKILL); });
 }
 
 /* Memory that a thread uses while another one locks it: its entry counts, its pages do not yet. */

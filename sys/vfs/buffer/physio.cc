@@ -8,6 +8,7 @@
 #include "abi/errno.h"
 #include "dev/switch/devsw.h"
 #include "kern/alloc/kmem.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/sync/once.h"
 #include "kern/thread/head.h"
 #include "kern/thread/workqueue.h"
@@ -186,13 +187,13 @@ void raw_transfer::set_up(buf *bp, const iovec *iov) const
     bp->b_bcount = int(min(std::size_t{iov->iov_len}, most));
 }
 
-/* False: a request has failed, so that no other one should follow. */
+/* False: a request has failed, or the caller was killed, so that no other one should follow. */
 bool raw_transfer::wait_for_turn(int limit) const
 {
     mutex_guard guard(ps->ps_lock);
     while (ps->ps_failed == 0 && ps->ps_running > limit)
         cv_wait(&ps->ps_cv, &ps->ps_lock);
-    return ps->ps_failed == 0;
+    return ps->ps_failed == 0 && !is_killed(curlwp);
 }
 
 int raw_transfer::start(iovec *iov, bool *aligned)

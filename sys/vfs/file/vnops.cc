@@ -74,7 +74,7 @@ static off_t start_of_part(file *fp, const off_t *offset, int flags, std::size_t
 
 static bool is_long(const vnode *vp, const uio *uio)
 {
-    return uio->uio_resid > VN_LONGEST_PART && vp->v_type == VREG;
+    return uio->uio_resid > VN_LONGEST_PART && (vp->v_type == VREG || vp->v_type == VBLK);
 }
 
 static int vn_read(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)

@@ -3,9 +3,11 @@
 #include "measure.h"
 #include "threads.h"
 #include <errno.h>
+#include <fcntl.h>
 #include <poll.h>
 #include <signal.h>
 #include <sys/event.h>
+#include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <sys/socket.h>
 #include <time.h>
@@ -56,11 +58,13 @@ static void read_stream()
     expect_success(child);
 }
 
-static constexpr struct {
+struct long_call {
     const char *what;
     void (*prepare)();
     void (*call)();
-} calls[] = {
+};
+
+static constexpr long_call calls[] = {
     {"changing events",
      [] {
          for (struct kevent &change : changes)
@@ -91,6 +95,29 @@ static constexpr struct {
     {"reading a stream", write_stream, read_stream},
 };
 
+/* 2 GB from or to one buffer. */
+static void transfer_much(int call, int fd)
+{
+    static char data[PART];
+    static iovec much[1024];
+    for (iovec &part : much)
+        part = {data, PART};
+    much[0].iov_len--;
+    thread_call(call, fd, much, 1024);
+}
+
+/* These go on for minutes. */
+static constexpr long_call endless[] = {
+    {"reading zeroes", [] {}, [] { transfer_much(SYS_readv, open("/dev/zero", O_RDONLY)); }},
+    {"typing what nobody reads",
+     [] {
+         static ptmget pair;
+         CHECK(ioctl(open("/dev/ptm", O_RDWR), TIOCPTMGET, &pair) == 0);
+         child = pair.cfd;
+     },
+     [] { transfer_much(SYS_writev, child); }},
+};
+
 static void let_others_run()
 {
     auto longest = static_cast<volatile int *>(
@@ -111,17 +138,17 @@ static void let_others_run()
 }
 
 /* The memory has to be given back in any case. */
-static void end_when_killed(int call)
+static void end_when_killed(const long_call &c)
 {
     int ends[2];
     char ready;
     CHECK(pipe(ends) == 0);
-    const pid_t busy = in_child([=] {
+    const pid_t busy = in_child([&] {
         calls[1].prepare();
-        calls[call].prepare();
+        c.prepare();
         write(ends[1], "", 1);
         for (;;)
-            calls[call].call();
+            c.call();
     });
     CHECK(read(ends[0], &ready, 1) == 1);
     sleep_a_moment(50);
@@ -131,7 +158,7 @@ static void end_when_killed(int call)
     CHECK(waitpid(busy, &status, 0) == busy && WIFSIGNALED(status));
     const int took = milliseconds() - start;
     if (took >= LONGEST_END)
-        print(calls[call].what, ": ended after ", took, " ms");
+        print(c.what, ": ended after ", took, " ms");
     CHECK(took < LONGEST_END);
     close(ends[0]);
     close(ends[1]);
@@ -193,8 +220,10 @@ static void kill_a_parent_to_be()
 int main()
 {
     let_others_run();
-    end_when_killed(0);
-    end_when_killed(3);
+    end_when_killed(calls[0]);
+    end_when_killed(calls[3]);
+    for (const long_call &c : endless)
+        end_when_killed(c);
     signal_a_growing_group();
     kill_a_parent_to_be();
     return failed_checks != 0;
