@@ -257,11 +257,8 @@ static int show_directory(const sysctl_request *r)
         return error;
     char *path = kmem_alloc_array<char>(size), *at = path + size - 1;
     *at = '\0';
-    vnode *root = root_directory_of(curproc());
-    int error = getcwd_common(directory, root ? root : rootvnode, &at, path, size / 2, 0, curlwp);
+    int error = getcwd_common(directory, nullptr, &at, path, size / 2, 0, curlwp);
     vrele(directory);
-    if (root)
-        vrele(root);
     if (!error)
         error = show_path(r, at);
     kmem_free_array(path, size);

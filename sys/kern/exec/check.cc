@@ -45,14 +45,8 @@ static int prepend_directory(lwp *l, char *path, std::size_t length, std::size_t
     memmove(name, path, length);
     *--at = '/';
 
-    cwdinfo *cwdi = proc_of(l)->p_cwdi;
-    int error;
-    {
-        rw_read_guard guard(cwdi->cwdi_lock);
-        error = getcwd_common(cwdi->cwdi_cdir, nullptr, &at, path, MAXPATHLEN / 2,
-                              GETCWD_CHECK_ACCESS, l);
-    }
-    if (error)
+    const directories_of own(proc_of(l));
+    if (getcwd_common(own.current, own.root(), &at, path, MAXPATHLEN / 2, GETCWD_CHECK_ACCESS, l))
         at = name;
     else if (at[1] == '/') /* the root, which ends with a slash itself */
         at++;

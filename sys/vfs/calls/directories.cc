@@ -71,6 +71,25 @@ static int enter_mounts(vnode **vpp)
     }
 }
 
+/*
+ * The directory that the process leaves comes back. Its root may change while one looks whether
+ * that is above the new one.
+ */
+static int enter_below_root(vnode **vpp, lwp *l)
+{
+    cwdinfo *cwdi = l->l_proc->p_cwdi;
+    for (;;) {
+        const directories_of own(l->l_proc);
+        if (own.own_root && !vn_isunder(*vpp, own.own_root, l))
+            return EPERM;
+        rw_write_guard guard(cwdi->cwdi_lock);
+        if (cwdi->cwdi_rdir == own.own_root) {
+            std::swap(cwdi->cwdi_cdir, *vpp);
+            return 0;
+        }
+    }
+}
+
 int sys_fchdir(lwp *l, const sys_fsync_args *uap, register_t *)
 {
     vnode_of_fd file(uap->fd);
@@ -81,14 +100,8 @@ int sys_fchdir(lwp *l, const sys_fsync_args *uap, register_t *)
         return error;
     vref(vp);
     int error = enter_mounts(&vp);
-    if (error == 0) {
-        cwdinfo *cwdi = l->l_proc->p_cwdi;
-        rw_write_guard guard(cwdi->cwdi_lock);
-        if (cwdi->cwdi_rdir && !vn_isunder(vp, cwdi->cwdi_rdir, l))
-            error = EPERM;
-        else
-            std::swap(cwdi->cwdi_cdir, vp);
-    }
+    if (error == 0)
+        error = enter_below_root(&vp, l);
     vrele(vp);
     return error;
 }
@@ -111,14 +124,19 @@ static void change_root(vnode *vp)
     lwp *l = curlwp;
     cwdinfo *cwdi = l->l_proc->p_cwdi;
     vnode *old_root, *old_dir = nullptr;
-    {
+    for (;;) {
+        const directories_of own(l->l_proc);
+        const bool is_inside = vn_isunder(own.current, vp, l);
         rw_write_guard guard(cwdi->cwdi_lock);
+        if (cwdi->cwdi_cdir != own.current)
+            continue; /* another thread has gone elsewhere meanwhile */
         old_root = std::exchange(cwdi->cwdi_rdir, vp);
         /* Nobody keeps a way out under his feet. */
-        if (!vn_isunder(cwdi->cwdi_cdir, vp, l)) {
+        if (!is_inside) {
             vref(vp);
             old_dir = std::exchange(cwdi->cwdi_cdir, vp);
         }
+        break;
     }
     for (vnode *old : {old_root, old_dir})
         if (old)
@@ -161,15 +179,15 @@ int sys_fchroot(lwp *l, const sys_fsync_args *uap, register_t *)
 }
 
 /* Where a mount is for a process with a root of its own. EPERM: outside. */
-static int rewrite_mountpoint(statvfs *sp, cwdinfo *cwdi, lwp *l, bool show_outside)
+static int rewrite_mountpoint(statvfs *sp, lwp *l, bool show_outside)
 {
     path_buffer *buffer = pool_cache_get(pnbuf_cache, PR_WAITOK);
     char *end = buffer->text + sizeof(buffer->text), *at = end - 1;
     *at = '\0';
     int error;
     {
-        rw_read_guard guard(cwdi->cwdi_lock);
-        error = getcwd_common(cwdi->cwdi_rdir, rootvnode, &at, buffer->text, GETCWD_NO_LIMIT, 0, l);
+        const directories_of own(l->l_proc);
+        error = getcwd_common(own.own_root, rootvnode, &at, buffer->text, GETCWD_NO_LIMIT, 0, l);
     }
     const std::size_t length = end - 1 - at;
     if (error == 0 && length > 1) {
@@ -193,9 +211,8 @@ int dostatvfs(mount *mp, statvfs *sp, lwp *l, int mode, bool show_outside)
 {
     constexpr std::uint32_t hidden = MNT_OP_FLAGS | MNT_RELATIME;
     KASSERT(l == curlwp);
-    cwdinfo *cwdi = l->l_proc->p_cwdi;
-    /* Who has a root of his own keeps one, so that it is still there with the lock. */
-    const bool chrooted = read_unlocked(cwdi->cwdi_rdir);
+    /* Who has a root of his own keeps one. */
+    const bool chrooted = read_unlocked(l->l_proc->p_cwdi->cwdi_rdir);
     if (mode == 0 || mode == MNT_WAIT) {
         *sp = {};
         if (int error = VFS_STATVFS(mp, sp))
@@ -205,7 +222,7 @@ int dostatvfs(mount *mp, statvfs *sp, lwp *l, int mode, bool show_outside)
     } else {
         *sp = mp->mnt_stat;
     }
-    const int error = chrooted ? rewrite_mountpoint(sp, cwdi, l, show_outside) : 0;
+    const int error = chrooted ? rewrite_mountpoint(sp, l, show_outside) : 0;
     sp->f_flag = mp->mnt_flag & ~hidden;
     return error;
 }
@@ -265,11 +282,10 @@ int do_sys_getvfsstat(lwp *l, const vfsstat_request &request, register_t *retval
         }
         count++;
     }
-    if (vnode *root = saw_root ? nullptr : root_directory_of(l->l_proc)) {
-        const int root_error = do_vnode_statvfs(root, sb, l, request.flags);
-        vrele(root);
-        if (root_error)
-            return root_error;
+    const directories_of own(l->l_proc);
+    if (own.own_root && !saw_root) {
+        if (int error = do_vnode_statvfs(own.own_root, sb, l, request.flags))
+            return error;
         if (request.buffer && count < most)
             if (int error = tell())
                 return error;

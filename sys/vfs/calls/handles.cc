@@ -106,27 +106,11 @@ int sys___fhstatvfs190(lwp *l, const sys___fhstatvfs190_args *uap, register_t *)
 
 static int open_vnode(vnode *vp, int flags, kauth_cred *cred)
 {
-    if (vp->v_type == VSOCK)
-        return EOPNOTSUPP;
-    if (int error = vn_openchk(vp, cred, flags))
-        return error;
     if (int error = veriexec_openchk(curlwp, vp, nullptr, flags))
         return error;
-    if (flags & O_TRUNC) {
-        vattr va;
-        vattr_null(&va);
-        va.va_size = 0;
-        if (int error = VOP_SETATTR(vp, &va, cred))
-            return error;
-    }
-    const int error = VOP_OPEN(vp, flags, cred);
-    if (error == EDUPFD || error == EMOVEFD)
-        return EOPNOTSUPP; /* such devices need a descriptor that they were opened through */
-    if (error == 0 && flags & FWRITE) {
-        mutex_guard guard(*vp->v_interlock);
-        vp->v_writecount++;
-    }
-    return error;
+    const int error = vn_open_found(vp, flags, false, cred);
+    /* Such devices need a descriptor that they were opened through. */
+    return error == EDUPFD || error == EMOVEFD ? EOPNOTSUPP : error;
 }
 
 int sys___fhopen40(lwp *l, const sys___fhopen40_args *uap, register_t *retval)

@@ -76,8 +76,7 @@ static int create_file(nameidata &nd, int flags, int mode)
     return VOP_SETATTR(vp, &va, cred);
 }
 
-/* With the vnode locked, which it stays. */
-static int open_found(vnode *vp, int flags, bool created, kauth_cred *cred)
+int vn_open_found(vnode *vp, int flags, bool created, kauth_cred *cred)
 {
     if (vp->v_type == VSOCK)
         return EOPNOTSUPP;
@@ -178,7 +177,7 @@ int vn_open(vnode *directory, pathbuf *pb, int nameflags, int flags, int mode, v
     int error;
     for (int attempt = 1;; attempt++) {
         error = find_or_create(nd, &flags, mode, &created);
-        if (error == 0 && (error = open_found(nd.ni_vp, flags, created, l->l_cred)))
+        if (error == 0 && (error = vn_open_found(nd.ni_vp, flags, created, l->l_cred)))
             vput(nd.ni_vp);
         else if (error == 0)
             *vpp = nd.ni_vp;

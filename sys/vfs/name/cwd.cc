@@ -6,6 +6,7 @@
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
 #include "machine/atomic.h"
+#include "vfs/mount/mount.h"
 #include "vfs/vnode/vnode.h"
 #include <utility>
 
@@ -42,6 +43,26 @@ static vnode *ref_or_null(vnode *vp)
     if (vp)
         vref(vp);
     return vp;
+}
+
+directories_of::directories_of(const proc *p)
+{
+    cwdinfo *cwdi = p->p_cwdi;
+    rw_read_guard guard(cwdi->cwdi_lock);
+    current = ref_or_null(cwdi->cwdi_cdir);
+    own_root = ref_or_null(cwdi->cwdi_rdir);
+}
+
+directories_of::~directories_of()
+{
+    for (vnode *vp : {current, own_root})
+        if (vp)
+            vrele(vp);
+}
+
+vnode *directories_of::root() const
+{
+    return own_root ? own_root : rootvnode;
 }
 
 cwdinfo *cwdinit() HAS_IT_ALONE

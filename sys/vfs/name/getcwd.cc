@@ -209,18 +209,13 @@ static int go_up(walk &at, vnode *root)
     return 0;
 }
 
-/* With the process's `cwdi_lock`. */
-static vnode *root_of(lwp *l)
-{
-    vnode *root = read_unlocked(l->l_proc->p_cwdi->cwdi_rdir);
-    return root ? root : rootvnode;
-}
-
 int getcwd_common(vnode *directory, vnode *root, char **bpp, char *start, int limit, int flags,
                   lwp *l)
 {
-    if (!root)
-        root = root_of(l);
+    if (!root) {
+        const directories_of own(l->l_proc);
+        return getcwd_common(directory, own.root(), bpp, start, limit, flags, l);
+    }
     vref(root);
     vref(directory);
 
@@ -245,26 +240,13 @@ bool vn_isunder(vnode *directory, vnode *root, lwp *l)
     return getcwd_common(directory, root, nullptr, nullptr, GETCWD_NO_LIMIT, 0, l) == 0;
 }
 
-vnode *root_directory_of(proc *p)
-{
-    rw_read_guard guard(p->p_cwdi->cwdi_lock);
-    vnode *root = p->p_cwdi->cwdi_rdir;
-    if (root)
-        vref(root);
-    return root;
-}
-
 bool proc_isunder(proc *p, lwp *l)
 {
-    vnode *ours = root_directory_of(l->l_proc);
-    if (!ours)
+    const directories_of ours(l->l_proc);
+    if (!ours.own_root)
         return true;
-    vnode *theirs = root_directory_of(p);
-    const bool is_under = theirs && vn_isunder(theirs, ours, l);
-    if (theirs)
-        vrele(theirs);
-    vrele(ours);
-    return is_under;
+    const directories_of theirs(p);
+    return theirs.own_root && vn_isunder(theirs.own_root, ours.own_root, l);
 }
 
 int sys___getcwd(lwp *l, const sys___getcwd_args *uap, register_t *retval)
@@ -276,11 +258,10 @@ int sys___getcwd(lwp *l, const sys___getcwd_args *uap, register_t *retval)
     char *path = kmem_alloc_array<char>(length);
     char *end = path + length, *at = end - 1;
     *at = '\0';
-    cwdinfo *cwdi = l->l_proc->p_cwdi;
     int error;
     {
-        rw_read_guard guard(cwdi->cwdi_lock);
-        error = getcwd_common(cwdi->cwdi_cdir, nullptr, &at, path, int(length / 2),
+        const directories_of own(l->l_proc);
+        error = getcwd_common(own.current, own.root(), &at, path, int(length / 2),
                               GETCWD_CHECK_ACCESS, l);
     }
     if (error == 0) {
@@ -302,15 +283,12 @@ int vnode_to_path(char *path, std::size_t length, vnode *vp, lwp *l, proc *p)
     else if (int error = cache_revlookup(vp, &directory, &at, path, false, 0))
         return error == -1 ? ENOENT : error;
 
-    vnode *own_root = root_directory_of(l->l_proc);
-    vnode *root = own_root ? own_root : rootvnode;
-    if (directory != vp && directory != root) /* which brings its own slash */
+    const directories_of own(l->l_proc);
+    if (directory != vp && directory != own.root()) /* which brings its own slash */
         *--at = '/';
     const int error =
-        getcwd_common(directory, root, &at, path, int(length / 2), GETCWD_CHECK_ACCESS, l);
+        getcwd_common(directory, own.root(), &at, path, int(length / 2), GETCWD_CHECK_ACCESS, l);
     vrele(directory);
-    if (own_root)
-        vrele(own_root);
     if (error)
         return error;
 

@@ -242,6 +242,7 @@ int vn_lock(vnode *, int flags);
 int vn_open(vnode *directory, pathbuf *, int nameflags, int openflags, int mode, vnode **,
             bool *domove, int *fd);
 int vn_close(vnode *, int openflags, kauth_cred *);
+int vn_open_found(vnode *, int openflags, bool created, kauth_cred *); /* with the vnode locked */
 int vn_openchk(vnode *, kauth_cred *, int openflags);
 int vn_writechk(vnode *);
 int vn_marktext(vnode *); /* the file is run as a program. ETXTBSY: it is open for writing */

@@ -6,7 +6,8 @@
 #include <string.h>
 #include <sys/mount.h>
 
-static char handle[1024];
+alignas(8) static char handle[1024];
+static constexpr int GENERATION = 3; /* behind the volume and the length */
 
 static int use_handles()
 {
@@ -31,6 +32,13 @@ static int use_handles()
         CHECK(fhstat(handle, size, &st) == -1 && errno == ESTALE);
         CHECK(getfh("new", handle, &size) == 0 && unlink("new") == 0);
     }
+
+    /* The next generation of that inode is a link, which has no contents to be opened. */
+    CHECK(symlink("nowhere", "new") == 0);
+    reinterpret_cast<unsigned *>(handle)[GENERATION]++;
+    CHECK(fhstat(handle, size, &st) == 0 && S_ISLNK(st.st_mode));
+    CHECK(fhopen(handle, size, O_RDWR) == -1 && errno == EFTYPE);
+    CHECK(unlink("new") == 0);
 
     /* For whoever has a root of his own, its path is looked for, beginning with that very file. */
     CHECK(getfh(".", handle, &size) == 0);

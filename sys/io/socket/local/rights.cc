@@ -113,20 +113,16 @@ int unp_internalize(mbuf *m)
     return 0;
 }
 
-/*
- * A process with a root of its own gets no directory outside of that. It always keeps one, so the
- * lock is not needed to ask whether it has.
- */
+/* A process with a root of its own gets no directory outside of that. */
 static bool may_receive(const file *fp, lwp *l)
 {
     if (fp->f_type != DTYPE_VNODE)
         return true;
     auto *vp = static_cast<vnode *>(fp->f_data);
-    cwdinfo *cwdi = proc_of(l)->p_cwdi;
-    if (vp->v_type != VDIR || !read_unlocked(cwdi->cwdi_rdir))
+    if (vp->v_type != VDIR)
         return true;
-    rw_read_guard guard(cwdi->cwdi_lock);
-    return vn_isunder(vp, cwdi->cwdi_rdir, l);
+    const directories_of own(proc_of(l));
+    return !own.own_root || vn_isunder(vp, own.own_root, l);
 }
 
 static int reserve_descriptor(proc *p, int *fd)

@@ -117,7 +117,9 @@ int unp_send(socket *so, mbuf *data, const sockaddr *name, mbuf *control, lwp *l
                                                      : send_datagram(so, name, &message);
         if (error == 0)
             return 0;
+        solockrelease(so); /* whoever lists open files has their locks first */
         unp_dispose(message.control);
+        solockacquire(so);
     }
     m_freem(message.control);
     m_freem(message.data);
