@@ -108,9 +108,9 @@ static int open_vnode(vnode *vp, int flags, kauth_cred *cred)
 {
     if (vp->v_type == VSOCK)
         return EOPNOTSUPP;
-    if (int error = vn_openchk(vp, cred, flags))
-        return error;
     if (int error = veriexec_openchk(curlwp, vp, nullptr, flags))
+        return error;
+    if (int error = vn_openchk(vp, cred, flags))
         return error;
     if (flags & O_TRUNC) {
         vattr va;
