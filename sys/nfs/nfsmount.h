@@ -13,6 +13,7 @@
 #include "kern/sync/condvar.h"
 #include "kern/sync/mutex.h"
 #include "kern/sync/rwlock.h"
+#include "kern/time/timer/ratecheck.h"
 #include "uvm/pager/buf.h"
 #include "vfs/mount/mount.h"
 
@@ -57,6 +58,7 @@ struct nfsmnt {
     unsigned nm_settings; /* another number: what a socket is made for has changed */
     time_t nm_connected;  /* when it was the last time; 0: not yet */
     time_t nm_heard;      /* since when the server is silent, if it is */
+    message_limit nm_complaints;
 
     /* Times are in runs of the retransmit timer, windows in 256ths of a request. */
     int nm_timeout;

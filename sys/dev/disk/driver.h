@@ -17,6 +17,7 @@
 
 #include "dev/disk/disk.h"
 #include "kern/entropy/rndsource.h"
+#include "kern/time/timer/ratecheck.h"
 #include "uvm/pager/buf.h"
 
 struct bufq;
@@ -63,6 +64,7 @@ struct dk_softc {
     /* 1: somebody starts transfers; 2: and shall look once more. */
     int sc_busy GUARDED_BY(sc_iolock);
     rndsource sc_rnd_source;
+    message_limit sc_complaints[2]; /* of failed writes, and reads */
 };
 
 enum : int { DKDUMP_NESTED = 0x1 }; /* on behalf of a dump to a part of this disk */

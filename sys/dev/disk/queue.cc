@@ -3,7 +3,6 @@
 #include "dev/disk/driver.h"
 #include "dev/tree/autoconf.h"
 #include "kern/base/printf.h"
-#include "kern/time/timer/ratecheck.h"
 #include "vfs/buffer/bufq.h"
 
 static void fail_disk_request(buf *bp, int error)
@@ -132,14 +131,14 @@ void dk_start(dk_softc *sc, buf *bp)
 void dk_done(dk_softc *sc, buf *bp)
 {
     disk *dk = &sc->sc_dkdev;
-    static constinit message_limit limit = {};
-    if (bp->b_error != 0 && limit.allows()) {
+    const bool reads = bp->b_flags & B_READ;
+    if (bp->b_error != 0 && sc->sc_complaints[reads].allows()) {
         diskerr(bp, device_cfdriver(sc->sc_dev)->cd_name, "error", -1, 0, dk->dk_label);
         printf("\n");
     }
     {
         mutex_guard guard(sc->sc_iolock);
-        disk_unbusy(dk, bp->b_bcount - bp->b_resid, (bp->b_flags & B_READ) != 0);
+        disk_unbusy(dk, bp->b_bcount - bp->b_resid, reads);
         if (!(sc->sc_flags & DKF_NOENTROPY))
             rnd_add_uint32(&sc->sc_rnd_source, std::uint32_t(bp->b_rawblkno));
     }

@@ -11,10 +11,10 @@
 #include "dev/scsi/scsipi_impl.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
+#include "kern/print/message.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/kthread.h"
 #include "kern/time/clock/ticks.h"
-#include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/minmax.h"
 
 static constexpr std::uint8_t REQUEST_SENSE = 0x03;
@@ -103,15 +103,10 @@ void scsipi_end_xs(scsipi_xfer *xs, scsipi_xfer_result result)
 /* The device and its adapter decide how often. */
 static void complain_of_periph(scsipi_periph *periph, const char *format, ...)
 {
-    static constinit message_limit limit = {};
-    va_list arguments;
-
-    if (!limit.allows())
+    if (!periph->periph_complaints.allows())
         return;
     scsipi_printaddr(periph);
-    va_start(arguments, format);
-    vprintf(format, arguments);
-    va_end(arguments);
+    FORWARD(vprintf, format);
 }
 
 static void sense_for_sense(const scsipi_xfer *xs)

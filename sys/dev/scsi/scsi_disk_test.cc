@@ -6,9 +6,11 @@
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
 #include "kern/base/system.h"
+#include "kern/print/kprintf.h"
 #include "kern/test/ktest.h"
 #include "kern/test/scsi_target.h"
 #include "kern/test/threads.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/libkern/string.h"
 #include "uvm/map/map.h"
 #include "uvm/pager/buf.h"
@@ -129,6 +131,37 @@ KTEST(a_fault_is_an_error_or_is_overcome)
     }
     KCHECK_EQ(close(sd), 0);
     remove_scsi_target(t);
+}
+
+static constinit int lines_on_console = 0;
+
+KTEST(a_failing_disk_does_not_hide_the_faults_of_others)
+{
+    static std::uint8_t data[BLOCK];
+    scsi_target *targets[2];
+    for (scsi_target *&t : targets) {
+        t = create_scsi_target(100, BLOCK);
+        KREQUIRE(sd_of(t));
+        KCHECK_EQ(open(sd_of(t)), 0);
+    }
+    kpause("silence", false, hz, nullptr);
+    int lines[2];
+    console_putc *console = v_putc;
+    v_putc = [](int c) { lines_on_console += c == '\n'; };
+    for (int i = 0; i < 2; i++) {
+        targets[i]->fail({.error = XS_SENSE, .key = SKEY_MEDIUM_ERROR, .asc = 0x11}, 0xff, 0, 20);
+        lines_on_console = 0;
+        while (targets[i]->fault_times > 0)
+            raw(number_of(sd_of(targets[i])), UIO_READ, 0, data, BLOCK);
+        lines[i] = lines_on_console;
+    }
+    v_putc = console;
+    KCHECK(lines[0] > 1 && lines[0] < 20);
+    KCHECK_EQ(lines[1], lines[0]);
+    for (scsi_target *t : targets) {
+        KCHECK_EQ(close(sd_of(t)), 0);
+        remove_scsi_target(t);
+    }
 }
 
 /* The disk's cache counts as clean only when it is. */

@@ -17,6 +17,7 @@
 #include "kern/sync/condvar.h"
 #include "kern/sync/mutex.h"
 #include "kern/time/timer/callout.h"
+#include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/byteorder.h"
 #include "lib/libkern/list.h"
 
@@ -210,6 +211,7 @@ struct scsipi_periph {
     /* The failed command that waits for its sense data. */
     scsipi_xfer *periph_xscheck GUARDED_BY(scsi_lock);
     kcondvar periph_cv;
+    message_limit periph_complaints, periph_losses; /* of data that it was to write later */
 };
 
 /* Requests to an adapter, and their arguments. */

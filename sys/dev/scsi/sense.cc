@@ -4,7 +4,6 @@
 #include "dev/scsi/scsipi_impl.h"
 #include "kern/base/printf.h"
 #include "kern/hook/module.h"
-#include "kern/time/timer/ratecheck.h"
 
 /* A device tells each piece of news once. After so many it just always says the same. */
 static constexpr int MOST_NEWS = 8;
@@ -43,9 +42,6 @@ struct verdict {
 };
 
 } // namespace
-
-/* The device decides how often. */
-static constinit message_limit complaints = {};
 
 static void lose_medium(scsipi_periph *periph)
 {
@@ -183,7 +179,8 @@ static void report_sense(scsipi_xfer *xs)
     };
     const scsi_sense_data &sense = xs->sense;
     const std::uint8_t key = sense_key(sense);
-    if (key == 0 || (xs->xs_control & XS_CTL_SILENT) || scsipi_print_sense(xs, 0) != 0)
+    if (key == 0 || (xs->xs_control & XS_CTL_SILENT) ||
+        !xs->xs_periph->periph_complaints.allows() || scsipi_print_sense(xs, 0) != 0)
         return;
 
     scsipi_printaddr(xs->xs_periph);
@@ -215,7 +212,7 @@ static int interpret_old_code(const scsipi_xfer *xs)
     case 0x25:
         return EACCES;
     default:
-        if (!complaints.allows())
+        if (!xs->xs_periph->periph_complaints.allows())
             return EIO;
         scsipi_printaddr(xs->xs_periph);
         printf("Sense Error Code 0x%x", code);
@@ -237,12 +234,12 @@ int scsipi_interpret_sense(scsipi_xfer *xs)
     if (!sense_has_key(xs->sense))
         return interpret_old_code(xs);
 
-    if ((xs->sense.response_code & 0x7f) == 0x71 && complaints.allows()) {
+    if ((xs->sense.response_code & 0x7f) == 0x71 && xs->xs_periph->periph_losses.allows()) {
         scsipi_printaddr(xs->xs_periph);
         printf(" DEFERRED ERROR, key = 0x%x\n", sense_key(xs->sense));
     }
     const verdict v = judge_sense(xs);
-    if (!v.quiet && complaints.allows())
+    if (!v.quiet)
         report_sense(xs);
     return v.error;
 }

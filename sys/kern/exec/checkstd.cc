@@ -9,6 +9,7 @@
 #include "kern/exec/exec.h"
 #include "kern/exec/exec_image.h"
 #include "kern/process/proc.h"
+#include "kern/time/timer/ratecheck.h"
 #include "vfs/file/vnops.h"
 #include "vfs/name/namei.h"
 
@@ -69,7 +70,8 @@ int fd_checkstd()
     if (length == 0)
         return 0;
     closed[length] = '\0';
-    if (exec_may_complain())
+    static constinit message_limit limit = {};
+    if (limit.allows())
         report_closed(closed);
     return 0;
 }

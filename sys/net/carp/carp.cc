@@ -1,5 +1,6 @@
 /* CARP's settings, counters and start. */
 #include "net/carp/carp.h"
+#include "kern/print/message.h"
 #include "kern/time/timer/ratecheck.h"
 #include "net/carp/carp_impl.h"
 #include "net/interface/netstat.h"
@@ -24,31 +25,23 @@ static void log_line(const ifnet *ifp, const char *format, va_list arguments)
 {
     char text[120];
 
+    if (!carp_logging)
+        return;
     vsnprintf(text, sizeof(text), format, arguments);
     log(LOG_INFO, "%s: %s\n", ifp ? ifp->if_name : "carp", text);
 }
 
 void carp_log(const ifnet *ifp, const char *format, ...)
 {
-    va_list arguments;
-
-    if (!carp_logging)
-        return;
-    va_start(arguments, format);
-    log_line(ifp, format, arguments);
-    va_end(arguments);
+    FORWARD(log_line, ifp, format);
 }
 
 void carp_log_packet(const ifnet *ifp, const char *format, ...)
 {
     static constinit message_limit limit = {};
-    va_list arguments;
 
-    if (!carp_logging || !limit.allows())
-        return;
-    va_start(arguments, format);
-    log_line(ifp, format, arguments);
-    va_end(arguments);
+    if (carp_logging && limit.allows())
+        FORWARD(log_line, ifp, format);
 }
 
 static int sysctl_net_inet_carp_stats(const sysctl_request *request, const sysctlnode *node)

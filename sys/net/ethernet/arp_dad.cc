@@ -14,6 +14,7 @@
 #include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
 #include "kern/time/timer/callout.h"
+#include "kern/time/timer/ratecheck.h"
 #include "net/ethernet/arp_impl.h"
 #include "net/interface/address/text.h"
 #include "net/route/rtsock.h"
@@ -239,14 +240,16 @@ static bool was_defended_lately(const in_ifaddr *ia)
 /* True: that is enough of a defence. False: the other one can have the address. */
 static bool arp_dad_defend(in_ifaddr *ia, const char *name, const char *address, const char *lladdr)
 {
+    static constinit message_limit limit = {};
+
     if (ia->ia_addrflags & (IN_ADDRF_TENTATIVE | IN_ADDRF_DUPLICATED) && !ia->ia_kept) {
-        if (arp_may_log())
+        if (limit.allows())
             log(LOG_ERR, "%s: DAD duplicate address %s from %s\n", name, address, lladdr);
         return false;
     }
     if (was_defended_lately(ia)) {
         const bool ignored = ip_dad_count <= 0 || ia->ia_kept;
-        if (arp_may_log())
+        if (limit.allows())
             log(LOG_ERR, "%s: DAD %s %s from %s\n", name,
                 ignored ? "ignoring duplicate address" : "defence failed for", address, lladdr);
         return ignored;

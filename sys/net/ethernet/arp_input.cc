@@ -149,24 +149,25 @@ static bool may_overwrite(const arp_input &in, const llentry *lle)
 {
     const ifnet *ifp = lle->lle_tbl->llt_ifp;
     char lladdr[3 * ETHER_ADDR_LEN];
+    static constinit message_limit limit = {}; /* whoever wants to be somebody else is heard of */
 
     lla_snprintf(lladdr, sizeof(lladdr), in.sender_hardware(), in.ah->ar_hln);
     if (lle->la_flags & LLE_STATIC) {
         arp_count(ARP_STAT_RCVOVERPERM);
-        if (log_permanent_modify && arp_may_log())
+        if (log_permanent_modify && limit.allows())
             log(LOG_INFO, "%s tried to overwrite permanent arp info for %s\n", lladdr,
                 in_text(in.isaddr).text);
         return false;
     }
     if (ifp != in.ifp) {
         arp_count(ARP_STAT_RCVOVERINT);
-        if (log_wrong_iface && arp_may_log())
+        if (log_wrong_iface && limit.allows())
             log(LOG_INFO, "%s on %s tried to overwrite arp info for %s on %s\n", lladdr,
                 in.ifp->if_name, in_text(in.isaddr).text, ifp->if_name);
         return false;
     }
     arp_count(ARP_STAT_RCVOVER);
-    if (log_movements && arp_may_log())
+    if (log_movements && limit.allows())
         log(LOG_INFO, "arp info overwritten for %s by %s\n", in_text(in.isaddr).text, lladdr);
     return true;
 }

@@ -1,5 +1,6 @@
 #include "net/ethernet/arp.h"
 
+#include "kern/print/msgbuf.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
 #include "kern/time/clock/ticks.h"
@@ -314,6 +315,24 @@ KTEST(messages_that_do_not_fit_are_dropped)
         KCHECK_EQ(t.link.waiting(), 0);
     }
     t.link.receive(test_ethernet::own, ETHERTYPE_ARP, "\0\1\x8", 3);
+
+    /* Many of them do not hide who takes a known address, or the host's. */
+    t.hear(ARPOP_REQUEST, neighbour, host, reinterpret_cast<const std::uint8_t *>("\2\0\0\0\0\7"));
+    llentry *lle = arplookup(t.link, neighbour, true);
+    KREQUIRE(lle);
+    lle->la_flags |= LLE_STATIC;
+    llentry_unlock(lle);
+    KCHECK_EQ(t.link.add(stranger.s_addr, mask), 0);
+    for (int i = 0; i < 5; i++) {
+        arp_bytes message = message_between(neighbour, host);
+        message.header.ar_hln = 5;
+        t.hear(message);
+    }
+    for (const in_addr taken : {neighbour, stranger}) {
+        const std::int32_t logged = msgbufp->mb_write;
+        t.hear(ARPOP_REPLY, taken, host);
+        KCHECK(msgbufp->mb_write != logged);
+    }
 }
 
 /* One that others ask for, or that talk to the host, is known, but only so many are. */

@@ -7,7 +7,6 @@
 #include "io/socket/domain.h"
 #include "io/socket/socket.h"
 #include "kern/base/printf.h"
-#include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/minmax.h"
 #include "nfs/rpc/transport.h"
 #include "uvm/uio.h"
@@ -61,15 +60,12 @@ static int receive_bytes(const nfsrpcreq *req, std::uint32_t length, mbuf **chai
     return 0;
 }
 
-/* A server decides how often. */
-static constinit message_limit complaints = {};
-
 /* The same, and a word about it when the rest is missing. */
 static int receive_part(const nfsrpcreq *req, std::uint32_t length, mbuf **chain)
 {
     const int error = receive_bytes(req, length, chain);
 
-    if (error && *chain && complaints.allows())
+    if (error && *chain && req->r_nmp->nm_complaints.allows())
         log(LOG_INFO, "short receive (%d/%u) from nfs server %s\n", m_length(*chain), length,
             req->r_nmp->from_name());
     return error;
@@ -101,7 +97,7 @@ static int receive_from_stream(const nfsrpcreq *req, mbuf **message)
             return *message ? EPIPE : error;
         const std::uint32_t length = mark & ~NFS_LAST_FRAGMENT;
         if (total + length > longest_message) {
-            if (complaints.allows())
+            if (req->r_nmp->nm_complaints.allows())
                 log(LOG_ERR, "%s (%u) from nfs server %s\n", "impossible packet length", length,
                     req->r_nmp->from_name());
             return EFBIG;
@@ -129,7 +125,8 @@ static int receive_record(const nfsrpcreq *req, std::size_t most, mbuf **message
             so, {.uio = &left, .packet = message, .control = &control, .flags = &flags});
         m_freem(control);
         if (!error && *message) {
-            if (so->so_socktype == SOCK_SEQPACKET && !(flags & MSG_EOR) && complaints.allows())
+            if (so->so_socktype == SOCK_SEQPACKET && !(flags & MSG_EOR) &&
+                req->r_nmp->nm_complaints.allows())
                 printf("Egad!!\n");
             return 0;
         }
@@ -218,7 +215,7 @@ int nfs_receive(nfsrpcreq *req, mbuf **message)
         /* The request was given up. */
         if (error == EINTR || error == EIO || error == NFSERR_SETTINGS)
             return error;
-        if (error != EPIPE && complaints.allows())
+        if (error != EPIPE && req->r_nmp->nm_complaints.allows())
             log(LOG_INFO, "receive error %d from nfs server %s\n", error, req->r_nmp->from_name());
         error = connect_again(req);
         if (error)

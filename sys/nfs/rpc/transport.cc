@@ -14,7 +14,6 @@
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
-#include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/minmax.h"
 #include <utility>
 
@@ -364,8 +363,7 @@ int nfs_send(nfsrpcreq *req, lwp *l)
         req->r_state |= RQ_RESEND;
         return 0;
     }
-    static constinit message_limit limit = {};
-    if (error != EPIPE && limit.allows())
+    if (error != EPIPE && nmp->nm_complaints.allows())
         log(LOG_INFO, "nfs send error %d for %s\n", error, nmp->from_name());
     if (req->r_state & RQ_ABORTED)
         return req->r_error;

@@ -4,9 +4,9 @@
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
+#include "kern/print/message.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
-#include "kern/time/timer/ratecheck.h"
 #include "ufs/ffs/group.h"
 
 constinit int ffs_log_changeopt = 0;
@@ -31,15 +31,11 @@ void ffs_fserr(ufsmount *ump, kauth_cred *cred, const char *message)
             p->p_comm, fs->fs_fsmnt, message);
 }
 
-int ffs_damaged(const ufsmount *ump, const char *format, ...)
+int ffs_damaged(ufsmount *ump, const char *format, ...)
 {
-    static constinit message_limit limit = {};
-    if (limit.allows()) {
+    if (ump->um_damages.allows()) {
         char text[100];
-        va_list arguments;
-        va_start(arguments, format);
-        vsnprintf(text, sizeof(text), format, arguments);
-        va_end(arguments);
+        FORWARD(vsnprintf, text, sizeof(text), format);
         printf("%s: damaged file system: %s\n", ump->um_fs->fs_fsmnt, text);
     }
     ump->um_fs->fs_clean = 0; /* until it has been checked */

@@ -62,7 +62,7 @@ void ffs_free_put_aside(ufsmount *); /* before nothing changes any more */
 /* The log gets to know that the volume is full: not each time, since anybody can try again. */
 void ffs_fserr(ufsmount *, kauth_cred *, const char *message);
 /* Something on the disk cannot be. Says so; the answer is EIO. */
-int ffs_damaged(const ufsmount *, const char *format, ...) __attribute__((format(printf, 2, 3)));
+int ffs_damaged(ufsmount *, const char *format, ...) __attribute__((format(printf, 2, 3)));
 
 /* Files' blocks. */
 int ffs_balloc(vnode *, off_t, int size, kauth_cred *, int flags, buf **);

@@ -41,7 +41,7 @@ int ffs_blkfree_cg(ufsmount *ump, std::int64_t address, int size)
                          : ffs_damaged(ump, "block %lld is already free", address + block - first);
 }
 
-static int has_wrong_block(const ufsmount *ump, std::int64_t address, ino_t owner)
+static int has_wrong_block(ufsmount *ump, std::int64_t address, ino_t owner)
 {
     return ffs_damaged(ump, "inode %llu has block %lld", owner, address);
 }
@@ -82,7 +82,7 @@ int ffs_release(inode *ip, std::int64_t address, int size)
 
 int ffs_release_blocks(inode *ip, std::int64_t address, int count)
 {
-    const ufsmount *ump = ip->i_ump;
+    ufsmount *ump = ip->i_ump;
     const fs *fs = ump->um_fs;
     if (!is_on_volume(fs, address, count << fs->fs_bshift))
         return has_wrong_block(ump, address, ip->i_number);

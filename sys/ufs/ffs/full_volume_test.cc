@@ -19,8 +19,17 @@ KTEST(a_full_volume_does_not_flood_the_console)
     v_putc = [](int c) { lines_on_console += c == '\n'; };
     for (int i = 0; i < 100; i++)
         ffs_fserr(&ump, FSCRED, "file system full");
-    v_putc = console;
     KCHECK_EQ(lines_on_console, 1);
+
+    /* Nor does it hide that it is damaged, or that another one is. */
+    ufsmount other = {.um_fs = sb};
+    for (int i = 0; i < 100; i++)
+        ffs_damaged(&ump, "test");
+    const int lines = lines_on_console;
+    ffs_damaged(&other, "test");
+    v_putc = console;
+    KCHECK(lines > 1 && lines < 10);
+    KCHECK_EQ(lines_on_console, lines + 1);
 
     mutex_destroy(&ump.um_lock);
     kmem_delete(sb);

@@ -4,7 +4,6 @@
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
 #include "kern/sched/switch.h"
-#include "kern/time/timer/ratecheck.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/mount.h"
 #include "vfs/journal/journal.h"
@@ -52,8 +51,7 @@ static int drop_unnamed(mount *mp, const replay_inode &unnamed)
 /* The journal would wait for ever for it to go. A check of the volume finds what is wrong. */
 static void leave_unnamed(mount *mp, ino_t number)
 {
-    static constinit message_limit limit = {};
-    if (limit.allows())
+    if (VFSTOUFS(mp)->um_damages.allows())
         printf("%s: %s: unable to cleanup inode %llu\n", "ffs_wapbl_replay_finish",
                mp->mnt_stat.f_mntonname, number);
     VFSTOUFS(mp)->um_fs->fs_clean = 0;

@@ -71,7 +71,7 @@ static bool follows(const fs *fs, std::int64_t before, std::int64_t address)
 int ufs_bmaparray(vnode *vp, daddr_t lbn, daddr_t *blkno, int *run)
 {
     inode *ip = VTOI(vp);
-    const ufsmount *ump = ip->i_ump;
+    ufsmount *ump = ip->i_ump;
     const fs *fs = ump->um_fs;
     const int most = run ? int(MAXPHYS) / fs->fs_bsize - 1 : 0;
     std::int64_t address;

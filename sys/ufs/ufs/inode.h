@@ -12,6 +12,7 @@
 #include "abi/stat.h"
 #include "kern/base/annotations.h"
 #include "kern/sync/condvar.h"
+#include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/list.h"
 #include "miscfs/genfs/node.h"
 #include "ufs/ffs/fs.h"
@@ -112,6 +113,7 @@ struct ufsmount {
     discard_state *um_discarddata;        /* null: the disk is not told of free blocks */
     snap_info *um_snapinfo;               /* null: the superblock lists no snapshots */
     timeval um_last_complaint;            /* that there is no space */
+    message_limit um_damages;             /* told of */
     unsigned um_lost_inodes;              /* could not be written when their vnodes went */
     unsigned um_moves;                    /* of directories; with the lock for renames */
     /* Nobody gets them. */

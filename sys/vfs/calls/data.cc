@@ -81,13 +81,9 @@ int sys_truncate(lwp *l, const sys_truncate_args *uap, register_t *)
     if (vp.error())
         return vp.error();
     vnode_lock_guard guard(vp);
-    if (vp->v_type == VDIR)
-        return EISDIR;
-    if (int error = vn_writechk(vp))
-        return error;
-    if (int error = VOP_ACCESS(vp, VWRITE, cred_of(l)))
-        return error;
     if (int error = veriexec_openchk(l, vp, nullptr, FWRITE))
+        return error;
+    if (int error = vn_openchk(vp, cred_of(l), FWRITE))
         return error;
     return set_length(vp, uap->length, cred_of(l));
 }

@@ -34,7 +34,10 @@ int vn_openchk(vnode *vp, kauth_cred *cred, int flags)
         if (int error = vn_writechk(vp))
             return error;
     }
-    return VOP_ACCESS(vp, wanted, cred);
+    const int error = VOP_ACCESS(vp, wanted, cred);
+    if (error == 0 && wanted & VWRITE)
+        veriexec_purge(vp);
+    return error;
 }
 
 /* What a lookup for creating brought is not going to be used. */

@@ -11,6 +11,7 @@
 #include "abi/types.h"
 #include "kern/base/annotations.h"
 #include "kern/sync/mutex.h"
+#include "kern/time/timer/ratecheck.h"
 #include "vfs/veriexec/fingerprint.h"
 
 struct fileassoc;
@@ -50,6 +51,7 @@ struct veriexec_file_entry {
     std::size_t filename_len;
     veriexec_table_entry *table; /* null: it does not hang on its file yet */
     volatile unsigned refs;
+    message_limit mismatches, changes; /* told of */
 
     bool renamed GUARDED_BY(veriexec_op_lock); /* the file's name is another one */
     std::uint8_t status GUARDED_BY(veriexec_op_lock);

@@ -24,6 +24,7 @@ int veriexec_verify(lwp *, vnode *, const char *name, int access, bool *found);
 
 /* These have the vnode locked. */
 int veriexec_openchk(lwp *, vnode *, const char *path, int openflags); /* null: to be created */
+void veriexec_purge(vnode *); /* after that check: the file is going to be another one */
 int veriexec_removechk(lwp *, vnode *, const char *path);
 /* The target may be null. */
 int veriexec_renamechk(lwp *, vnode *, const char *from, vnode *target, const char *to);

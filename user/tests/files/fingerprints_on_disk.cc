@@ -1,5 +1,6 @@
 /* The device that fingerprints are loaded through, and how long the kernel remembers them. */
 #include "abi/veriexec.h"
+#include "as_user.h"
 #include "on_disk.h"
 #include "settings.h"
 #include <fcntl.h>
@@ -118,6 +119,11 @@ static void load_twice()
     CHECK(close(open("a", O_RDONLY)) == 0 && has_status('0'));
     CHECK(close(fd) == 0 && close(open("a", O_RDONLY)) == 0 && has_status('2'));
     CHECK(truncate("a", 1) == 0 && has_status('0'));
+    CHECK(close(open("a", O_RDONLY)) == 0 && has_status('2'));
+    char handle[64];
+    std::size_t size = sizeof(handle);
+    CHECK(getfh("a", handle, &size) == 0 && close(fhopen(handle, size, O_WRONLY)) == 0);
+    CHECK(has_status('0'));
     CHECK(ask(VERIEXEC_DELETE, FILE_KEY("/mnt/a")) == 0);
 
     /* What is not forbidden yet is told. */
@@ -165,6 +171,31 @@ static void use_by_strange_names()
     set("kern.veriexec.verbose", 0);
     CHECK(times_logged("\33") == 0 && times_logged("\302\233") == 0);
     make("a");
+}
+
+/* Nobody hides what becomes of a file by using others, or by asking for what he may not do. */
+static void tell_of_changes_in_noise()
+{
+    constexpr char mismatch[] = "Mismatch. [a]", writes[] = "Write access request. [a, prog=";
+    constexpr int often = 5;
+    const timespec second = {1, 0};
+
+    CHECK(load(FILE_KEY("/mnt/a") FINGERPRINT("SHA256", SHA256) TYPE("4")) == 0);
+    set("kern.veriexec.verbose", 1);
+    nanosleep(&second, nullptr);
+    const int mismatches = times_logged(mismatch);
+    for (int i = 0; i < often; i++)
+        CHECK(close(open("b", O_RDONLY)) == 0);
+    CHECK(close(open("a", O_RDONLY)) == 0 && times_logged(mismatch) == mismatches + 1);
+
+    for (int i = 0; i < often; i++)
+        expect_error(
+            1, "write", [] { return open("a", O_WRONLY); }, EACCES);
+    CHECK(has_status('2'));
+    const int written = times_logged(writes);
+    CHECK(close(open("a", O_RDWR)) == 0 && times_logged(writes) == written + 1 && has_status('0'));
+    set("kern.veriexec.verbose", 0);
+    CHECK(ask(VERIEXEC_DELETE, FILE_KEY("/mnt/a")) == 0);
 }
 
 /* As long as the file is there, by whatever name. */
@@ -229,6 +260,7 @@ static int try_device()
     refuse_nonsense();
     load_twice();
     use_by_strange_names();
+    tell_of_changes_in_noise();
     remember();
     make("a");
     forget();

@@ -223,12 +223,24 @@ static void be_named_with_controls()
     CHECK(times_logged("Unknown elf note") > 0 && times_logged("\33") == 0);
 }
 
+/* Nor does an odd file hide that somebody leaves another's program without standard output. */
+static void start_without_output()
+{
+    constexpr char warning[] = "with fd 1 closed";
+    const int told = times_logged(warning), output = dup(1);
+    CHECK(chown("/tmp/program", 1, 1) == 0 && chmod("/tmp/program", 04755) == 0 && close(1) == 0);
+    const int status = run("/tmp/program");
+    CHECK(dup2(output, 1) == 1 && close(output) == 0 && status == 7 << 8);
+    CHECK(times_logged(warning) == told + 1 && unlink("/tmp/program") == 0);
+}
+
 int main()
 {
     be_named_with_controls();
     build_program();
     write_image("/tmp/program");
     CHECK(run("/tmp/program") == 7 << 8);
+    start_without_output();
     damage("/tmp/program", build_program);
 
     build_program_with_interpreter();

@@ -105,7 +105,7 @@ static void handle_status(umass_softc *sc)
               sc->csw.bCSWStatus == CSWSTATUS_FAILED ? STATUS_CMD_FAILED : STATUS_CMD_OK);
 }
 
-static void complain_of_bbb(const umass_softc *sc, const char *what, usbd_status err)
+static void complain_of_bbb(umass_softc *sc, const char *what, usbd_status err)
 {
     if (err)
         umass_complain(sc, "BBB %s failed, %s\n", what, usbd_errstr(err));

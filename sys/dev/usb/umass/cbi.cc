@@ -71,7 +71,7 @@ static void handle_status(umass_softc *sc)
     umass_end(sc, residue, outcomes[sc->sbl[1] & IDB_VALUE_STATUS_MASK]);
 }
 
-static void complain_of_cbi(const umass_softc *sc, const char *what, usbd_status err)
+static void complain_of_cbi(umass_softc *sc, const char *what, usbd_status err)
 {
     if (err)
         umass_complain(sc, "CBI %s failed, %s\n", what, usbd_errstr(err));

@@ -12,7 +12,7 @@
 #include "dev/usb/umass/quirk.h"
 #include "dev/usb/usb.h"
 #include "kern/base/printf.h"
-#include "kern/time/timer/ratecheck.h"
+#include "kern/print/message.h"
 #include <initializer_list>
 #include <span>
 
@@ -23,17 +23,12 @@ static constexpr const char *wire_names[] = {"unknown", "Bulk-Only", "CBI", "CBI
 static constexpr const char *command_names[] = {"unknown", "SCSI", "ATAPI",
                                                 "UFI",     "RBC",  "ISD-ATA"};
 
-void umass_complain(const umass_softc *sc, const char *format, ...)
+void umass_complain(umass_softc *sc, const char *format, ...)
 {
-    static constinit message_limit limit = {};
-    va_list arguments;
-
-    if (!limit.allows())
+    if (!sc->sc_complaints.allows())
         return;
     printf("%s: ", device_xname(sc->sc_dev));
-    va_start(arguments, format);
-    vprintf(format, arguments);
-    va_end(arguments);
+    FORWARD(vprintf, format);
 }
 
 static umass_wire wire_of(std::uint8_t protocol)

@@ -8,6 +8,7 @@
 #pragma once
 
 #include "dev/usb/device/device.h"
+#include "kern/time/timer/ratecheck.h"
 
 struct umass_scsipi_softc;
 struct umass_softc;
@@ -158,6 +159,7 @@ struct umass_softc {
     volatile bool sc_dying;
     bool sc_announced; /* by an event, which another one follows */
     bool sc_sense;     /* the command asks for sense data */
+    message_limit sc_complaints;
 
     umass_bbb_cbw cbw;
     umass_bbb_csw csw;
@@ -184,8 +186,7 @@ void umass_end(umass_softc *, int residue, umass_status);
 void umass_reset(umass_softc *);
 
 /* About the device, which decides how often there is a reason: not all of it appears. */
-void umass_complain(const umass_softc *, const char *format, ...)
-    __attribute__((format(printf, 2, 3)));
+void umass_complain(umass_softc *, const char *format, ...) __attribute__((format(printf, 2, 3)));
 /* Whether the end of a transfer is the end of the command: it was aborted, or the device goes. */
 bool umass_ends_early(umass_softc *, usbd_status);
 void umass_transfer_data(umass_softc *, umass_state); /* in the transfer's own memory */

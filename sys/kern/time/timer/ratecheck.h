@@ -13,7 +13,11 @@ int ratecheck(timeval *last, const timeval *minimum_interval);
 int ppsratecheck(timeval *last, int *count, int limit);
 }
 
-/* Of messages that programs, packets or devices can cause as often as they like. */
+/*
+ * Of messages that programs, packets or devices can cause as often as they like. What strangers can
+ * cause must not share a limit with what tells of an attack or of lost data: that has one of its
+ * own, in the record of the disk, volume or file where there is one. allows() is asked last.
+ */
 struct message_limit {
     timeval last;
     int count;
