@@ -106,8 +106,7 @@ static void let_others_run()
             print(c.what, ": the others stood still for ", *longest, " ms");
         CHECK(*longest < LONGEST_STANDSTILL);
     }
-    kill(watcher, SIGKILL);
-    waitpid(watcher, nullptr, 0);
+    end_child(watcher);
 }
 
 /* The memory has to be given back in any case. */
@@ -126,9 +125,7 @@ static void end_when_killed(int call)
     CHECK(read(ends[0], &ready, 1) == 1);
     sleep_a_moment(50);
     const int start = milliseconds();
-    int status = 0;
-    kill(busy, SIGKILL);
-    CHECK(waitpid(busy, &status, 0) == busy && WIFSIGNALED(status));
+    end_child(busy);
     const int took = milliseconds() - start;
     if (took >= LONGEST_END)
         print(calls[call].what, ": ended after ", took, " ms");
@@ -186,7 +183,7 @@ static void kill_a_parent_to_be()
 {
     int news;
     const pid_t parent = begin_long_fork(&news);
-    CHECK(kill(parent, SIGKILL) == 0 && waitpid(parent, nullptr, 0) == parent);
+    end_child(parent);
     expect_no_news(news);
 }
 
