@@ -42,7 +42,7 @@ public:
      * ends. While one runs, the board's time is as slow as the real one. False: there are none.
      */
     virtual bool run(const std::string &, answer) { return false; }
-    virtual void stop() {} /* end all of them */
+    virtual bool stop() { return false; } /* end all of them, if there are any */
 
     /* The longest datagram that it puts together again. */
     virtual unsigned longest_datagram() const = 0;

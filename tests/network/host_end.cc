@@ -88,12 +88,14 @@ public:
         return true;
     }
 
-    void stop() override
+    bool stop() override
     {
+        const bool any = !programs_.empty();
         for (const program &one : programs_)
             kill(one.pid, SIGTERM);
         while (!programs_.empty())
             reap(0);
+        return any;
     }
 
     void receive(unsigned wire, const packet &bytes) override

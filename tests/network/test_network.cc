@@ -126,13 +126,12 @@ bool test_network::run_program(const std::string &what, std::istream &words,
     std::string command;
     if (what == "run")
         return std::getline(words, command) && end_->run(command, reply);
-    if (what == "stop")
-        end_->stop();
-    else if (what != "start" || !std::getline(words, command) ||
-             !end_->run(command, [](const std::string &) {}))
-        return false;
-    reply("ok");
-    return true;
+    const bool known = what == "stop" ? end_->stop()
+                                      : what == "start" && std::getline(words, command) &&
+                                            end_->run(command, [](const std::string &) {});
+    if (known)
+        reply("ok");
+    return known;
 }
 
 void test_network::obey(const std::string &text, far_end::answer reply)

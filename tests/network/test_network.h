@@ -33,7 +33,7 @@
  *
  * run COMMAND: a shell command of this machine, in the board's network; its exit status
  *
- * start COMMAND, stop: one that goes on meanwhile, until it is stopped
+ * start COMMAND, stop: one that goes on meanwhile, and must until it is stopped
  *
  * Commands and their answers never meet faults, and neither do ARP's messages.
  */

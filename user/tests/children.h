@@ -42,6 +42,16 @@ static inline void expect_interruption(pid_t pid, int signal)
     CHECK(status == 0);
 }
 
+/*
+ * For a child that had to be there until now, to watch, to work or to wait: without it, the test
+ * has proved nothing. A status would not tell whether the kernel ended it for want of memory.
+ */
+static inline void end_child(pid_t pid)
+{
+    CHECK(waitpid(pid, nullptr, WNOHANG) == 0 && kill(pid, SIGKILL) == 0 &&
+          waitpid(pid, nullptr, 0) == pid);
+}
+
 /* Children who have done something, and stay with all that they took until the scope ends. */
 template <int COUNT>
 class staying_children
@@ -69,9 +79,7 @@ public:
     ~staying_children()
     {
         for (const pid_t child : children_)
-            kill(child, SIGKILL);
-        for (const pid_t child : children_)
-            CHECK(waitpid(child, nullptr, 0) == child);
+            end_child(child);
     }
 
 private:

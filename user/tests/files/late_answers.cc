@@ -577,7 +577,7 @@ static void use_server(int version, int type, unsigned seed)
         expect_success(writer);
     CHECK(chdir("/") == 0);
     unmount_server("/mnt");
-    CHECK(kill(server, SIGKILL) == 0 && waitpid(server, nullptr, 0) == server);
+    end_child(server);
     if (!may_refuse)
         check_log();
 }

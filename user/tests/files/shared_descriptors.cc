@@ -152,8 +152,7 @@ static void close_what_others_wait_for()
             kill(getppid(), SIGKILL);
         });
         CHECK(close(waits_with) == 0 && fcntl(waits_with, F_GETFD) == -1);
-        kill(watch, SIGKILL);
-        CHECK(waitpid(watch, nullptr, 0) == watch);
+        end_child(watch);
         w.end();
         join_thread(&waiter);
     }

@@ -37,9 +37,7 @@ static int work_under_pressure()
     const pid_t presser = in_child([&] { press(ends[1]); });
     CHECK(read(ends[0], &byte, 1) == 1);
     const int status = lent_pages();
-    int how;
-    CHECK(kill(presser, SIGKILL) == 0 && waitpid(presser, &how, 0) == presser);
-    CHECK(WIFSIGNALED(how) && WTERMSIG(how) == SIGKILL);
+    end_child(presser);
     for (const char *name : {"common", "own0", "own1", "own2", "own3"})
         CHECK(unlink(name) == 0);
     CHECK(chdir("..") == 0 && rmdir("work") == 0);

@@ -166,7 +166,7 @@ static int lock_under_pressure()
     CHECK(munmap(base, PAGES * PAGE) == 0);
     CHECK(memory().wired == wired);
 
-    CHECK(kill(presser, SIGKILL) == 0 && waitpid(presser, nullptr, 0) == presser);
+    end_child(presser);
     CHECK(swapctl(SWAPCTL_OFF, "/mnt/swap", 0) == 0);
     CHECK(unlink("swap") == 0 && unlink("file") == 0);
     for (const int fd : {file, ends[0], ends[1]})

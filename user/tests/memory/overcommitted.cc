@@ -54,14 +54,14 @@ static void run_command()
         execve("/bin/overcommitted", words, words + 1);
         _exit(1);
     }
-    waitpid(pid, nullptr, 0);
+    expect_success(pid);
 }
 
 /* Do something again and again, and write down how long it took at most. */
 template <class Deed>
 static void measure(volatile int *longest, Deed deed)
 {
-    for (;;) {
+    while (failed_checks == 0) {
         const timespec moment = {0, 10'000'000};
         const long long start = milliseconds();
         deed();
@@ -119,10 +119,8 @@ int main(int argc, char **argv)
         CHECK(WIFSIGNALED(status) || status == 0);
         whole += status == 0;
     }
-    for (const pid_t other : others) {
-        kill(other, SIGKILL);
-        waitpid(other, nullptr, 0);
-    }
+    for (const pid_t other : others)
+        end_child(other);
     print(whole, " programs have all they wrote; others stood still for ", longest->standstill,
           " ms, and a command took ", longest->command, " ms");
     CHECK(whole > 0);

@@ -3,16 +3,15 @@
  */
 #include "abi/bpf.h"
 #include "abi/ioctl.h"
+#include "children.h"
 #include "loopback.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <limits.h>
 #include <poll.h>
-#include <signal.h>
 #include <stdlib.h>
 #include <sys/stat.h>
 #include <sys/sysctl.h>
-#include <sys/wait.h>
 
 static constexpr char DEVICE[] = "/dev/bpf";
 static constexpr std::uint32_t BUFFER = 512;
@@ -262,16 +261,10 @@ static void packets_are_written()
 static void captures_end_with_their_program()
 {
     const int fd = open_capture();
-    const pid_t child = started(fork());
-
-    if (child == 0) {
-        read(fd, packets, BUFFER);
-        _exit(0);
-    }
+    const pid_t child = in_child([fd] { read(fd, packets, BUFFER); });
     close(fd);
     poll(nullptr, 0, 50);
-    CHECK(kill(child, SIGKILL) == 0);
-    CHECK(waitpid(child, nullptr, 0) == child);
+    end_child(child);
 }
 
 int main()

@@ -149,10 +149,8 @@ int main()
     come("talking", "talk", 1500, reader);
 
     command("leave");
-    for (const pid_t pid : {who_reads, server}) {
-        CHECK(waitpid(pid, nullptr, WNOHANG) == 0);
-        CHECK(kill(pid, SIGKILL) == 0 && waitpid(pid, nullptr, 0) == pid);
-    }
+    end_child(who_reads);
+    end_child(server);
     wait_minutes(2);
     return failed_checks != 0;
 }

@@ -99,7 +99,7 @@ static void revoke_in_use()
         rename("to/file", "from/file");
     }
     for (const pid_t pid : pids)
-        CHECK(kill(pid, SIGKILL) == 0 && waitpid(pid, nullptr, 0) == pid);
+        end_child(pid);
     CHECK((unlink("from/file") == 0) != (unlink("to/file") == 0));
     CHECK(rmdir("from") == 0 && rmdir("to") == 0 && unlink("fifo") == 0);
 }

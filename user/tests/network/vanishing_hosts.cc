@@ -3,9 +3,7 @@
 #include "virtual_host.h"
 #include "wire_stream.h"
 #include <fcntl.h>
-#include <signal.h>
 #include <sys/stat.h>
-#include <sys/wait.h>
 
 static constexpr int CAPTURE_BUFFER = 32768;
 
@@ -94,10 +92,8 @@ int main()
         }
     }
     CHECK(captured > 0 && !is_attached(on_host));
-    for (pid_t child : {sender, reader}) {
-        CHECK(kill(child, SIGKILL) == 0);
-        CHECK(waitpid(child, nullptr, 0) == child);
-    }
+    end_child(sender);
+    end_child(reader);
     close(on_wire);
     close(on_host);
     return failed_checks;

@@ -1,7 +1,6 @@
 /* Interfaces go and come back while several processes send and receive through them. */
+#include "children.h"
 #include "wire.h"
-#include <signal.h>
-#include <sys/wait.h>
 
 /* Whatever happens to a datagram, the next one is on its way. Without a pause, some always wait. */
 [[noreturn]] static void send_for_ever(unsigned wire, int size, int pause)
@@ -32,10 +31,8 @@ int main()
         poll(nullptr, 0, i % 3);
         wires.make(i % 2);
     }
-    for (pid_t sender : senders) {
-        CHECK(kill(sender, SIGKILL) == 0);
-        CHECK(waitpid(sender, nullptr, 0) == sender);
-    }
+    for (const pid_t sender : senders)
+        end_child(sender);
     wires.wait_for_addresses();
     CHECK(command("ping 0 100 3") == 3);
     CHECK(command("ping 1 100 3") == 3);

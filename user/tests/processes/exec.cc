@@ -4,7 +4,7 @@
  */
 #include "abi/elf.h"
 #include "abi/procinfo.h"
-#include "check.h"
+#include "children.h"
 #include "settings.h"
 #include "threads.h"
 #include <errno.h>
@@ -33,7 +33,7 @@ static char buffer[1 << 20];
 
 /* What a child does, and how it ended: minus its error when exec refused. */
 template <class Deed>
-static int in_child(Deed deed)
+static int end_of(Deed deed)
 {
     int status = 0;
     const pid_t child = started(fork());
@@ -51,7 +51,7 @@ static int in_child(Deed deed)
 
 static int run(const char *path, strings arguments, strings environment = no_environment)
 {
-    return in_child([=] { execve(path, arguments, environment); });
+    return end_of([=] { execve(path, arguments, environment); });
 }
 
 static int run(const char *path, const char *what)
@@ -206,13 +206,13 @@ static int lock_as_owner()
 static void pass_arguments()
 {
     CHECK(run(self, sent_arguments, sent_environment) == 0);
-    CHECK(in_child([] { execve(self, nullptr, no_environment); }) == -EINVAL);
-    CHECK(in_child([] {
+    CHECK(end_of([] { execve(self, nullptr, no_environment); }) == -EINVAL);
+    CHECK(end_of([] {
               const char *const arguments[] = {self, "nothing", nullptr};
               execve(self, arguments, nullptr);
           }) == 0);
-    CHECK(in_child([] { execve(self, strings(8), no_environment); }) == -EFAULT);
-    CHECK(in_child([] { execve((const char *)8, sent_arguments, no_environment); }) == -EFAULT);
+    CHECK(end_of([] { execve(self, strings(8), no_environment); }) == -EFAULT);
+    CHECK(end_of([] { execve((const char *)8, sent_arguments, no_environment); }) == -EFAULT);
     const char *const bad[] = {self, (const char *)0x80000000, nullptr};
     CHECK(run(self, bad) == -EFAULT);
 
@@ -250,7 +250,7 @@ static void pass_as_much_as_possible()
     CHECK(run(self, arguments) == -E2BIG);
     arguments[ARG_MAX - 100] = nullptr;
     CHECK(run(self, arguments) == 0);
-    CHECK(in_child([] {
+    CHECK(end_of([] {
               constexpr rlimit small = {64 * 1024, 64 * 1024};
               setrlimit(RLIMIT_STACK, &small);
               execve(self, arguments, no_environment);
@@ -298,7 +298,7 @@ static void run_with_empty_segment()
 
 static void keep_what_belongs_to_the_process()
 {
-    CHECK(in_child([] {
+    CHECK(end_of([] {
               static char stack[16384];
               const stack_t alternate = {vaddr_t(stack), sizeof(stack), 0};
               sigset_t blocked = {};
@@ -327,21 +327,21 @@ static void keep_what_belongs_to_the_process()
 
 static void run_from_a_descriptor()
 {
-    CHECK(in_child([] {
+    CHECK(end_of([] {
               const int fd = open(self, O_RDONLY);
               fexecve(fd, sent_arguments, sent_environment);
           }) == 0);
-    CHECK(in_child([] { fexecve(50, sent_arguments, sent_environment); }) == -EBADF);
+    CHECK(end_of([] { fexecve(50, sent_arguments, sent_environment); }) == -EBADF);
 
     /* One that has no name any more; a script is found by it. */
     copy_self("/tmp/nameless");
     write_file("/tmp/script", "#!/bin/exec script-0\n", 21);
-    CHECK(in_child([] {
+    CHECK(end_of([] {
               const int fd = open("/tmp/nameless", O_RDONLY);
               unlink("/tmp/nameless");
               fexecve(fd, sent_arguments, sent_environment);
           }) == 0);
-    CHECK(in_child([] {
+    CHECK(end_of([] {
               const int fd = open("/tmp/script", O_RDONLY);
               unlink("/tmp/script");
               fexecve(fd, sent_arguments, sent_environment);
@@ -443,7 +443,7 @@ static void run_scripts()
 
     /* An interpreter that is known, and too large. */
     write_file("/tmp/script", "#!/bin/exec script-0\n", 21);
-    CHECK(in_child([] {
+    CHECK(end_of([] {
               constexpr rlimit nothing = {0, 0};
               setrlimit(RLIMIT_DATA, &nothing);
               execve("/tmp/script", none, sent_environment);
@@ -451,12 +451,12 @@ static void run_scripts()
     unlink("/tmp/script");
 
     /* By a relative name, from elsewhere. */
-    CHECK(in_child([] {
+    CHECK(end_of([] {
               write_file("/tmp/script", "#!/bin/exec script-0\n", 21);
               chdir("/tmp");
               execve("script", none, sent_environment);
           }) == 0);
-    CHECK(in_child([] {
+    CHECK(end_of([] {
               chdir("/");
               execve("tmp/../bin/exec", sent_arguments, sent_environment);
           }) == 0);
@@ -473,7 +473,7 @@ static int look_at_script(strings arguments)
 
 static int run_as_somebody(const char *path, const char *what)
 {
-    return in_child([=] {
+    return end_of([=] {
         setuid(100);
         close(0);
         close(2);
@@ -539,9 +539,9 @@ static void lend_rights()
 {
     copy_self("/tmp/privileged", 04755);
     CHECK(run_as_somebody("/tmp/privileged", "rights") == 0);
-    CHECK(in_child(order_signals) == 0);
+    CHECK(end_of(order_signals) == 0);
     /* Nobody can be told what it is called. */
-    CHECK(in_child([] {
+    CHECK(end_of([] {
               setuid(100);
               execve("/tmp/privileged", no_environment, no_environment);
           }) == 1000 + SIGABRT);
@@ -623,9 +623,7 @@ static void take_files_away()
         }
     for (int i = 0; i < 50; i++)
         run(path, "nothing");
-    int status;
-    kill(thief, SIGKILL);
-    CHECK(waitpid(thief, &status, 0) == thief);
+    end_child(thief);
     CHECK(run(path, "nothing") == 0 && unlink(path) == 0);
 }
 
@@ -700,9 +698,8 @@ static void wait_for_failing_child()
     CHECK(load(result) == 0);
     const int fifo = open("/tmp/fifo", O_WRONLY);
     CHECK(becomes_true([] { return load(result) == -ECHILD; }, 100));
-    CHECK(kill(other, SIGKILL) == 0 && join_thread(&threads[0]) == 0);
-    CHECK(join_thread(&threads[1]) == 0);
-    waitpid(other, nullptr, 0);
+    end_child(other);
+    CHECK(join_thread(&threads[0]) == 0 && join_thread(&threads[1]) == 0);
     CHECK(close(fifo) == 0 && unlink("/tmp/fifo") == 0);
 }
 
@@ -785,7 +782,7 @@ static void leave_threads_behind()
     };
 
     for (bool by_first : {true, false}) {
-        const int ended = in_child([=] {
+        const int ended = end_of([=] {
             start_thread(&threads[0], sleep, 0);
             start_thread(&threads[1], compute, 0);
             start_thread(&threads[2], compute, 0, LWP_SUSPENDED);

@@ -62,13 +62,6 @@ static pid_t child_with(Change change)
     return child;
 }
 
-static void end(pid_t child)
-{
-    int status;
-    kill(child, SIGKILL);
-    CHECK(waitpid(child, &status, 0) == child);
-}
-
 static void read_good_arguments()
 {
     static char *three[] = {const_cast<char *>("one"), const_cast<char *>(""),
@@ -82,7 +75,7 @@ static void read_good_arguments()
     /* What does not fit is cut, wherever that is. */
     for (std::size_t room : {0, 1, 4, 5, 7, 10})
         CHECK(arguments(child, room) == 0 && came("one\0\0three", room));
-    end(child);
+    end_child(child);
 
     /* A full buffer ends the walk: what the vector says of its length costs nobody anything. */
     child = child_with([](ps_strings *strings) {
@@ -91,7 +84,7 @@ static void read_good_arguments()
         three[3] = three[2];
     });
     CHECK(arguments(child, 11) == 0 && came("one\0\0three", 11));
-    end(child);
+    end_child(child);
 
     /* The vector ends where it says, or at a null pointer before that. */
     child = child_with([](ps_strings *strings) {
@@ -100,7 +93,7 @@ static void read_good_arguments()
         strings->ps_nargvstr = 1 << 30;
     });
     CHECK(arguments(child) == 0 && came("one", 4));
-    end(child);
+    end_child(child);
 }
 
 /* Over the ends of pages: those of the vector, and those of the strings. */
@@ -130,7 +123,7 @@ static void read_long_arguments()
         right++;
     CHECK(right == length - 1 && text[right] == '\0');
     free(all);
-    end(child);
+    end_child(child);
 }
 
 static void read_bad_arguments()
@@ -155,7 +148,7 @@ static void read_bad_arguments()
             print("string ", c.string, ", array ", c.array, ", count ", c.count);
             failed_checks++;
         }
-        end(child);
+        end_child(child);
     }
 }
 

@@ -414,11 +414,9 @@ static void go_on_after_stops()
 /* How long all its threads had the processor. The process ends by this. */
 static int worked(pid_t pid)
 {
-    rusage used = {};
-    kill(pid, SIGKILL);
-    CHECK(wait4(pid, nullptr, 0, &used) == pid);
-    return int(used.ru_utime.tv_sec + used.ru_stime.tv_sec) * 1000 +
-           int(used.ru_utime.tv_usec + used.ru_stime.tv_usec) / 1000;
+    const int result = int(nanoseconds(CLOCK_PROCESS_CPUTIME_BIT + pid) / 1000000);
+    end_child(pid);
+    return result;
 }
 
 /* Who waits at the same file as one whose descriptor is closed may be woken, but not for long. */

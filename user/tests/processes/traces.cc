@@ -4,6 +4,7 @@
  */
 #include "abi/old_records.h"
 #include "as_user.h"
+#include "children.h"
 #include "on_disk.h"
 #include <dirent.h>
 #include <fcntl.h>
@@ -163,7 +164,8 @@ static void watching_through_a_pipe()
     ktr_header header;
     CHECK(read(pipes[0], &header, sizeof(header)) == sizeof(header));
     CHECK(header.ktr_pid == pid && strcmp(header.ktr_comm, "traces") == 0);
-    CHECK(close(pipes[0]) == 0 && kill(pid, SIGKILL) == 0 && waitpid(pid, nullptr, 0) == pid);
+    CHECK(close(pipes[0]) == 0);
+    end_child(pid);
 }
 
 /* All of it, unless the file ends before. */

@@ -157,8 +157,7 @@ static void lose_debugger()
         CHECK(waitpid(pid, &status, 0) == pid);
         CHECK(WIFSIGNALED(status) && WTERMSIG(status) == (detaches ? SIGTERM : SIGKILL));
     }
-    CHECK(kill(bystander, SIGKILL) == 0);
-    CHECK(waitpid(bystander, &status, 0) == bystander && WTERMSIG(status) == SIGKILL);
+    end_child(bystander);
 }
 
 /* Who loses his parent while he is traced sees that he has another one. */
@@ -182,8 +181,7 @@ static void lose_parent()
     close(pipe_ends[1]);
     const traced process(pid);
     CHECK(process.ask(PT_ATTACH) == 0 && process.wait() == SIGSTOP);
-    kill(parent, SIGKILL);
-    CHECK(waitpid(parent, nullptr, 0) == parent);
+    end_child(parent);
     CHECK(process.next_stop() == ended_with(0));
 }
 
@@ -263,8 +261,7 @@ static void lose_awaited_child()
         CHECK(becomes_true([&] { return waitpid(pid, &status, WNOHANG) == pid; }, 100));
         CHECK(status == 0);
     }
-    kill(lent, SIGKILL);
-    CHECK(waitpid(lent, nullptr, 0) == lent);
+    end_child(lent);
 }
 
 static const char fifo[] = "/tracing.fifo";
@@ -325,8 +322,7 @@ static void trace_parent()
         CHECK(setpgid(other, other) == 0);
         CHECK(setpgid(parent, parent) == -1 && errno == ESRCH);
         CHECK(ktrace(nullptr, KTROP_CLEAR | KTRFLAG_DESCEND, KTR_SYSCALL, parent) == 0);
-        kill(other, SIGKILL);
-        CHECK(waitpid(other, nullptr, 0) == other);
+        end_child(other);
         CHECK(process.ask(PT_DETACH, PT_HERE) == 0);
     });
     expect_success(pid);
@@ -347,8 +343,7 @@ static void trace_as_user()
     CHECK(error_of(PT_ATTACH, mine) == EBUSY);
     CHECK(error_of(PT_DETACH, mine, PT_HERE) == 0);
     CHECK(error_of(PT_CONTINUE, mine, PT_HERE) == EPERM);
-    kill(mine, SIGKILL);
-    CHECK(waitpid(mine, nullptr, 0) == mine);
+    end_child(mine);
 }
 
 static void ask_without_right()
@@ -374,10 +369,8 @@ static void ask_without_right()
         CHECK(child.ask(PT_ATTACH) == EBUSY);
     }));
     CHECK(child.next_stop() == ended_with(0));
-    for (pid_t pid : {sleeper, changed}) {
-        kill(pid, SIGKILL);
-        CHECK(waitpid(pid, nullptr, 0) == pid);
-    }
+    end_child(sleeper);
+    end_child(changed);
 }
 
 /* Neither side's addresses may lead into the kernel. */

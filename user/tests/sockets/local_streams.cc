@@ -61,8 +61,7 @@ int main()
             }
         });
         expect_success(reader);
-        kill(nuisance, SIGKILL);
-        waitpid(nuisance, nullptr, 0);
+        end_child(nuisance);
         close(ends[0]);
         close(ends[1]);
         waitpid(writer, nullptr, 0); /* it may have had more to send */

@@ -192,9 +192,8 @@ static void killed_with_patience()
         close(near);
         CHECK(read(ready[0], &byte, 1) == 1);
         sleep_a_moment(what == DUMPS ? 20 : 500);
-        CHECK(waitpid(patient, nullptr, WNOHANG) == 0);
         const int start = milliseconds();
-        CHECK(kill(patient, SIGKILL) == 0 && waitpid(patient, nullptr, 0) == patient);
+        end_child(patient);
         CHECK(milliseconds() - start < 3000);
         CHECK(what != DUMPS || unlink("meetings.core") == 0);
         for (const int fd : {far, listener, ready[0], ready[1]})

@@ -217,8 +217,7 @@ static void on_the_move()
         }
     }
     expect_success(partner);
-    kill(nuisance, SIGKILL);
-    waitpid(nuisance, nullptr, 0);
+    end_child(nuisance);
     char byte;
     CHECK(read(pipe.in, &byte, 1) == 1 && byte == '!' && pipe.ends());
     close(pipe.in);

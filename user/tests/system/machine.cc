@@ -2,7 +2,7 @@
  * What programs see of this processor: how calls are made, what each trap is told as, and
  * which registers are theirs to keep.
  */
-#include "check.h"
+#include "children.h"
 #include <abi/clone.h>
 #include <abi/syscall.h>
 #include <abi/ucontext.h>
@@ -417,9 +417,7 @@ static bool registers_stay(unsigned pattern, unsigned rounds)
 
 static void compute_beside_others()
 {
-    const pid_t pid = started(fork());
-    if (pid == 0)
-        interfere();
+    const pid_t pid = in_child(interfere);
 
     CHECK(registers_stay(0x12345679, LONG_TIME));
 
@@ -429,8 +427,7 @@ static void compute_beside_others()
     CHECK(rasctl(sequence, sequence_end - sequence, 1) == 0);
     CHECK(run_sequence(LONG_TIME) == 1);
 
-    CHECK(kill(pid, SIGKILL) == 0);
-    CHECK(waitpid(pid, nullptr, 0) == pid);
+    end_child(pid);
 }
 
 static char memory[64][8192]; /* a page each */
@@ -530,10 +527,8 @@ static int share_of_sleeper()
     nanosleep(&length, nullptr);
     timespec used = {};
     CHECK(clock_gettime(CLOCK_PROCESS_CPUTIME_BIT + sleeper, &used) == 0);
-    for (pid_t pid : {rival, sleeper}) {
-        kill(pid, SIGKILL);
-        CHECK(waitpid(pid, nullptr, 0) == pid);
-    }
+    end_child(rival);
+    end_child(sleeper);
     return (used.tv_sec * 1000 + used.tv_nsec / 1000000) / 20;
 }
 

@@ -46,8 +46,7 @@ static void wait_for_random_numbers()
         _exit(0);
     }
     sleep_a_moment(10);
-    kill(pid, SIGKILL);
-    CHECK(waitpid(pid, nullptr, 0) == pid);
+    end_child(pid);
 }
 
 static constexpr struct {

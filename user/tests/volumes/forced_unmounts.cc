@@ -85,9 +85,7 @@ int main()
         }
     }
     for (const pid_t process : processes)
-        kill(process, SIGKILL);
-    for (const pid_t process : processes)
-        CHECK(waitpid(process, nullptr, 0) == process);
+        end_child(process);
     CHECK(unmount("/mnt", 0) == 0);
     return failed_checks;
 }

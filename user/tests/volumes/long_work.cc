@@ -156,7 +156,7 @@ static void work_beside_others(std::initializer_list<void (*)()> deeds)
     for (auto deed : deeds)
         expect_success(in_child(deed));
     for (const pid_t other : others)
-        CHECK(kill(other, SIGKILL) == 0 && waitpid(other, nullptr, 0) == other);
+        end_child(other);
 }
 
 static int move_data()

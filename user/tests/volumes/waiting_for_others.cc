@@ -186,13 +186,13 @@ static void work_beside(const char *what, void (*others)(), int limit)
         });
     if (limit) {
         sleep_a_moment(limit);
-        kill(busy, SIGKILL);
+        end_child(busy);
+    } else {
+        expect_success(busy);
     }
-    int status = -1;
-    CHECK(waitpid(busy, &status, 0) == busy && (limit || status == 0));
     for (int i = 0; i < ERRANDS; i++) {
         end_errand(i);
-        CHECK(kill(children[i], SIGKILL) == 0 && waitpid(children[i], nullptr, 0) == children[i]);
+        end_child(children[i]);
         if (shared->longest[i] > LONGEST)
             print(what, ": who ", errands[i].what, " has waited for ", shared->longest[i], " ms");
         CHECK(shared->longest[i] <= LONGEST);

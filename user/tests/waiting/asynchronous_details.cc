@@ -210,7 +210,6 @@ static constexpr char self[] = "/bin/asynchronous_details";
 static void endings()
 {
     const char *const again[] = {self, "again", nullptr}, *const none[] = {nullptr};
-    int status;
 
     expect_success(in_child(leave_requests));
     const pid_t victim = in_child([] {
@@ -218,8 +217,7 @@ static void endings()
         suspend(&first, nullptr);
     });
     sleep_milliseconds(100);
-    CHECK(kill(victim, SIGKILL) == 0);
-    CHECK(waitpid(victim, &status, 0) == victim && WIFSIGNALED(status));
+    end_child(victim);
 
     /* The next program can leave requests of its own. */
     expect_success(in_child([&] {

@@ -464,7 +464,7 @@ static void shared_memory()
               },
               int(word)) == 0);
     sleep_milliseconds(20);
-    CHECK(kill(owner, SIGKILL) == 0 && waitpid(owner, nullptr, 0) == owner);
+    end_child(owner);
     CHECK(join_thread(&threads[0]) == 0);
     CHECK(*word == int(owner | FUTEX_WAITERS | FUTEX_OWNER_DIED));
     CHECK(munmap(word, 8192) == 0);
@@ -480,8 +480,7 @@ static void wait_across_a_fork()
             pause();
     store(words[0], 1);
     CHECK(futex(words, FUTEX_WAKE, 1) == 1);
-    kill(pid, SIGKILL);
-    CHECK(waitpid(pid, nullptr, 0) == pid);
+    end_child(pid);
     CHECK(futex(words, FUTEX_WAKE, INT_MAX) == 1);
     join_waiters(2);
 }

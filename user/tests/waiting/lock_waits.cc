@@ -2,14 +2,10 @@
  * Processes lock parts of a file at random, and wait for each other. Whatever one of them gets has
  * to be free, whoever waits has to have a reason, and who would close a circle has to hear of it.
  */
-#include "check.h"
+#include "children.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
-#include <signal.h>
-#include <sys/wait.h>
-#include <time.h>
-#include <unistd.h>
 
 constexpr int PLAYERS = 4, BYTES = 5;
 
@@ -148,8 +144,7 @@ static void begin()
 static void end()
 {
     for (player &p : players) {
-        kill(p.pid, SIGKILL);
-        CHECK(waitpid(p.pid, nullptr, 0) == p.pid);
+        end_child(p.pid);
         for (int fd : {p.ask[0], p.ask[1], p.answers[0], p.answers[1]})
             close(fd);
     }

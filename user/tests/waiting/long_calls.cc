@@ -133,8 +133,7 @@ static void let_others_run()
             print(c.what, ": the others stood still for ", *longest, " ms");
         CHECK(*longest < LONGEST_STANDSTILL);
     }
-    kill(watcher, SIGKILL);
-    waitpid(watcher, nullptr, 0);
+    end_child(watcher);
 }
 
 /* The memory has to be given back in any case. */
@@ -153,9 +152,7 @@ static void end_when_killed(const long_call &c)
     CHECK(read(ends[0], &ready, 1) == 1);
     sleep_a_moment(50);
     const int start = milliseconds();
-    int status = 0;
-    kill(busy, SIGKILL);
-    CHECK(waitpid(busy, &status, 0) == busy && WIFSIGNALED(status));
+    end_child(busy);
     const int took = milliseconds() - start;
     if (took >= LONGEST_END)
         print(c.what, ": ended after ", took, " ms");
@@ -213,7 +210,7 @@ static void kill_a_parent_to_be()
 {
     int news;
     const pid_t parent = begin_long_fork(&news);
-    CHECK(kill(parent, SIGKILL) == 0 && waitpid(parent, nullptr, 0) == parent);
+    end_child(parent);
     expect_no_news(news);
 }
 

@@ -195,11 +195,8 @@ static void waiting_and_dying()
                 CHECK(mq_receive(queue, text, SIZE, nullptr) == 2);
         });
     sleep_a_moment(50);
-    for (pid_t victim : victims) {
-        int status;
-        CHECK(kill(victim, SIGKILL) == 0);
-        CHECK(waitpid(victim, &status, 0) == victim && WIFSIGNALED(status));
-    }
+    for (pid_t victim : victims)
+        end_child(victim);
     for (int i = 0; i < MESSAGES; i++)
         CHECK(send_text(queue, "m", i % 32) == 0);
     for (pid_t receiver : receivers)
@@ -274,7 +271,7 @@ static void registrations_end()
 
     signals = 0;
     for (bool killed : {false, true}) {
-        int ready[2], status;
+        int ready[2];
         CHECK(pipe(ready) == 0);
         const pid_t child = in_child([&] {
             CHECK(ask_for_signal(queue, 1) == 0);
@@ -286,9 +283,10 @@ static void registrations_end()
         CHECK(read(ready[0], text, 1) == 1);
         if (killed) {
             CHECK(ask_for_signal(queue, 2) == EBUSY);
-            CHECK(kill(child, SIGKILL) == 0);
+            end_child(child);
+        } else {
+            expect_success(child);
         }
-        CHECK(waitpid(child, &status, 0) == child);
         CHECK(send_text(queue, "x", 0) == 0 && mq_receive(queue, text, SIZE, nullptr) == 2);
         CHECK(ask_for_signal(queue, 3) == 0 && mq_notify(queue, nullptr) == 0);
         close(ready[0]);

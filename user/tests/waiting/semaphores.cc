@@ -112,11 +112,8 @@ static void processes()
     const pid_t interrupted = in_child([&] { CHECK(sem_wait(&all->go) == -1 && errno == EINTR); });
     sleep_a_moment(50);
     expect_interruption(interrupted, SIGUSR1);
-    for (pid_t victim : victims) {
-        int status;
-        CHECK(kill(victim, SIGKILL) == 0);
-        CHECK(waitpid(victim, &status, 0) == victim && WIFSIGNALED(status));
-    }
+    for (pid_t victim : victims)
+        end_child(victim);
     CHECK(value_of(&all->go) == 0);
     for (int i = 0; i < WORKERS; i++)
         CHECK(sem_post(&all->go) == 0);
