@@ -16,9 +16,11 @@
 #include "nfs/node/ops.h"
 #include "nfs/rpc/transport.h"
 #include "nfs/settings.h"
+#include "uvm/pager/pager.h"
 #include "uvm/uio.h"
 #include "vfs/mount/fstrans.h"
 #include "vfs/vnode/syncer.h"
+#include <utility>
 
 static constinit unsigned nfs_mount_count = 0; /* so far: it numbers their statistics */
 
@@ -27,6 +29,7 @@ static nfsmnt *new_mount(mount *mp)
     auto *nmp = kmem_new<nfsmnt>();
 
     nmp->nm_vfsmount = mp;
+    mp->mnt_transfers = uvm_pager_join();
     mutex_init(&nmp->nm_lock, MUTEX_DEFAULT, IPL_NONE);
     rw_init(&nmp->nm_verflock);
     cv_init(&nmp->nm_recvwait, "nfsrcv");
@@ -46,6 +49,8 @@ static nfsmnt *new_mount(mount *mp)
 static void free_nfsmnt(nfsmnt *nmp)
 {
     vfs_syncer_end(nmp->nm_vfsmount);
+    uvm_pager_leave(std::exchange(nmp->nm_vfsmount->mnt_transfers, nullptr));
+    nfs_count_mounts(-1);
     nfs_disconnect(nmp);
     m_freem(nmp->nm_srvaddr);
     rw_destroy(&nmp->nm_verflock);
@@ -149,7 +154,9 @@ int mountnfs(mount *mp, const nfs_args &args, const nfs_remote &from)
     vfs_getnewfsid(mp);
     nmp->nm_srvaddr = from.address;
     nfs_decode_args(nmp, args);
-    int error = nfs_niothreads < 0 ? nfs_set_niothreads(first_threads) : 0;
+    int error = nfs_count_mounts(1);
+    if (!error && nfs_niothreads < 0)
+        error = nfs_set_niothreads(first_threads);
     if (!error)
         error = vfs_syncer_start(mp);
     if (!error)

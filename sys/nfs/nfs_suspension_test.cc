@@ -2,7 +2,6 @@
 #include "kern/base/system.h"
 #include "kern/test/nfs_files.h"
 #include "kern/time/clock/timecounter.h"
-#include "uvm/uvm.h"
 #include "vfs/mount/fstrans.h"
 #include "vfs/vnode/sync.h"
 
@@ -71,18 +70,6 @@ KTEST(a_silent_server_keeps_no_other_file_system)
     }
 }
 
-/* When there is not enough memory. */
-static void free_pages(vnode *vp)
-{
-    lwp *const daemon = uvm.pagedaemon_lwp;
-
-    uvm.pagedaemon_lwp = curlwp;
-    rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
-    VOP_PUTPAGES(vp, 0, 0, PGO_CLEANIT | PGO_FREE);
-    uvm.pagedaemon_lwp = daemon;
-    kpause("test", false, hz, nullptr);
-}
-
 KTEST(pages_outlast_the_silence_of_a_server)
 {
     test_disk disk;
@@ -95,7 +82,7 @@ KTEST(pages_outlast_the_silence_of_a_server)
     disk.losses = 1;
     KCHECK_EQ(VFS_SYNC(file.mp, MNT_WAIT, curlwp->l_cred), ETIMEDOUT);
     for (int i = 0; i < 5; i++)
-        free_pages(file.vp);
+        file.free_pages();
     disk.losses = 0;
     vfs_resume(file.mp);
     KCHECK_EQ(VFS_SYNC(file.mp, MNT_WAIT, curlwp->l_cred), 0);

@@ -9,6 +9,7 @@
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "nfs/mount.h"
+#include "uvm/uvm.h"
 #include "vfs/mount/mounting.h"
 #include "vfs/mount/walk.h"
 #include "vfs/vnode/vnode.h"
@@ -380,13 +381,7 @@ public:
         KASSERT(mountnfs(mp, args, from) == 0);
         mountlist_append(mp);
 
-        constexpr std::uint8_t handle[NFS_V2_HANDLE] = {0, 0, 0, test_disk::FILE};
-        vattr va;
-        nfsnode *np;
-        KASSERT(nfs_nget1(mp, handle, handle_size, &np, 0) == 0);
-        vp = NFSTOV(np);
-        KASSERT(VOP_GETATTR(vp, &va, curlwp->l_cred) == 0);
-        VOP_UNLOCK(vp);
+        vp = find(test_disk::FILE, handle_size);
     }
     ~mounted_file() { unmount(0); }
     mounted_file(const mounted_file &) = delete;
@@ -403,6 +398,30 @@ public:
         vfs_rele(mp);
         mp = nullptr;
         return error;
+    }
+
+    /* Every handle but the directory's is the file's. */
+    vnode *find(std::uint8_t number, int handle_size = 4) const
+    {
+        const std::uint8_t handle[NFS_V2_HANDLE] = {0, 0, 0, number};
+        vattr va;
+        nfsnode *np;
+        KASSERT(nfs_nget1(mp, handle, handle_size, &np, 0) == 0);
+        KASSERT(VOP_GETATTR(NFSTOV(np), &va, curlwp->l_cred) == 0);
+        VOP_UNLOCK(NFSTOV(np));
+        return NFSTOV(np);
+    }
+
+    /* As when there is not enough memory. */
+    void free_pages() const
+    {
+        lwp *const daemon = uvm.pagedaemon_lwp;
+
+        uvm.pagedaemon_lwp = curlwp;
+        rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
+        VOP_PUTPAGES(vp, 0, 0, PGO_CLEANIT | PGO_FREE);
+        uvm.pagedaemon_lwp = daemon;
+        kpause("test", false, hz, nullptr);
     }
 
     nfsnode *node() const { return VTONFS(vp); }

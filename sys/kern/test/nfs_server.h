@@ -43,7 +43,8 @@ public:
     {
         const sockaddr_in any = address(INADDR_ANY, port);
 
-        configure(IFIOC_ADDALIAS);
+        if (servers++ == 0)
+            configure(IFIOC_ADDALIAS);
         KASSERT(socreate({.domain = AF_INET, .type = type}, &own_) == 0);
         KASSERT(sobind(own_, reinterpret_cast<const sockaddr *>(&any), curlwp) == 0);
         own_->so_rcv.sb_waitticks = hz / 10;
@@ -57,7 +58,8 @@ public:
         thread_.join();
         soclose(own_);
         kmem_free_array(message_, MOST / 4);
-        configure(IFIOC_DELADDR);
+        if (--servers == 0)
+            configure(IFIOC_DELADDR);
     }
     test_server(const test_server &) = delete;
     test_server &operator=(const test_server &) = delete;
@@ -103,6 +105,7 @@ public:
 
 private:
     static inline std::uint16_t next_port = 2049;
+    static inline int servers = 0; /* at one address */
 
     static sockaddr_in address(std::uint32_t host, std::uint16_t port = 0)
     {

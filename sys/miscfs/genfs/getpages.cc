@@ -312,9 +312,9 @@ int page_reader::read()
 {
     const std::size_t total = std::size_t(npages_) * PAGE_SIZE;
     const std::size_t bytes = std::size_t(min(off_t(total), max(diskeof_ - start_, off_t{0})));
-    const vaddr_t address = uvm_pagermapin(pages_, int(npages_),
-                                           PAGERMAP_READ | (async_ ? 0 : int{PAGERMAP_WAITOK}) |
-                                               (is_on_server(vp_) ? int{PAGERMAP_SERVER} : 0));
+    const vaddr_t address =
+        uvm_pagermapin(pages_, int(npages_), PAGERMAP_READ | (async_ ? 0 : int{PAGERMAP_WAITOK}),
+                       transfer_map_of(vp_));
     if (address == 0)
         return EBUSY;
     clear_tail(reinterpret_cast<char *>(address), bytes);

@@ -118,8 +118,7 @@ int genfs_do_io(vnode *vp, off_t offset, vaddr_t address, std::size_t length, in
 
 int genfs_gop_write(vnode *vp, vm_page **pages, int npages, int flags)
 {
-    const vaddr_t address = uvm_pagermapin(
-        pages, npages, PAGERMAP_WAITOK | (is_on_server(vp) ? int{PAGERMAP_SERVER} : 0));
+    const vaddr_t address = uvm_pagermapin(pages, npages, PAGERMAP_WAITOK, transfer_map_of(vp));
     if (address == 0) {
         uvm_aio_aiodone_pages(pages, npages, true, ENOMEM);
         return ENOMEM;

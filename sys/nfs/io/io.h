@@ -42,9 +42,10 @@ int nfs_flushstalebuf(vnode *, kauth_cred *, lwp *, int flags);
 void nfs_cookieheuristic(vnode *, int *flags, lwp *, kauth_cred *);
 
 /* The threads. */
-extern int nfs_niothreads; /* that are wanted; -1: nobody has said */
+extern int nfs_niothreads; /* that are wanted for one mount; -1: nobody has said */
 int nfs_set_niothreads(int);
-int nfs_iodbusy(nfsmnt *); /* how many serve this mount */
+int nfs_count_mounts(int change); /* they come or go, and threads with them */
+int nfs_iodbusy(nfsmnt *);        /* how many serve this mount */
 void nfs_iodinit();
 void nfs_iodfini();
 }

@@ -5,6 +5,9 @@
  * queue until it is empty. Whoever queues a buffer brings an idle thread as well, if there is one,
  * and waits while the queue holds two buffers for each of its threads.
  *
+ * A server that is silent keeps its threads. So there is one more for each mount but the first, and
+ * of the last ones a mount gets only one: none is without a thread, whatever becomes of the others.
+ *
  * Lock order: `nfs_iodlist_lock`, the mount's `nm_lock`.
  */
 #include "abi/errno.h"
@@ -13,6 +16,7 @@
 #include "kern/thread/kthread.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
+#include "lib/libkern/minmax.h"
 #include "nfs/io/buffer.h"
 #include "nfs/io/io.h"
 #include "nfs/rpc/transport.h"
@@ -34,6 +38,7 @@ constinit kmutex nfs_iodlist_lock = {};
 static constinit list<nfs_iod, &nfs_iod::nid_all> nfs_iodlist_all GUARDED_BY(nfs_iodlist_lock) = {};
 static constinit list<nfs_iod, &nfs_iod::nid_idle>
     nfs_iodlist_idle GUARDED_BY(nfs_iodlist_lock) = {};
+static constinit int mounts WRITES_GUARDED_BY(nfs_iodlist_lock) = 0;
 static constinit int running GUARDED_BY(nfs_iodlist_lock) = 0; /* with those that are to end */
 static constinit kcondvar has_ended = {};
 
@@ -45,6 +50,17 @@ static bool has_room(const nfsmnt *nmp) REQUIRES(nmp->nm_lock)
     return nmp->nm_bufqlen < 2 * nmp->nm_bufqiods;
 }
 
+/* Is one left for each of the other mounts then? */
+static bool can_spare_thread() REQUIRES(nfs_iodlist_lock)
+{
+    int needed = mounts;
+
+    for ([[maybe_unused]] const nfs_iod &iod : nfs_iodlist_idle)
+        if (--needed <= 0)
+            return true;
+    return false;
+}
+
 static void assign_idle_thread(nfsmnt *nmp)
 {
     mutex_guard list_guard(nfs_iodlist_lock);
@@ -52,11 +68,13 @@ static void assign_idle_thread(nfsmnt *nmp)
 
     if (!iod)
         return;
+    mutex_guard guard(nmp->nm_lock);
+    if (nmp->nm_bufqiods > 0 && !can_spare_thread())
+        return;
     nfs_iodlist_idle.remove(iod);
     KASSERT(!iod->nid_mount);
     iod->nid_mount = nmp;
     cv_signal(&iod->nid_cv);
-    mutex_guard guard(nmp->nm_lock);
     nmp->nm_bufqiods++;
     if (has_room(nmp))
         cv_broadcast(&nmp->nm_queuewait);
@@ -194,19 +212,38 @@ static void end_thread() REQUIRES(nfs_iodlist_lock)
     nfs_numasync--;
 }
 
-int nfs_set_niothreads(int count)
+static int threads_wanted()
 {
-    nfs_niothreads = unsigned(count) > unsigned{most_threads} ? most_threads : count;
-    while (nfs_numasync < nfs_niothreads) {
+    return nfs_niothreads > 0 ? nfs_niothreads + max(mounts - 1, 0) : 0;
+}
+
+static int adapt_threads()
+{
+    while (nfs_numasync < threads_wanted()) {
         if (int error = start_thread()) {
             nfs_niothreads = nfs_numasync;
             return error;
         }
     }
     mutex_guard guard(nfs_iodlist_lock);
-    while (nfs_numasync > nfs_niothreads)
+    while (nfs_numasync > threads_wanted())
         end_thread();
     return 0;
+}
+
+int nfs_set_niothreads(int count)
+{
+    nfs_niothreads = unsigned(count) > unsigned{most_threads} ? most_threads : count;
+    return adapt_threads();
+}
+
+int nfs_count_mounts(int change)
+{
+    {
+        mutex_guard guard(nfs_iodlist_lock);
+        mounts += change;
+    }
+    return adapt_threads();
 }
 
 int nfs_iodbusy(nfsmnt *nmp)

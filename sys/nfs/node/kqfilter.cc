@@ -2,8 +2,9 @@
  * What event queues can watch of a server's files. The server tells nobody when they change. So, as
  * long as any file is watched, a thread asks for its attributes now and then.
  *
- * `nfskq_lock` is not held while the server is asked: the thread refers to the file's record, and
- * to its vnode, meanwhile.
+ * That is an errand of the file's mount: a silent server keeps no news of others. `nfskq_lock` is
+ * not held while the server is asked: the errand refers to the file's record, and to its vnode,
+ * meanwhile.
  */
 #include "abi/errno.h"
 #include "io/descriptor/event.h"
@@ -24,7 +25,9 @@ namespace
 struct nfs_kqentry {
     list_link<nfs_kqentry> link;
     vnode *vp;
-    unsigned uses; /* notes that watch it, and the thread */
+    errand look;
+    bool is_due;   /* the errand, which its server may keep for long */
+    unsigned uses; /* notes that watch it, and the errand */
     bool known;    /* the rest is from the server */
     timespec mtime;
     timespec ctime;
@@ -95,20 +98,29 @@ static void release_watched(nfs_kqentry *entry) REQUIRES(nfskq_lock)
     kmem_delete(entry);
 }
 
-static void look_at_all() LETS_GO(nfskq_lock)
+static void run_look(errand *look)
 {
-    nfs_kqentry *next = kevlist.first();
+    auto *entry = record_of<nfs_kqentry, &nfs_kqentry::look>(look);
+    vnode *vp = entry->vp;
 
-    while (nfs_kqentry *entry = next) {
-        vnode *vp = entry->vp;
-        entry->uses++;
-        vref(vp);
-        mutex_exit(&nfskq_lock);
-        look_at_watched(entry);
-        vrele(vp);
-        mutex_enter(&nfskq_lock);
-        next = kevlist.next(entry);
+    look_at_watched(entry);
+    {
+        mutex_guard guard(nfskq_lock);
+        entry->is_due = false;
         release_watched(entry);
+    }
+    vrele(vp);
+}
+
+static void look_at_all() REQUIRES(nfskq_lock)
+{
+    for (nfs_kqentry &entry : kevlist) {
+        if (std::exchange(entry.is_due, true))
+            continue;
+        entry.uses++;
+        vref(entry.vp);
+        mutex_guard guard(*entry.vp->v_interlock); /* the mount stays meanwhile */
+        errand_queue(entry.vp->v_mount, &entry.look, run_look);
     }
 }
 

@@ -286,7 +286,7 @@ int uvm_map(vm_map *map, vaddr_t *start, vsize_t size, uvm_object *uobj, voff_t 
     KASSERT((flags & UVM_FLAG_FIXED) == 0 || align == 0);
 
     /* A window for I/O is opened when memory may be gone: nothing is allocated under the lock. */
-    if (map == pager_map || map == pager_server_map) {
+    if (map->flags & VM_MAP_TRANSFERS) {
         flags |= UVM_FLAG_NOJOIN;
         if (!(entry = uvm_mapent_alloc(flags)))
             return ENOMEM;

@@ -12,8 +12,9 @@
 
 constinit vm_map *pager_map = nullptr;
 constinit const vsize_t pager_map_size = 16 * 1024 * 1024;
-constinit vm_map *pager_server_map = nullptr;
-constinit const vsize_t pager_server_map_size = 8 * 1024 * 1024;
+static constexpr int SERVER_MAPS = 8;
+static constexpr vsize_t SERVER_MAP_SIZE = 2 * 1024 * 1024;
+constinit const vsize_t pager_server_maps_size = SERVER_MAPS * SERVER_MAP_SIZE;
 
 /* Pagers that have something to set up. */
 static constinit const uvm_pagerops *const uvmpagerops[] = {
@@ -25,18 +26,17 @@ static constinit const uvm_pagerops *const uvmpagerops[] = {
 
 /*
  * Addresses for transfers. A server may be silent for long, and many may wait for it: what goes
- * there has a map of its own, and keeps nothing from the disks.
+ * there has a map of its own, and keeps nothing from the disks. Mounts share one only when there
+ * are more of them than maps.
  */
-namespace
-{
 struct transfer_map {
     vm_map *map;
     bool is_wanted; /* somebody sleeps on it */
+    int mounts;
 };
-} // namespace
-static constinit transfer_map to_disks = {}, to_servers = {};
+static constinit transfer_map to_disks = {}, to_servers[SERVER_MAPS] = {};
 
-/* Guards what is wanted, and `emerginuse`: then others sleep on `emergva`. */
+/* Guards who uses a map, what is wanted, and `emerginuse`: then others sleep on `emergva`. */
 static constinit kmutex pager_map_wanted_lock = {};
 static constinit bool emerginuse = false;
 
@@ -47,15 +47,17 @@ static constinit bool emerginuse = false;
 static constinit vaddr_t emergva = 0;
 static constinit int emerg_ncolors = 0;
 
-void uvm_pager_init()
+static vm_map *make_map(vsize_t size)
 {
     vaddr_t start, end;
+    return uvm_km_suballoc(kernel_map, &start, &end, size, VM_MAP_TRANSFERS, false, nullptr);
+}
 
-    pager_map = uvm_km_suballoc(kernel_map, &start, &end, pager_map_size, 0, false, nullptr);
-    pager_server_map =
-        uvm_km_suballoc(kernel_map, &start, &end, pager_server_map_size, 0, false, nullptr);
-    to_disks.map = pager_map;
-    to_servers.map = pager_server_map;
+void uvm_pager_init()
+{
+    to_disks.map = pager_map = make_map(pager_map_size);
+    for (transfer_map &each : to_servers)
+        each.map = make_map(SERVER_MAP_SIZE);
     uvm_pager_realloc_emerg();
     for (const uvm_pagerops *ops : uvmpagerops)
         if (ops->pgo_init)
@@ -82,6 +84,23 @@ void uvm_pager_realloc_emerg()
     if (old != 0)
         uvm_km_free(kernel_map, old, emerg_size(emerg_ncolors), UVM_KMF_VAONLY);
     emerg_ncolors = ncolors;
+}
+
+transfer_map *uvm_pager_join()
+{
+    mutex_guard guard(pager_map_wanted_lock);
+    transfer_map *least = to_servers;
+    for (transfer_map &each : to_servers)
+        if (each.mounts < least->mounts)
+            least = &each;
+    least->mounts++;
+    return least;
+}
+
+void uvm_pager_leave(transfer_map *map)
+{
+    mutex_guard guard(pager_map_wanted_lock);
+    map->mounts--;
 }
 
 static void sleep_for(const void *channel, const char *wmesg) RELEASES(pager_map_wanted_lock)
@@ -118,20 +137,18 @@ static bool borrow_emergency_window()
 }
 
 /* Addresses whose colour is the first page's, so that caches see the pages where they are. */
-static vaddr_t find_addresses(vsize_t size, unsigned color, int flags)
+static vaddr_t find_addresses(transfer_map *from, vsize_t size, unsigned color, int flags)
 {
     const bool pdaemon = curlwp == uvm.pagedaemon_lwp;
     const uvm_flag_t request =
         UVM_MAPFLAG(VM_PROT_NONE, VM_PROT_NONE, UVM_INHERIT_SHARE, UVM_ADVICE_NORMAL,
                     UVM_FLAG_COLORMATCH | UVM_FLAG_NOJOIN | uvm_flag_t(pdaemon) * UVM_FLAG_NOWAIT);
 
-    transfer_map *from = flags & PAGERMAP_SERVER ? &to_servers : &to_disks;
-
     for (;;) {
         vaddr_t kva = 0;
         if (uvm_map(from->map, &kva, size, nullptr, UVM_UNKNOWN_OFFSET, color, request) == 0)
             return kva;
-        if (pdaemon && from == &to_servers)
+        if (pdaemon && from != &to_disks)
             return 0;
         if (pdaemon) {
             if (borrow_emergency_window()) {
@@ -146,11 +163,11 @@ static vaddr_t find_addresses(vsize_t size, unsigned color, int flags)
     }
 }
 
-vaddr_t uvm_pagermapin(vm_page **pps, int npages, int flags)
+vaddr_t uvm_pagermapin(vm_page **pps, int npages, int flags, transfer_map *server)
 {
     const unsigned color = unsigned(atop(pps[0]->phys_addr)) & uvmexp.colormask;
     const vm_prot_t prot = VM_PROT_READ | (flags & PAGERMAP_READ ? VM_PROT_WRITE : 0);
-    const vaddr_t kva = find_addresses(ptoa(npages), color, flags);
+    const vaddr_t kva = find_addresses(server ? server : &to_disks, ptoa(npages), color, flags);
 
     if (kva == 0)
         return 0;
@@ -162,6 +179,14 @@ vaddr_t uvm_pagermapin(vm_page **pps, int npages, int flags)
     }
     pmap_update(pmap_kernel());
     return kva;
+}
+
+static transfer_map *map_at(vaddr_t kva)
+{
+    for (transfer_map &each : to_servers)
+        if (kva >= vm_map_min(each.map) && kva < vm_map_max(each.map))
+            return &each;
+    return &to_disks;
 }
 
 void uvm_pagermapout(vaddr_t kva, int npages)
@@ -180,8 +205,7 @@ void uvm_pagermapout(vaddr_t kva, int npages)
         return;
     }
 
-    const bool served = kva >= vm_map_min(to_servers.map) && kva < vm_map_max(to_servers.map);
-    transfer_map *from = served ? &to_servers : &to_disks;
+    transfer_map *from = map_at(kva);
     {
         map_guard map(from->map);
         uvm_unmap_remove(from->map, kva, kva + size, &entries, 0);

@@ -7,6 +7,7 @@
 #include "kern/base/vm_param.h"
 
 struct buf;
+struct transfer_map;
 struct vm_map;
 struct vm_page;
 
@@ -15,19 +16,25 @@ inline constexpr vsize_t MAXPHYS = 64 * 1024; /* of one transfer */
 /* uvm_pagermapin(). */
 enum : int {
     PAGERMAP_WAITOK = 1,
-    PAGERMAP_READ = 2,   /* into the pages */
-    PAGERMAP_SERVER = 4, /* the other end may be silent for long */
+    PAGERMAP_READ = 2, /* into the pages */
 };
 
 extern "C" {
-extern vm_map *pager_map, *pager_server_map;
-extern const vsize_t pager_map_size, pager_server_map_size;
+extern vm_map *pager_map;
+extern const vsize_t pager_map_size, pager_server_maps_size;
 
 void uvm_pager_init();
 void uvm_pager_realloc_emerg(); /* the number of page colours has grown */
 
-/* 0: no addresses are free, and waiting was not allowed, or the page daemon would for a server. */
-vaddr_t uvm_pagermapin(vm_page **, int npages, int flags);
+/* The addresses for a server, until its mount goes. */
+transfer_map *uvm_pager_join();
+void uvm_pager_leave(transfer_map *);
+
+/*
+ * At the addresses for disks, or those for a server. 0: none are free, and waiting was not allowed,
+ * or the page daemon would for a server.
+ */
+vaddr_t uvm_pagermapin(vm_page **, int npages, int flags, transfer_map * = nullptr);
 void uvm_pagermapout(vaddr_t, int npages);
 vm_page *uvm_pageratop(vaddr_t); /* mapped there */
 

@@ -19,6 +19,7 @@
 struct fid;
 struct quotactl_args;
 struct syncer;
+struct transfer_map;
 struct vfsops;
 struct wapbl;
 struct wapbl_ops;
@@ -61,7 +62,8 @@ struct mount {
     volatile int mnt_refcnt;
     volatile unsigned mnt_forced; /* attempts to unmount it by force that are under way */
     int mnt_synclist_slot;
-    syncer *mnt_syncer; /* null: that of the disks */
+    syncer *mnt_syncer;          /* null: that of the disks, like the next */
+    transfer_map *mnt_transfers; /* addresses, see uvm_pagermapin() */
     errands mnt_errands;
     tailq<vnode, &vnode::v_mntvnodes> mnt_vnodelist GUARDED_BY(mnt_vnodelock);
     statvfs mnt_stat;
@@ -92,6 +94,11 @@ extern "C" kmutex vfs_list_lock;
 inline bool is_on_server(const vnode *vp)
 {
     return vp->v_type != VBLK && !(vp->v_mount->mnt_flag & MNT_LOCAL);
+}
+
+inline transfer_map *transfer_map_of(const vnode *vp)
+{
+    return vp->v_type != VBLK ? vp->v_mount->mnt_transfers : nullptr;
 }
 
 /* What a type of file systems does. */

@@ -26,9 +26,10 @@ static void sync_those(lwp *l, bool local)
     }
 }
 
-/* A silent server keeps nothing from the disks. */
+/* A silent server keeps nothing from the disks, nor from other servers. */
 void do_sys_sync(lwp *l)
 {
+    vfs_syncer_hurry();
     vn_syncer_flush_ahead();
     sync_those(l, true);
     sync_those(l, false);

@@ -313,6 +313,14 @@ void vfs_syncer_wake(const mount *mp)
     }
 }
 
+void vfs_syncer_hurry()
+{
+    mount_walk walk;
+    while (mount *mp = walk.trynext())
+        if (const syncer *s = mp->mnt_syncer)
+            mp->mnt_synclist_slot = slot_after(s, 1); /* this one may be in its middle */
+}
+
 void vfs_syncer_end(mount *mp)
 {
     mutex_guard guard(syncer_data_lock);

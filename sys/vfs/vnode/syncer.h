@@ -15,6 +15,7 @@ extern "C" {
 /* The files of this mount have a thread of their own, which may wait for a server. */
 int vfs_syncer_start(mount *);
 void vfs_syncer_wake(const mount *); /* vnodes of such a mount are to go; soon, not at once */
+void vfs_syncer_hurry();             /* all such mounts take their turns at once */
 void vfs_syncer_end(mount *);        /* after the last one, if there is such a thread */
 
 extern std::int64_t syncdelay; /* in seconds: files that were written once, whole file systems */

@@ -32,7 +32,7 @@ static std::size_t count_kernel_entries()
     vsize_t buffers = buf_memcalc();
     buf_setvalimit(buffers);
 
-    vsize_t bytes = (vsize_t(ubc_nwins) << ubc_winshift) + pager_map_size + pager_server_map_size +
+    vsize_t bytes = (vsize_t(ubc_nwins) << ubc_winshift) + pager_map_size + pager_server_maps_size +
                     OTHER_SUBMAPS + buffers;
     std::size_t count = std::size_t(atop(bytes)) + maxproc + nkmempages + OTHER_PAGES;
     return round_up(count, NPTEPG);
