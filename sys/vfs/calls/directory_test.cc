@@ -72,7 +72,8 @@ static void close_while_others_look()
     KREQUIRE(namei_simple_kernel("/tmp", NSM_FOLLOW_NOEMULROOT, &folder) == 0);
 
     for (int i = 0; i < CALLS; i++) {
-        KREQUIRE(fd_open("/", O_RDONLY, 0, &root_fd) == 0);
+        const path_guard root(pathbuf_create("/"));
+        KREQUIRE(do_open(curlwp, nullptr, root, O_RDONLY, 0, &root_fd) == 0);
         closed = false;
         vn_lock(folder, LK_EXCLUSIVE | LK_RETRY);
         const pid_t looking =

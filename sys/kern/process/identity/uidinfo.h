@@ -33,6 +33,7 @@ struct uidinfo {
     volatile unsigned ui_leftsize;    /* bytes of connections that no program has open any more */
     volatile unsigned ui_mqsize;      /* bytes that the user's message queues may take */
     volatile unsigned ui_ttysize;     /* bytes that long queues of terminals take */
+    volatile unsigned ui_callsize;    /* bytes that calls keep; see io/descriptor/call_buffer.h */
     unsigned ui_pages;                /* that the user's processes hold; see uvm/page/victim.cc */
     int ui_execcnt; /* programs whose arguments are on their way; see kern/exec/execsw.cc */
 };

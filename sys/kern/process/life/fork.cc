@@ -353,7 +353,9 @@ static void start_child(proc *child, lwp *first) REQUIRES(proc_lock)
 
 bool has_lent_memory(const proc &p)
 {
-    return (p.p_lflag & PL_PPWAIT) && p.p_vforklwp->l_proc->p_vmspace == p.p_vmspace;
+    const proc *parent = p.p_opptr ? p.p_opptr : p.p_pptr; /* not its debugger */
+
+    return parent && parent->p_vmspace == p.p_vmspace;
 }
 
 /*
