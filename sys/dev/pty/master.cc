@@ -3,6 +3,7 @@
 #include "dev/pty/pty.h"
 #include "io/tty/ldisc.h"
 #include "kern/process/identity/uidinfo.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
@@ -73,11 +74,11 @@ static bool is_dead(const tty *tp)
     return !(tp->t_state & TS_ISOPEN);
 }
 
-/* The slave may be closed meanwhile. */
+/* The slave may be closed meanwhile. Without reading, it can take as much as there is. */
 static int copy_unlocked(void *buffer, std::size_t size, uio *uio) LETS_GO(tty_lock)
 {
     mutex_spin_exit(&tty_lock);
-    const int error = uiomove(buffer, size, uio);
+    const int error = killed_at_preempt_point() ? EINTR : uiomove(buffer, size, uio);
     mutex_spin_enter(&tty_lock);
     return error;
 }
