@@ -166,9 +166,9 @@ static int fetch_input(const tty *tp, input &in, std::size_t limit, uio *uio) LE
 {
     const int size = min(uio->uio_resid, min(limit, PIECE));
     int error = copy_unlocked(in.chars, size, uio);
-    if (error == 0 && is_dead(tp))
+    if (error == 0 && (is_dead(tp) || !tp->t_oproc))
         error = EIO;
-    if (error == 0 || error == EIO) { /* given back if the slave is gone */
+    if (error == 0 || error == EIO) { /* given back if one of the ends is gone */
         in.at = in.chars;
         in.left = size;
     }
