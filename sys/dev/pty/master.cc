@@ -74,7 +74,7 @@ static bool is_dead(const tty *tp)
     return !(tp->t_state & TS_ISOPEN);
 }
 
-/* The slave may be closed meanwhile. Without reading, it can take as much as there is. */
+/* The slave may be closed meanwhile. What a program types for it can go on for ever. */
 static int copy_unlocked(void *buffer, std::size_t size, uio *uio) LETS_GO(tty_lock)
 {
     mutex_spin_exit(&tty_lock);

@@ -259,7 +259,7 @@ static int close_driver(const vnode *vp, int flags)
     return error;
 }
 
-/* With references. They belong to who has a file system suspended. */
+/* With references. The list belongs to whoever has a file system suspended. */
 static constinit vnode *still_to_close = nullptr;
 
 vnode *spec_still_to_close()
@@ -299,7 +299,7 @@ int spec_close(vop_close_args *ap)
     if (!unclaim(vp))
         return flush_error;
 
-    /* Who is in the driver may need a page of the file system that is suspended. */
+    /* Those in the driver may need a page of a file first. */
     if (revoked && vfs_suspends()) {
         vref(vp);
         vp->v_specnode->sn_next_to_close = std::exchange(still_to_close, vp);
