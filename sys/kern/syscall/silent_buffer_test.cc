@@ -20,7 +20,6 @@
 #include "kern/thread/lwp.h"
 #include "machine/copy.h"
 #include "uvm/mman/mmap.h"
-#include "uvm/swap/device.h"
 #include "uvm/swap/syscalls.h"
 #include "vfs/calls/syscalls.h"
 #include "vfs/mount/fstrans.h"
@@ -93,6 +92,13 @@ static bool processes_can_end()
         if (!(p.p_flag & PK_MARKER) && !can_be_had(&p.p_reflock))
             return false;
     return true;
+}
+
+static bool swap_can_be_listed()
+{
+    const sys_swapctl_args args = {SWAPCTL_STATS, nullptr, 0};
+    register_t count;
+    return sys_swapctl(curlwp, &args, &count) == 0;
 }
 
 static int list_mappings_of_parent()
@@ -207,7 +213,7 @@ static constexpr struct {
          const sys_swapctl_args args = {SWAPCTL_GETDUMPDEV, user_ptr<void>(SILENT_BUFFER), 0};
          return sys_swapctl(curlwp, &args, nullptr);
      },
-     [] { return can_be_had(&swap_syscall_lock); }},
+     swap_can_be_listed},
     {[] { return list_watchdogs(SILENT_BUFFER); }, [] { return list_watchdogs(0) == 0; }},
     {name_filter, [] { return can_be_had(&kqueue_filter_lock); }},
     {start_program, programs_can_start},

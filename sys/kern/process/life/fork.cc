@@ -325,7 +325,7 @@ static void start_child(proc *child, lwp *first) REQUIRES(proc_lock)
         mutex_spin_guard profile_guard(child->p_stmutex);
         startprofclock(child);
     }
-    getmicrotime(&child->p_stats->p_start);
+    getmicrouptime(&child->p_stats->p_start);
 
     lwp_lock(first);
     KASSERT(first->l_stat == LSIDL && child->p_nrlwps == 1);
