@@ -110,7 +110,11 @@ static void sw_reg_iodone(work *wk, void *argument)
     auto *part = reinterpret_cast<vndbuf *>(wk);
     vndxfer *xfer = part->vb_xfer;
 
-    /* A signal to the program that sent it shall cost nobody a page. This thread gets none. */
+    /*
+     * A signal came for the program that sent the part, or its server is silent while others want
+     * the mount suspended. Neither shall cost anybody a page: this thread, which gets no signals,
+     * tries on.
+     */
     if (part->vb_buf.b_error == EINTR) {
         kpause("swapagn", false, 1, nullptr);
         buf_reuse(&part->vb_buf, part->vb_buf.b_flags & B_READ);
