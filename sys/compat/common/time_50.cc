@@ -31,11 +31,16 @@ static int compat_50_sys_clock_gettime(lwp *, const compat_50_clock_args *uap, r
     return error ? error : copyout_old(now, uap->tp);
 }
 
-static int compat_50_sys_clock_settime(lwp *l, const compat_50_clock_args *uap, register_t *)
+static int set_clock(lwp *l, const compat_50_clock_args *uap, bool check_kauth)
 {
     timespec wanted;
     const int error = copyin_old<timespec50>(uap->tp, &wanted);
-    return error ? error : clock_settime1(proc_of(l), uap->clock_id, &wanted, true);
+    return error ? error : clock_settime1(proc_of(l), uap->clock_id, &wanted, check_kauth);
+}
+
+static int compat_50_sys_clock_settime(lwp *l, const compat_50_clock_args *uap, register_t *)
+{
+    return set_clock(l, uap, true);
 }
 
 static int compat_50_sys_clock_getres(lwp *, const compat_50_clock_args *uap, register_t *)
@@ -266,8 +271,7 @@ int compat50_clockctlioctl(dev_t dev, unsigned long command, void *data, int fla
         return compat_50_adjust(l, args->delta, args->olddelta);
     }
     case CLOCKCTL_OCLOCK_SETTIME:
-        return compat_50_sys_clock_settime(l, static_cast<const compat_50_clock_args *>(data),
-                                           nullptr);
+        return set_clock(l, static_cast<const compat_50_clock_args *>(data), false);
     case CLOCKCTL_ONTP_ADJTIME:
         return cdev_ioctl(dev, CLOCKCTL_NTP_ADJTIME, data, flags, l);
     default:

@@ -228,6 +228,8 @@ static int elf32_describe(lwp *l, exec_image *epp, const elf32_header *eh, char 
     if (epp->ep_esch->es_probe)
         if (int error = epp->ep_esch->es_probe(l, epp, eh, interpreter, where))
             return error;
+    if (vn_is_revoked(epp->ep_vp)) /* it was unlocked meanwhile */
+        return EIO;
 
     epp->ep_entryoffset = 0;
     if (eh->e_type == ET_DYN)

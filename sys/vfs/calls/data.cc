@@ -184,7 +184,8 @@ int dorevoke(vnode *vp, kauth_cred *cred)
     const int owner = kauth_cred_geteuid(cred) == va.va_uid ? 0 : EPERM;
     if (int error = kauth_authorize_vnode(cred, KAUTH_VNODE_REVOKE, vp, nullptr, owner))
         return error;
-    return VOP_REVOKE(vp, REVOKEALL);
+    /* The mount itself uses these, whoever owns them. */
+    return vp->v_vflag & (VV_ROOT | VV_SYSTEM) ? EBUSY : VOP_REVOKE(vp, REVOKEALL);
 }
 
 int sys_revoke(lwp *l, const sys_unlink_args *uap, register_t *)

@@ -346,8 +346,16 @@ static void refuse_wrong_arguments()
     CHECK(mount_error(source) != 0);
 }
 
+/* Not even by who owns the folder. */
+static void keep_root()
+{
+    struct stat status;
+    CHECK(revoke("/mnt") == -1 && errno == EBUSY && stat("/mnt/.", &status) == 0);
+}
+
 static int use_files()
 {
+    keep_root();
     refuse_wrong_arguments();
     remove_open_files();
     remove_long_files();
