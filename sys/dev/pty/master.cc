@@ -397,8 +397,7 @@ static int ptckqfilter(dev_t dev, knote *kn)
     }
     kn->kn_hook = pti;
     mutex_spin_guard guard(tty_lock);
-    selrecord_knote(sip, kn);
-    return 0;
+    return selrecord_knote(sip, kn);
 }
 
 constinit const cdevsw ptc_cdevsw = {

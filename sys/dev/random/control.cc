@@ -259,7 +259,8 @@ int entropy_kqfilter(knote *kn)
     case EVFILT_READ: {
         kn->kn_fop = &entropy_read_filtops;
         mutex_guard guard(entropy_global.lock);
-        selrecord_knote(&readers, kn);
+        /* Any number of notes: all users share this object, and its events are rare. */
+        klist_insert(&readers.sel_klist, kn);
         return 0;
     }
     case EVFILT_WRITE:

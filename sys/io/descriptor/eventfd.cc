@@ -220,8 +220,7 @@ static int eventfd_fop_kqfilter(file *fp, knote *kn)
     const mutex_guard guard(efd->efd_lock);
     kn->kn_fop = &eventfd_filterops;
     kn->kn_hook = efd;
-    selrecord_knote(watched_side(efd, kn), kn);
-    return 0;
+    return selrecord_knote(watched_side(efd, kn), kn);
 }
 
 static constexpr fileops eventfd_fileops = {

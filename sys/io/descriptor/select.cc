@@ -1,6 +1,7 @@
 /* Those who wait, and waking them. */
 #include "io/descriptor/select.h"
 
+#include "abi/errno.h"
 #include "io/descriptor/scan.h"
 #include "kern/alloc/kmem.h"
 #include "kern/sysctl/functions.h"
@@ -171,9 +172,16 @@ void selnotify(selinfo *sip, int events, long hint)
     }
 }
 
-void selrecord_knote(selinfo *sip, knote *kn)
+int selrecord_knote(selinfo *sip, knote *kn, unsigned most)
 {
+    const knote *other = sip->sel_klist.first();
+
+    while (other && --most > 0)
+        other = klist::next(other);
+    if (other)
+        return ENOMEM;
     sip->sel_klist.push_front(kn);
+    return 0;
 }
 
 bool selremove_knote(selinfo *sip, knote *kn)

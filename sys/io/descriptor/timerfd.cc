@@ -234,8 +234,7 @@ static int timerfd_fop_kqfilter(file *fp, knote *kn)
     const mutex_spin_guard guard(itimer_mutex);
     kn->kn_fop = &timerfd_read_filterops;
     kn->kn_hook = tfd;
-    selrecord_knote(&tfd->tfd_read_sel, kn);
-    return 0;
+    return selrecord_knote(&tfd->tfd_read_sel, kn);
 }
 
 static constexpr fileops timerfd_fileops = {

@@ -192,8 +192,7 @@ static int pipe_kqfilter(file *fp, knote *kn)
         return EBADF;
     kn->kn_fop = filter == EVFILT_READ ? &pipe_rfiltops : &pipe_wfiltops;
     kn->kn_hook = end;
-    selrecord_knote(&end->pipe_sel, kn);
-    return 0;
+    return selrecord_knote(&end->pipe_sel, kn);
 }
 
 constinit const fileops pipeops = {

@@ -139,7 +139,6 @@ int soo_kqfilter(file *fp, knote *kn)
     default:
         return EINVAL;
     }
-    selrecord_knote(&sb->sb_selrec, kn);
     sb->sb_flags |= SB_EVENTS;
-    return 0;
+    return selrecord_knote(&sb->sb_selrec, kn);
 }

@@ -111,6 +111,5 @@ int ttykqfilter(dev_t dev, knote *kn)
     kn->kn_hook = tp;
     mutex_spin_guard guard(tty_lock);
     kn->kn_hookid = tp->t_gen;
-    selrecord_knote(sip, kn);
-    return 0;
+    return selrecord_knote(sip, kn);
 }

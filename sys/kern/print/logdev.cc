@@ -230,8 +230,7 @@ int logkqfilter(dev_t, knote *kn)
         return EINVAL;
     mutex_spin_guard guard(log_lock);
     kn->kn_fop = &logread_filtops;
-    selrecord_knote(&log_selp, kn);
-    return 0;
+    return selrecord_knote(&log_selp, kn);
 }
 
 constinit const cdevsw log_cdevsw = {

@@ -350,8 +350,9 @@ static int fifo_kqfilter(vop_kqfilter_args *ap)
     mutex_guard guard(fi->lock());
     kn->kn_fop = filter == EVFILT_READ ? &fiforead_filtops : &fifowrite_filtops;
     kn->kn_hook = fi;
+    if (int error = selrecord_knote(&fi->fi_reading->pipe_sel, kn))
+        return error;
     fi->fi_users++;
-    selrecord_knote(&fi->fi_reading->pipe_sel, kn);
     return 0;
 }
 

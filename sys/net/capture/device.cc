@@ -174,8 +174,7 @@ int bpf_kqfilter(file *fp, knote *kn)
     const mutex_spin_guard guard(d->bd_buf_mtx);
     kn->kn_fop = &bpfread_filtops;
     kn->kn_hook = d;
-    selrecord_knote(&d->bd_sel, kn);
-    return 0;
+    return selrecord_knote(&d->bd_sel, kn);
 }
 
 static int bpf_stat_file(file *fp, struct stat *st)

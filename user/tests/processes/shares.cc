@@ -92,6 +92,16 @@ static int take_timers()
     return int(timer.ident);
 }
 
+static int take_notes_about_queues()
+{
+    const int queue = kqueue();
+    for (int count = 0;; count++) {
+        const struct kevent note = {unsigned(kqueue()), EVFILT_READ, EV_ADD};
+        if (kevent(queue, &note, 1, nullptr, 0, nullptr) != 0)
+            return count;
+    }
+}
+
 /* One descriptor, again and again, in messages that nobody reads. */
 static int take_places_in_messages()
 {
@@ -138,6 +148,7 @@ static constexpr struct {
     {"places in messages", take_places_in_messages},
     {"large pipes", take_large_pipes},
     {"terminals", take_terminals},
+    {"notes about queues", take_notes_about_queues},
 };
 
 /* In a program of the user's own, which stays. */

@@ -5,10 +5,12 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <poll.h>
+#include <pty.h>
 #include <signal.h>
 #include <sys/event.h>
 #include <sys/ioctl.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <time.h>
 
@@ -58,6 +60,43 @@ static void read_stream()
     expect_success(child);
 }
 
+/* Has the queue watch many descriptors of one object, as far as that is allowed. */
+static void watch_copies(int queue, int fd, int copies)
+{
+    for (int i = 0; i < copies; i++)
+        changes[i] = {unsigned(dup(fd)), EVFILT_READ, EV_ADD};
+    kevent(queue, changes, copies, nullptr, 0, nullptr);
+}
+
+static int lowest_queue, master;
+
+static void nest_queues()
+{
+    static constexpr int copies[] = {20, 500, 600};
+    int below = lowest_queue = kqueue();
+    for (const int count : copies) {
+        const int above = kqueue();
+        watch_copies(above, below, count);
+        below = above;
+    }
+}
+
+static void watch_terminal()
+{
+    constexpr int COPIES = 1500, QUEUES = 20;
+    static int slave;
+    CHECK(openpty(&master, &slave, nullptr, nullptr, nullptr) == 0);
+    watch_copies(kqueue(), slave, COPIES);
+    for (int i = 1; i < QUEUES; i++)
+        kevent(kqueue(), changes, COPIES, nullptr, 0, nullptr);
+}
+
+static void close_all()
+{
+    for (int fd = 3; fd < 2000; fd++)
+        close(fd);
+}
+
 struct long_call {
     const char *what;
     void (*prepare)();
@@ -93,6 +132,20 @@ static constexpr long_call calls[] = {
      },
      [] { CHECK(munmap(pieces, 2 * PIECES * PAGE) == 0); }},
     {"reading a stream", write_stream, read_stream},
+    {"an event that passes through many queues", nest_queues,
+     [] {
+         const int queue = kqueue();
+         const struct kevent note = {unsigned(queue), EVFILT_READ, EV_ADD},
+                             event = {1, EVFILT_USER, EV_ADD, NOTE_TRIGGER};
+         CHECK(kevent(lowest_queue, &note, 1, nullptr, 0, nullptr) == 0);
+         CHECK(kevent(queue, &event, 1, nullptr, 0, nullptr) == 0);
+         close_all();
+     }},
+    {"typing at a terminal that many queues watch", watch_terminal,
+     [] {
+         CHECK(write(master, "\n\n\n\n\n\n\n\n\n\n", 10) == 10);
+         close_all();
+     }},
 };
 
 /* 2 GB from or to one buffer. */
@@ -216,6 +269,10 @@ static void kill_a_parent_to_be()
 
 int main()
 {
+    rlimit limit;
+    CHECK(getrlimit(RLIMIT_NOFILE, &limit) == 0);
+    limit.rlim_cur = limit.rlim_max;
+    CHECK(setrlimit(RLIMIT_NOFILE, &limit) == 0);
     let_others_run();
     end_when_killed(calls[0]);
     end_when_killed(calls[3]);

@@ -168,8 +168,7 @@ int usb_watch_events(knote *kn)
         return EINVAL;
     kn->kn_fop = &usbread_filtops;
     mutex_guard guard(usb_event_lock);
-    selrecord_knote(&usb_selevent, kn);
-    return 0;
+    return selrecord_knote(&usb_selevent, kn);
 }
 
 void usb_set_async(pid_t pid)

@@ -27,6 +27,7 @@ struct uidinfo {
     volatile unsigned ui_bigpipecnt;  /* pipes with a big buffer */
     volatile unsigned ui_tracecnt;    /* trace files */
     volatile unsigned ui_timercnt;    /* of event queues */
+    volatile unsigned ui_nestedcnt;   /* notes about event queues */
     volatile unsigned ui_aiocnt;      /* asynchronous requests that wait */
     volatile unsigned ui_ptycnt;      /* masters of pseudo-terminals */
     volatile unsigned ui_groupcnt;    /* multicast groups that the user was the first to join */
