@@ -16,8 +16,9 @@ int genfs_deadunlock(vop_unlock_args *);
 int vn_let_others_in(vnode *);
 /*
  * Lock what has a name in a directory that the caller has locked. EBUSY: it is a folder in use, and
- * nobody waits for that with another one locked. Servers move folders, and on a damaged volume each
- * of two may be in the other: then somebody else comes the other way.
+ * nobody waits for that with another one locked, but for a rename between directories, of which a
+ * mount has one at a time. Servers move folders, and on a damaged volume each of two may be in the
+ * other: then somebody else comes the other way.
  */
 int vn_lock_below(vnode *, int flags);
 /* After that, with the directory unlocked. Takes the caller's reference. */
