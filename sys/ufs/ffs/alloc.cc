@@ -31,6 +31,14 @@ void ffs_fserr(ufsmount *ump, kauth_cred *cred, const char *message)
             p->p_comm, fs->fs_fsmnt, message);
 }
 
+void ffs_want_check(ufsmount *ump)
+{
+    fs *fs = ump->um_fs;
+    fs->fs_clean = 0;
+    if (!fs->fs_ronly)
+        fs->fs_fmod = 1;
+}
+
 int ffs_damaged(ufsmount *ump, const char *format, ...)
 {
     if (ump->um_damages.allows()) {
@@ -38,7 +46,7 @@ int ffs_damaged(ufsmount *ump, const char *format, ...)
         FORWARD(vsnprintf, text, sizeof(text), format);
         printf("%s: damaged file system: %s\n", ump->um_fs->fs_fsmnt, text);
     }
-    ump->um_fs->fs_clean = 0; /* until it has been checked */
+    ffs_want_check(ump);
     return EIO;
 }
 

@@ -61,6 +61,8 @@ void ffs_free_put_aside(ufsmount *); /* before nothing changes any more */
 
 /* The log gets to know that the volume is full: not each time, since anybody can try again. */
 void ffs_fserr(ufsmount *, kauth_cred *, const char *message);
+/* Until it has been checked, the volume is not clean, and the next sync tells the disk. */
+void ffs_want_check(ufsmount *);
 /* Something on the disk cannot be. Says so; the answer is EIO. */
 int ffs_damaged(ufsmount *, const char *format, ...) __attribute__((format(printf, 2, 3)));
 

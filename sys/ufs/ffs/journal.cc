@@ -283,6 +283,7 @@ int ffs_wapbl_start(mount *mp)
         mp->mnt_flag &= ~MNT_LOG;
         return EINVAL;
     }
+    ffs_discard_finish(ump); /* its worker may be in the middle of a change without a journal */
     if (fs->fs_journal_flags & UFS_WAPBL_FLAGS_CLEAR_LOG ||
         (!mp->mnt_wapbl_replay && log_is_too_short(mp))) {
         if (fs->fs_flags & FS_DOWAPBL) {
@@ -299,7 +300,7 @@ int ffs_wapbl_start(mount *mp)
     /* What has changed without the journal must not be left for it to write. */
     const std::uint8_t changed = std::exchange(fs->fs_fmod, 0);
     int error = ffs_sync(mp, MNT_WAIT, FSCRED);
-    fs->fs_fmod = changed;
+    fs->fs_fmod |= changed;
     wapbl *journal = nullptr;
     if (error == 0)
         error = start_log(mp, &journal);
@@ -316,7 +317,6 @@ int ffs_wapbl_start(mount *mp)
         mp->mnt_flag &= ~MNT_DISCARD;
         printf("%s: %s: disabling discard to preserve log consistency\n", "ffs_wapbl_start",
                mp->mnt_stat.f_mntonname);
-        ffs_discard_finish(ump);
     }
     vnode_walk walk(mp);
     while (vnode *vp = walk.next()) {

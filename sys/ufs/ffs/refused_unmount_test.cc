@@ -33,8 +33,25 @@ static void expect_truth(const mount *mp)
     kmem_free(found, SBLOCKSIZE);
 }
 
+/* Although nothing else has changed, and without an end that says so. */
+static void expect_damage_on_disk(mount *mp)
+{
+    ufsmount *ump = VFSTOUFS(mp);
+    const std::uint8_t clean = ump->um_fs->fs_clean;
+    KCHECK_EQ(VFS_SYNC(mp, MNT_WAIT, FSCRED), 0);
+    ffs_damaged(ump, "test");
+    KCHECK_EQ(VFS_SYNC(mp, MNT_WAIT, FSCRED), 0);
+    buf *bp; /* the journal may not have written it home */
+    KCHECK_EQ(bread(ump->um_devvp, ffs_btodb(ump->um_fs->fs_sblockloc), SBLOCKSIZE, 0, &bp), 0);
+    KCHECK_EQ(reinterpret_cast<const fs *>(bp->b_data)->fs_clean, 0);
+    brelse(bp, 0);
+    ump->um_fs->fs_clean = clean;
+    ump->um_fs->fs_fmod = 1;
+}
+
 static int unmount_with_refusals(mount *mp, int flags)
 {
+    expect_damage_on_disk(mp);
     for (int write = 1;; write++) {
         fail_write(write);
         if (usual.vfs_unmount(mp, flags) == 0)

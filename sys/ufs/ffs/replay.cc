@@ -4,6 +4,7 @@
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
 #include "kern/sched/switch.h"
+#include "kern/time/timer/ratecheck.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/mount.h"
 #include "vfs/journal/journal.h"
@@ -49,12 +50,12 @@ static int drop_unnamed(mount *mp, const replay_inode &unnamed)
 }
 
 /* The journal would wait for ever for it to go. A check of the volume finds what is wrong. */
-static void leave_unnamed(mount *mp, ino_t number)
+static void leave_unnamed(mount *mp, ino_t number, message_limit *messages)
 {
-    if (VFSTOUFS(mp)->um_damages.allows())
+    if (messages->allows())
         printf("%s: %s: unable to cleanup inode %llu\n", "ffs_wapbl_replay_finish",
                mp->mnt_stat.f_mntonname, number);
-    VFSTOUFS(mp)->um_fs->fs_clean = 0;
+    ffs_want_check(VFSTOUFS(mp));
     const journal_transaction transaction(mp);
     if (mp->mnt_wapbl)
         mp->mnt_wapbl_op->wo_wapbl_unregister_inode(mp->mnt_wapbl, number);
@@ -65,10 +66,11 @@ void ffs_wapbl_replay_finish(mount *mp)
     wapbl_replay *wr = mp->mnt_wapbl_replay;
     if (!wr)
         return;
+    message_limit messages = {};
     if (!(mp->mnt_flag & MNT_RDONLY) && mp->mnt_data)
         for (int i = 0; i < wr->wr_inodescnt; i++) {
             if (drop_unnamed(mp, wr->wr_inodes[i]))
-                leave_unnamed(mp, wr->wr_inodes[i].wr_inumber);
+                leave_unnamed(mp, wr->wr_inodes[i].wr_inumber, &messages);
             preempt_point();
         }
     if (wapbl_replay_isopen1(wr))

@@ -41,7 +41,7 @@ int ffs_flush_device(const mount *mp, kauth_cred *cred, int flags)
     const int error = VOP_FSYNC(ump->um_devvp, cred, flags, 0, 0);
     VOP_UNLOCK(ump->um_devvp);
     if (error)
-        ump->um_fs->fs_clean = 0;
+        ffs_want_check(ump);
     return error;
 }
 

@@ -663,10 +663,12 @@ static int update_mount(mount *mp) REQUIRES(mp->mnt_updating)
             return error;
     if (ump->um_fs->fs_ronly)
         return mp->mnt_iflag & IMNT_WANTRDWR ? ffs_become_writable(mp) : 0;
+    const bool has_journal = mp->mnt_wapbl, wants_journal = mp->mnt_flag & MNT_LOG;
+    int error = 0;
+    if (has_journal != wants_journal)
+        error = has_journal ? ffs_leave_log(mp) : ffs_wapbl_start(mp);
     begin_discarding(ump);
-    if (mp->mnt_flag & MNT_LOG)
-        return mp->mnt_wapbl ? 0 : ffs_wapbl_start(mp);
-    return mp->mnt_wapbl ? ffs_leave_log(mp) : 0;
+    return error;
 }
 
 /* What the superblock says from now on, and what the user should know. */

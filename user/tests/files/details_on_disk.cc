@@ -2,6 +2,7 @@
 #include "abi/procinfo.h"
 #include "on_disk.h"
 #include <fcntl.h>
+#include <initializer_list>
 #include <stdio.h>
 #include <string.h>
 #include <sys/mman.h>
@@ -247,20 +248,23 @@ static int kernel_threads()
 
 /*
  * From when that is asked for, a worker tells the disk what is free. Then others may have it, and
- * nothing is missing at the end.
+ * nothing is missing at the end. Before a journal begins, the worker has gone.
  */
 static void tell_disk_what_is_free()
 {
     const int before = kernel_threads();
-    update_mount(MNT_DISCARD);
-    CHECK(kernel_threads() == before + 1);
-    for (int i = 0; i < 50; i++) {
-        const int fd = open("file", O_CREAT | O_RDWR, 0644);
-        CHECK(write(fd, block, sizeof(block)) == int(sizeof(block)) && fsync(fd) == 0);
-        CHECK(close(fd) == 0 && unlink("file") == 0);
+    for (const int next : {MNT_LOG, MNT_RDONLY}) {
+        update_mount(MNT_DISCARD);
+        CHECK(kernel_threads() == before + 1);
+        for (int i = 0; i < 50; i++) {
+            const int fd = open("file", O_CREAT | O_RDWR, 0644);
+            CHECK(write(fd, block, sizeof(block)) == int(sizeof(block)) && fsync(fd) == 0);
+            CHECK(close(fd) == 0 && unlink("file") == 0);
+        }
+        update_mount(next);
+        CHECK(next != MNT_LOG || kernel_threads() == before + 1); /* the journal's own */
+        update_mount(0);
     }
-    update_mount(MNT_RDONLY);
-    update_mount(0);
 }
 
 /* What nobody has waited for is on the disk before nobody may write there any more. */
