@@ -10,6 +10,7 @@
 #include "kern/sched/switch.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
+#include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "miscfs/genfs/genfs.h"
 #include "nfs/io/io.h"

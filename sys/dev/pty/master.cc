@@ -3,6 +3,7 @@
 #include "dev/pty/pty.h"
 #include "io/tty/ldisc.h"
 #include "kern/process/identity/uidinfo.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
@@ -73,11 +74,11 @@ static bool is_dead(const tty *tp)
     return !(tp->t_state & TS_ISOPEN);
 }
 
-/* The slave may be closed meanwhile. */
+/* The slave may be closed meanwhile. What a program types for it can go on for ever. */
 static int copy_unlocked(void *buffer, std::size_t size, uio *uio) LETS_GO(tty_lock)
 {
     mutex_spin_exit(&tty_lock);
-    const int error = uiomove(buffer, size, uio);
+    const int error = killed_at_preempt_point() ? EINTR : uiomove(buffer, size, uio);
     mutex_spin_enter(&tty_lock);
     return error;
 }
@@ -165,9 +166,9 @@ static int fetch_input(const tty *tp, input &in, std::size_t limit, uio *uio) LE
 {
     const int size = min(uio->uio_resid, min(limit, PIECE));
     int error = copy_unlocked(in.chars, size, uio);
-    if (error == 0 && is_dead(tp))
+    if (error == 0 && (is_dead(tp) || !tp->t_oproc))
         error = EIO;
-    if (error == 0 || error == EIO) { /* given back if the slave is gone */
+    if (error == 0 || error == EIO) { /* given back if one of the ends is gone */
         in.at = in.chars;
         in.left = size;
     }

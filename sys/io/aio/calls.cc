@@ -3,8 +3,8 @@
 #include "abi/fcntl.h"
 #include "io/aio/aio.h"
 #include "io/aio/syscalls.h"
+#include "io/descriptor/call_buffer.h"
 #include "io/descriptor/filedesc.h"
-#include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/process/proc.h"
 #include "kern/signal/in_sleep.h"
@@ -136,27 +136,7 @@ int sys_aio_cancel(lwp *l, const sys_aio_cancel_args *uap, register_t *result)
 }
 
 /* A list of records, as the program gave it. */
-class record_list
-{
-public:
-    explicit record_list(int count)
-        : records(kmem_alloc_array<user_ptr<aiocb>>(count)), count_(count)
-    {
-    }
-    ~record_list() { kmem_free_array(records, count_); }
-    record_list(const record_list &) = delete;
-    record_list &operator=(const record_list &) = delete;
-
-    int get(user_ptr<const user_ptr<aiocb>> from)
-    {
-        return copyin(from, records, count_ * sizeof(*records));
-    }
-
-    user_ptr<aiocb> *const records;
-
-private:
-    const int count_;
-};
+using record_list = call_buffer<user_ptr<aiocb>, 8>;
 
 /* Is one of them done? Or the error of a record that is not there. */
 static int look_for_done(const user_ptr<aiocb> *records, int count, bool *found)
@@ -221,9 +201,9 @@ int aio_suspend_list(lwp *l, user_ptr<const user_ptr<aiocb>> from, int count, co
 {
     if (count <= 0 || count > aio_listio_max)
         return EAGAIN;
-    record_list list(count);
-    const int error = list.get(from);
-    return error ? error : aio_suspend1(l, list.records, count, limit);
+    record_list list;
+    const int error = list.fetch(from, count);
+    return error ? error : aio_suspend1(l, list.first, count, limit);
 }
 
 int sys___aio_suspend50(lwp *l, const sys___aio_suspend50_args *uap, register_t *)
@@ -284,9 +264,9 @@ int sys_lio_listio(lwp *l, const sys_lio_listio_args *uap, register_t *)
         return EINVAL;
     if (int invalid = get_list_event(uap, &event))
         return invalid;
-    record_list list(uap->nent);
-    if (int fault = list.get(uap->list))
-        return fault;
+    record_list list;
+    if (int failure = list.fetch(uap->list, uap->nent))
+        return failure;
     if (aio_jobs_count + uap->nent > unsigned(aio_max))
         return EAGAIN;
     if (!l->l_proc->p_aio && aio_procinit(l))
@@ -295,7 +275,7 @@ int sys_lio_listio(lwp *l, const sys_lio_listio_args *uap, register_t *)
     auto *lio = pool_get(&aio_lio_pool, PR_WAITOK);
     *lio = {.refcnt = 1, .failed = false, .sig = event};
     for (int i = 0; i < uap->nent; i++)
-        if (list.records[i] && aio_enqueue_job(0, list.records[i], lio))
+        if (list.first[i] && aio_enqueue_job(0, list.first[i], lio))
             error = EIO;
     if (!error && uap->mode == LIO_WAIT)
         error = wait_for_list(l->l_proc->p_aio, lio);

@@ -4,34 +4,9 @@
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
 #include "kern/trace/ktrace.h"
+#include "lib/libkern/string.h"
 
 static constexpr std::size_t LONGEST = 0x7fffffff; /* results have a sign */
-
-int segments::get(user_ptr<const iovec> iovp, int count, bool system)
-{
-    if (system) {
-        first = const_cast<iovec *>(iovp.pointer());
-        return 0;
-    }
-    if (count < 0 || count > IOV_MAX)
-        return EINVAL;
-    first = few_;
-    if (count > FEW)
-        allocate(count);
-    return copyin(iovp, first, count * sizeof(iovec));
-}
-
-void segments::copy(const iovec *from, int count)
-{
-    allocate(count);
-    memcpy(first, from, count * sizeof(iovec));
-}
-
-void segments::allocate(int count)
-{
-    first = allocated_ = kmem_alloc_array<iovec>(count);
-    count_ = count;
-}
 
 static int add_up(const iovec *iov, int count, std::size_t *total)
 {
@@ -46,14 +21,24 @@ static int add_up(const iovec *iov, int count, std::size_t *total)
 
 int segment_transfer::begin(user_ptr<const iovec> iovp, int count, bool system, uio_rw direction)
 {
-    if (int error = segments_.get(iovp, count, system))
+    iovec *pieces = const_cast<iovec *>(iovp.pointer());
+
+    if (!system) {
+        if (count < 0 || count > IOV_MAX)
+            return EINVAL;
+        if (int error = segments_.fetch(iovp, count))
+            return error;
+        pieces = segments_.first;
+    }
+    if (int error = add_up(pieces, count, &total_))
         return error;
-    if (int error = add_up(segments_.first, count, &total_))
-        return error;
-    if (ktrace_on && count > 0 && ktr_point(KTR_GENIO))
-        before_.copy(segments_.first, count);
+    if (ktrace_on && count > 0 && ktr_point(KTR_GENIO)) {
+        if (int error = before_.make_room(count))
+            return error;
+        memcpy(before_.first, pieces, count * sizeof(iovec));
+    }
     uio = {
-        .uio_iov = segments_.first,
+        .uio_iov = pieces,
         .uio_iovcnt = count,
         .uio_resid = total_,
         .uio_rw = direction,

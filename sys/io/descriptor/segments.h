@@ -4,45 +4,16 @@
 #pragma once
 
 #include "abi/limits.h"
-#include "kern/alloc/kmem.h"
-#include "lib/libkern/string.h"
-#include "machine/copy.h"
+#include "io/descriptor/call_buffer.h"
 #include "uvm/uio.h"
 
 struct file;
-
-/* Where they are, or a copy, on the stack if they are few. */
-class segments
-{
-public:
-    segments() = default;
-    ~segments()
-    {
-        if (allocated_)
-            kmem_free_array(allocated_, count_);
-    }
-    segments(const segments &) = delete;
-    segments &operator=(const segments &) = delete;
-
-    int get(user_ptr<const iovec>, int count, bool system); /* EINVAL */
-    void copy(const iovec *, int count);
-
-    iovec *first = nullptr;
-
-private:
-    void allocate(int count);
-
-    static constexpr int FEW = 8;
-    iovec few_[FEW];
-    iovec *allocated_ = nullptr;
-    int count_ = 0;
-};
 
 /* The whole transfer. For who traces the process, it remembers the pieces as they were. */
 class segment_transfer
 {
 public:
-    /* EINVAL, also if it is too long. */
+    /* EINVAL, also if it is too long. ENOMEM. */
     int begin(user_ptr<const iovec>, int count, bool system, uio_rw);
     std::size_t moved() const { return total_ - uio.uio_resid; }
     void trace(int fd, int error) const;
@@ -50,8 +21,8 @@ public:
     ::uio uio;
 
 private:
-    segments segments_;
-    segments before_;
+    call_buffer<iovec, 8> segments_;
+    call_buffer<iovec, 1> before_;
     std::size_t total_;
 };
 

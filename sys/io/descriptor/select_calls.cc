@@ -1,9 +1,9 @@
 /* The calls that wait for descriptors: select, poll, and both with a signal mask. */
 #include "abi/errno.h"
+#include "io/descriptor/call_buffer.h"
 #include "io/descriptor/fd_impl.h"
 #include "io/descriptor/scan.h"
 #include "io/descriptor/syscalls.h"
-#include "kern/alloc/kmem.h"
 #include "kern/cpu/info.h"
 #include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
@@ -16,30 +16,6 @@
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include <bit>
-
-/* Room for what one call asks, on the stack if it is little. */
-template <class T, unsigned FEW>
-class call_buffer
-{
-public:
-    explicit call_buffer(unsigned count) : count_(count)
-    {
-        first = count <= FEW ? few_ : kmem_alloc_array<T>(count);
-    }
-    ~call_buffer()
-    {
-        if (first != few_)
-            kmem_free_array(first, count_);
-    }
-    call_buffer(const call_buffer &) = delete;
-    call_buffer &operator=(const call_buffer &) = delete;
-
-    T *first;
-
-private:
-    unsigned count_;
-    T few_[FEW];
-};
 
 /* Another signal mask while the thread waits. */
 class waiting_mask
@@ -286,7 +262,9 @@ int selcommon(register_t *result, int nd, user_ptr<std::uint32_t> in, user_ptr<s
     /* There are no others: those above the limit were opened before somebody lowered it. */
     const unsigned count = min(unsigned(nd), max(maxfiles, curlwp->l_fd->fd_dt->dt_nfiles));
     const unsigned words = (count + 31) / 32, size = words * sizeof(std::uint32_t);
-    call_buffer<std::uint32_t, FEW> buffer(2 * SEL_SETS * words);
+    call_buffer<std::uint32_t, FEW> buffer;
+    if (int error = buffer.make_room(2 * SEL_SETS * words))
+        return error;
     for (unsigned i = 0; i < SEL_SETS; i++) {
         std::uint32_t *set = buffer.first + i * words;
         if (!sets[i])
@@ -311,8 +289,8 @@ int pollcommon(register_t *result, user_ptr<pollfd> fds, unsigned nfds, timespec
     /* The same descriptor may be asked about more than once. */
     if (nfds > curproc()->p_limit->pl_rlimit[RLIMIT_NOFILE].rlim_max + 1000)
         return EINVAL;
-    call_buffer<pollfd, FEW> buffer(nfds);
-    if (int error = copyin(fds, buffer.first, nfds * sizeof(pollfd)))
+    call_buffer<pollfd, FEW> buffer;
+    if (int error = buffer.fetch(fds, nfds))
         return error;
     const question q = {.call = "poll", .entries = buffer.first, .count = nfds};
     if (int error = sel_do_scan(q, limit, mask, result))

@@ -1,5 +1,6 @@
 /* Messages on their way through a queue, and the signal that tells of one. */
 #include "abi/errno.h"
+#include "io/descriptor/call_buffer.h"
 #include "io/descriptor/filedesc.h"
 #include "io/ipc/mqueue.h"
 #include "io/ipc/syscalls.h"
@@ -157,6 +158,7 @@ int mq_send1(mqd_t fd, user_ptr<const char> text, std::size_t length, unsigned p
              const timespec *deadline)
 {
     mqueue_notice notice;
+    call_memory memory; /* the message's, until it is in the queue */
 
     if (priority >= unsigned(mq_prio_max))
         return EINVAL;
@@ -167,6 +169,8 @@ int mq_send1(mqd_t fd, user_ptr<const char> text, std::size_t length, unsigned p
     if (length == 0 || length > unsigned(mq->mq_attrib.mq_msgsize) ||
         int(MQ_HEADER + length) > mq_max_msgsize)
         return EMSGSIZE;
+    if (int error = memory.take(MQ_HEADER + length))
+        return error;
 
     mq_msg *msg = new_message(length, priority);
     int error = copyin(text, msg->msg_text, length);

@@ -3,6 +3,7 @@
 #include "io/tty/char_type.h"
 #include "io/tty/impl.h"
 #include "kern/process/proc.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/thread/head.h"
 #include "lib/libkern/minmax.h"
 #include "uvm/uio.h"
@@ -80,12 +81,17 @@ static progress queue_all(tty *tp, uio *uio, piece &p, int *hiwat, int *error)
             return progress::full;
         if (p.left == 0) {
             const int size = min(uio->uio_resid, sizeof(p.chars));
-            if ((*error = uiomove(p.chars, size, uio)) != 0)
+            *error = killed_at_preempt_point() ? EINTR : uiomove(p.chars, size, uio);
+            if (*error != 0)
                 return progress::failed;
             p.at = p.chars;
             p.left = size;
         }
         mutex_spin_guard guard(tty_lock);
+        if (!(tp->t_state & TS_ISOPEN)) { /* closed meanwhile */
+            *error = ERESTART;
+            return progress::failed;
+        }
         const bool go_on = queue_piece(tp, p, hiwat);
         ttstart(tp);
         if (!go_on)

@@ -39,17 +39,14 @@
 #include "vfs/name/namei.h"
 #include <utility>
 
+using file_action = posix_spawn_file_actions_entry;
+
 namespace
 {
 
-/* A file action, with its path in the kernel. */
-struct file_action : posix_spawn_file_actions_entry {
-    char *path;
-};
-
 struct spawn_exec_data {
     exec_request sed_request;
-    file_action *sed_actions;
+    user_ptr<const file_action> sed_actions;
     unsigned sed_nactions;
     bool sed_has_attributes;
     posix_spawnattr_t sed_attributes;
@@ -70,11 +67,6 @@ static void spawn_exec_data_release(spawn_exec_data *data)
     membar_acquire();
     cv_destroy(&data->sed_cv_child_ready);
     mutex_destroy(&data->sed_mtx_child);
-    if (data->sed_actions) {
-        for (unsigned i = 0; i < data->sed_nactions; i++)
-            kmem_strfree(data->sed_actions[i].path);
-        kmem_free_array(data->sed_actions, data->sed_nactions);
-    }
     kmem_delete(data);
 }
 
@@ -148,15 +140,19 @@ static int move_descriptor(lwp *l, int from, int to)
     return 0;
 }
 
+static user_ptr<const char> path_of(const file_action &action)
+{
+    return user_ptr<const char>(action.fae_path);
+}
+
 static int open_as(lwp *l, const file_action &action)
 {
-    int fd;
+    const sys_open_args arguments = {path_of(action), action.fae_oflag, int(action.fae_mode)};
+    register_t fd;
 
     close_descriptor(action.fae_fildes); /* if there is any */
     /* Not from the first action again: that may have made a file which must be new. */
-    if (int error = try_between_stops([&action, &fd] {
-            return fd_open(action.path, action.fae_oflag, int(action.fae_mode), &fd);
-        }))
+    if (int error = try_between_stops([&] { return sys_open(l, &arguments, &fd); }))
         return error;
     if (fd == action.fae_fildes)
         return 0;
@@ -167,8 +163,12 @@ static int open_as(lwp *l, const file_action &action)
     return error;
 }
 
-static int apply_file_action(lwp *l, const file_action &action)
+static int apply_file_action(lwp *l, user_ptr<const file_action> from)
 {
+    file_action action;
+
+    if (int error = copyin(from, &action))
+        return error;
     switch (action.fae_action) {
     case FAE_OPEN:
         return open_as(l, action);
@@ -177,8 +177,8 @@ static int apply_file_action(lwp *l, const file_action &action)
     case FAE_CLOSE:
         return close_descriptor(action.fae_fildes);
     case FAE_CHDIR: {
-        path_guard path(pathbuf_create(action.path));
-        return do_sys_chdir(l, path);
+        const sys_unlink_args arguments = {path_of(action)};
+        return sys_chdir(l, &arguments, nullptr);
     }
     case FAE_FCHDIR: {
         const sys_fsync_args arguments = {action.fae_fildes};
@@ -195,7 +195,7 @@ static int prepare_child(lwp *l, const spawn_exec_data *data)
         if (int error = apply_attributes(l, data->sed_attributes))
             return error;
     for (unsigned i = 0; i < data->sed_nactions; i++)
-        if (int error = apply_file_action(l, data->sed_actions[i]))
+        if (int error = apply_file_action(l, data->sed_actions + i))
             return error;
     return 0;
 }
@@ -257,24 +257,23 @@ static void spawn_return(void *argument)
 
 /* --- The parent. --- */
 
-static int copy_action(user_ptr<const posix_spawn_file_actions_entry> from, char *buffer,
-                       file_action *to)
+/* Can the child fetch it? */
+static int check_action(user_ptr<const file_action> from)
 {
-    posix_spawn_file_actions_entry entry;
+    file_action action;
 
-    if (int error = copyin(from, &entry))
+    if (int error = copyin(from, &action))
         return error;
-    static_cast<posix_spawn_file_actions_entry &>(*to) = entry;
-    if (entry.fae_action != FAE_OPEN && entry.fae_action != FAE_CHDIR)
-        return 0;
-    if (int error = copyinstr(user_ptr<const char>(entry.fae_path), buffer, MAXPATHLEN, nullptr))
-        return error;
-    to->path = kmem_strdupsize(buffer, nullptr, KM_SLEEP);
-    return 0;
+    const bool has_path = action.fae_action == FAE_OPEN || action.fae_action == FAE_CHDIR;
+    return has_path ? path_guard(path_of(action)).error() : 0;
 }
 
-static int copy_actions(const proc *p, user_ptr<const posix_spawn_file_actions_t> from,
-                        spawn_exec_data *data)
+/*
+ * They may be many, and the child may wait long with the first: it fetches each from the parent's
+ * memory when its turn comes. But where one cannot be read, none is to be carried out.
+ */
+static int check_actions(const proc *p, user_ptr<const posix_spawn_file_actions_t> from,
+                         spawn_exec_data *data)
 {
     posix_spawn_file_actions_t actions;
 
@@ -284,18 +283,12 @@ static int copy_actions(const proc *p, user_ptr<const posix_spawn_file_actions_t
         min(p->p_limit->pl_rlimit[RLIMIT_NOFILE].rlim_cur, std::uint64_t{maxfiles});
     if (actions.len > 2 * descriptors)
         return EINVAL;
-    if (actions.len == 0)
-        return 0;
-
-    data->sed_actions = kmem_zalloc_array<file_action>(actions.len);
+    data->sed_actions = user_ptr<const file_action>(actions.fae);
     data->sed_nactions = actions.len;
-    char *buffer = kmem_alloc_array<char>(MAXPATHLEN);
-    const user_ptr<const posix_spawn_file_actions_entry> entries(actions.fae);
-    int error = 0;
-    for (unsigned i = 0; i < actions.len && error == 0; i++)
-        error = copy_action(entries + i, buffer, &data->sed_actions[i]);
-    kmem_free_array(buffer, MAXPATHLEN);
-    return error;
+    for (unsigned i = 0; i < actions.len; i++)
+        if (int error = check_action(data->sed_actions + i))
+            return error;
+    return 0;
 }
 
 static int do_posix_spawn(lwp *l, spawn_exec_data *data, pid_t *pid)
@@ -329,7 +322,7 @@ static int spawn(lwp *l, const sys_posix_spawn_args *uap, spawn_exec_data *data)
     pid_t pid;
 
     if (uap->file_actions)
-        if (int error = copy_actions(l->l_proc, uap->file_actions, data))
+        if (int error = check_actions(l->l_proc, uap->file_actions, data))
             return error;
     if (uap->attrp) {
         if (int error = copyin(uap->attrp, &data->sed_attributes))

@@ -319,15 +319,12 @@ static void find_root()
 /* Only now is it known what time it is; until here everything ran at a time of its own. */
 static void reset_start_times()
 {
-    timespec now;
-    getnanotime(&now);
-
     {
         mutex_guard guard(proc_lock);
         for (proc &p : allproc) {
             KASSERT_TEXT((p.p_flag & PK_MARKER) == 0, "(p->p_flag & PK_MARKER) == 0");
             mutex_guard process_guard(*p.p_lock);
-            p.p_stats->p_start = {now.tv_sec, now.tv_nsec / 1000};
+            getmicrouptime(&p.p_stats->p_start);
             for (lwp &l : p.p_lwps) {
                 lwp_lock(&l);
                 l.l_rtime = 0;

@@ -4,6 +4,8 @@
 #include "abi/ps_strings.h"
 #include "abi/swap.h"
 #include "abi/wdog.h"
+#include "dev/pty/ptm.h"
+#include "dev/pty/pty.h"
 #include "dev/sysmon/sysmon.h"
 #include "io/descriptor/filedesc.h"
 #include "io/event/queue.h"
@@ -18,11 +20,12 @@
 #include "kern/thread/lwp.h"
 #include "machine/copy.h"
 #include "uvm/mman/mmap.h"
-#include "uvm/swap/device.h"
 #include "uvm/swap/syscalls.h"
 #include "vfs/calls/syscalls.h"
 #include "vfs/mount/fstrans.h"
 #include "vfs/mount/mount.h"
+#include "vfs/name/namei.h"
+#include "vfs/vnode/vnode.h"
 
 /* Something that lies in the program's own memory. */
 template <class T>
@@ -91,6 +94,13 @@ static bool processes_can_end()
     return true;
 }
 
+static bool swap_can_be_listed()
+{
+    const sys_swapctl_args args = {SWAPCTL_STATS, nullptr, 0};
+    register_t count;
+    return sys_swapctl(curlwp, &args, &count) == 0;
+}
+
 static int list_mappings_of_parent()
 {
     return ask_sysctl({{CTL_VM, 16, 1, curproc()->p_pptr->p_pid, 8}, 5}, PAGE_SIZE);
@@ -157,6 +167,23 @@ static int start_program()
     return sys_execve(curlwp, &args, nullptr);
 }
 
+static constinit vnode *terminal = nullptr;
+static constinit pid_t revoker = 0;
+
+static int write_to_terminal()
+{
+    iovec piece = {user_ptr<void>(SILENT_BUFFER), 1};
+    uio uio = {.uio_iov = &piece,
+               .uio_iovcnt = 1,
+               .uio_resid = 1,
+               .uio_rw = UIO_WRITE,
+               .uio_vmspace = curproc()->p_vmspace};
+    vn_lock(terminal, LK_EXCLUSIVE | LK_RETRY);
+    const int error = VOP_WRITE(terminal, &uio, 0, curlwp->l_cred);
+    VOP_UNLOCK(terminal);
+    return error == ERESTART ? 0 : EIO; /* it has been closed */
+}
+
 /* All at once, but for those of who is just starting one. */
 static bool programs_can_start()
 {
@@ -186,7 +213,7 @@ static constexpr struct {
          const sys_swapctl_args args = {SWAPCTL_GETDUMPDEV, user_ptr<void>(SILENT_BUFFER), 0};
          return sys_swapctl(curlwp, &args, nullptr);
      },
-     [] { return can_be_had(&swap_syscall_lock); }},
+     swap_can_be_listed},
     {[] { return list_watchdogs(SILENT_BUFFER); }, [] { return list_watchdogs(0) == 0; }},
     {name_filter, [] { return can_be_had(&kqueue_filter_lock); }},
     {start_program, programs_can_start},
@@ -240,5 +267,30 @@ KTEST(nobody_waits_for_a_programs_pages_with_what_others_need)
             was_set |= std::exchange(maxproc, most_processes) != most_processes;
         }
         KCHECK(was_set);
+    });
+}
+
+/* Nobody gets to the file that the page belongs to while its file system is suspended. */
+KTEST(no_file_system_is_suspended_until_a_revoked_terminal_is_left)
+{
+    run_process([] {
+        const dev_t master = pty_makedev('p', 0);
+        constexpr int flags = FREAD | FWRITE | FNONBLOCK;
+        KREQUIRE(namei_simple_kernel("/dev/ttyp0", NSM_FOLLOW_NOEMULROOT, &terminal) == 0);
+        KREQUIRE(cdev_open(master, flags, 0, curlwp) == 0);
+        vn_lock(terminal, LK_EXCLUSIVE | LK_RETRY);
+        KCHECK_EQ(VOP_OPEN(terminal, flags, curlwp->l_cred), 0);
+        VOP_UNLOCK(terminal);
+        check_silent_buffer(write_to_terminal, [] {
+            revoker = start_process([](void *) {
+                KCHECK_EQ(VOP_REVOKE(terminal, REVOKEALL), 0);
+                end_process(0);
+            });
+            kpause("test", false, 2, nullptr);
+            return vn_is_revoked(terminal) && root_can_be_suspended();
+        });
+        KCHECK_EQ(wait_for(P_PID, revoker).status, 0);
+        vrele(terminal);
+        KCHECK_EQ(cdev_close(master, flags, 0, curlwp), 0);
     });
 }

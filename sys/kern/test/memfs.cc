@@ -395,9 +395,9 @@ static int memfs_setattr(vop_setattr_args *ap)
         va.va_gid = wanted.va_gid;
     if (is_set(wanted.va_flags))
         va.va_flags = wanted.va_flags;
-    if (is_set(wanted.va_atime.tv_sec))
+    if (is_set(wanted.va_atime.tv_nsec))
         va.va_atime = wanted.va_atime;
-    if (is_set(wanted.va_mtime.tv_sec))
+    if (is_set(wanted.va_mtime.tv_nsec))
         va.va_mtime = wanted.va_mtime;
     vfs_timestamp(&va.va_ctime);
     cache_enter_id(ap->a_vp, va.va_mode, va.va_uid, va.va_gid, true);

@@ -168,6 +168,8 @@ int sys_acct(lwp *l, const sys_acct_args *uap, register_t *)
         if (int error = open_accounting_file(l, uap->path, &vp))
             return error;
 
+    /* From now on nobody writes, though the lock may be held until a silent server answers. */
+    acct_state = ACCT_STOPPED;
     rw_write_guard guard(acct_lock);
     acct_stop();
     const int error = vp ? start_accounting(l, vp) : 0;
@@ -204,7 +206,7 @@ static comp_t acct_compress(const timeval &time)
 static timeval since(const timeval &start)
 {
     timeval now;
-    getmicrotime(&now);
+    getmicrouptime(&now);
     return now - start;
 }
 
@@ -251,9 +253,8 @@ int acct_process(lwp *l)
     if (acct_state != ACCT_ACTIVE)
         return 0;
 
-    const timeval start = p->p_stats->p_start;
-    acct_record record = {.ac_etime = acct_compress(since(start)),
-                          .ac_btime = start.tv_sec,
+    acct_record record = {.ac_etime = acct_compress(since(p->p_stats->p_start)),
+                          .ac_btime = start_time(p).tv_sec,
                           .ac_uid = kauth_cred_getuid(cred_of(l)),
                           .ac_gid = kauth_cred_getgid(cred_of(l)),
                           .ac_tty = terminal_of(p),

@@ -90,6 +90,5 @@ int genfs_kqfilter(vop_kqfilter_args *ap)
         return EINVAL;
     }
     kn->kn_hook = ap->a_vp;
-    vn_knote_attach(ap->a_vp, kn);
-    return 0;
+    return vn_knote_attach(ap->a_vp, kn);
 }

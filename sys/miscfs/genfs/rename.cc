@@ -10,6 +10,7 @@
 #include "vfs/file/access.h"
 #include "vfs/mount/mount.h"
 #include "vfs/name/namei.h"
+#include "vfs/vnode/vnode_lock.h"
 #include <initializer_list>
 #include <utility>
 
@@ -104,7 +105,7 @@ private:
     void let_go();
     int lock_directory(side &);
     int look_up(side &);
-    int lock_node(side &);
+    int lock_node(side &, int flags = 0);
     int lock_in_one_directory();
     int lock_in_order(side &a, side &b, int overlap);
     int check_types() const;
@@ -148,14 +149,23 @@ int renaming::look_up(side &s)
     return error == ENOENT && s.may_be_missing ? 0 : error;
 }
 
-int renaming::lock_node(side &s)
+/* EDEADLK: nothing is locked, and it is worth another try. */
+int renaming::lock_node(side &s, int flags)
 {
-    vn_lock(s.vp, LK_EXCLUSIVE | LK_RETRY);
+    if (vn_lock(s.vp, LK_EXCLUSIVE | LK_RETRY | flags)) {
+        vnode *busy = std::exchange(s.vp, nullptr);
+        let_go();
+        vn_wait_and_release(busy);
+        return EDEADLK;
+    }
     s.locked = true;
     return s.vp->v_type == VDIR && s.vp->v_mountedhere ? EBUSY : 0;
 }
 
-/* EDEADLK: nothing is locked, and it is worth another try. */
+/*
+ * Whoever has one of the files may want the other: they have names elsewhere, too. And folders are
+ * moved, or on a damaged volume have the directory in them.
+ */
 int renaming::lock_in_one_directory()
 {
     if (int error = lock_directory(from_))
@@ -168,23 +178,9 @@ int renaming::lock_in_one_directory()
         return error;
     if (to_.vp == to_.dvp)
         return EISDIR;
-    if (int error = lock_node(from_))
+    if (int error = lock_node(from_, from_.vp->v_type == VDIR ? int{LK_NOWAIT} : 0))
         return error;
-    if (!to_.vp || to_.vp == from_.vp)
-        return 0;
-    if (vn_lock(to_.vp, LK_EXCLUSIVE | LK_RETRY | LK_NOWAIT) == 0) {
-        to_.locked = true;
-        return to_.vp->v_type == VDIR && to_.vp->v_mountedhere ? EBUSY : 0;
-    }
-    /*
-     * Whoever has it may want the first one: files have names elsewhere, too, and folders are
-     * moved.
-     */
-    vnode *busy = std::exchange(to_.vp, nullptr);
-    let_go();
-    vn_lock(busy, LK_EXCLUSIVE | LK_RETRY);
-    vput(busy);
-    return EDEADLK;
+    return !to_.vp || to_.vp == from_.vp ? 0 : lock_node(to_, LK_NOWAIT);
 }
 
 /* `a` is not below `b`. Whatever is above is locked before what is below it. */

@@ -236,12 +236,49 @@ static bool unclaim(vnode *vp)
     return true;
 }
 
-int spec_close(vop_close_args *ap)
+/* Nobody has the device open any more, but some may still be in the driver. */
+static int close_driver(const vnode *vp, int flags)
 {
-    vnode *vp = ap->a_vp;
     specdev *sd = vp->v_specnode->sn_dev;
     const dev_t dev = spec_node_dev(vp);
     const driver_calls &driver = calls_of(vp);
+
+    const int cancelled = driver.cancel(dev, flags, driver.mode, curlwp);
+    if (cancelled == 0)
+        spec_io_drain(sd);
+    else
+        KASSERTMSG(cancelled == ENODEV || cancelled == ENXIO, "cancel dev=0x%lx failed with %d",
+                   static_cast<unsigned long>(dev), cancelled);
+    const int error = driver.close(dev, flags, driver.mode, curlwp);
+    spec_io_drain(sd);
+
+    mutex_guard guard(specfs_lock);
+    KASSERT(!sd->sd_opened);
+    sd->sd_closing = false;
+    cv_broadcast(&specfs_iocv);
+    return error;
+}
+
+/* With references. The list belongs to whoever has a file system suspended. */
+static constinit vnode *still_to_close = nullptr;
+
+vnode *spec_still_to_close()
+{
+    return std::exchange(still_to_close, nullptr);
+}
+
+void spec_close_revoked(vnode *first)
+{
+    while (vnode *vp = first) {
+        first = vp->v_specnode->sn_next_to_close;
+        close_driver(vp, FNONBLOCK);
+        vrele(vp);
+    }
+}
+
+int spec_close(vop_close_args *ap)
+{
+    vnode *vp = ap->a_vp;
     int flags = ap->a_fflag;
     bool revoked;
     KASSERT(VOP_ISLOCKED(vp) == LK_EXCLUSIVE);
@@ -262,23 +299,16 @@ int spec_close(vop_close_args *ap)
     if (!unclaim(vp))
         return flush_error;
 
+    /* Those in the driver may need a page of a file first. */
+    if (revoked && vfs_suspends()) {
+        vref(vp);
+        vp->v_specnode->sn_next_to_close = std::exchange(still_to_close, vp);
+        return flush_error;
+    }
     /* The driver may wait, or revoke another device: those who want the lock have to get on. */
     if (!revoked)
         VOP_UNLOCK(vp);
-    const int cancelled = driver.cancel(dev, flags, driver.mode, curlwp);
-    if (cancelled == 0)
-        spec_io_drain(sd);
-    else
-        KASSERTMSG(cancelled == ENODEV || cancelled == ENXIO, "cancel dev=0x%lx failed with %d",
-                   static_cast<unsigned long>(dev), cancelled);
-    const int error = driver.close(dev, flags, driver.mode, curlwp);
-    spec_io_drain(sd);
-    {
-        mutex_guard guard(specfs_lock);
-        KASSERT(!sd->sd_opened);
-        sd->sd_closing = false;
-        cv_broadcast(&specfs_iocv);
-    }
+    const int error = close_driver(vp, flags);
     if (!revoked)
         vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
     return flush_error ? flush_error : error;

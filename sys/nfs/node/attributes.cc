@@ -298,7 +298,7 @@ static constexpr time_t distrust = 86400;
 
 static bool is_distrusted(const nfsmnt *nmp)
 {
-    return nmp->nm_state & NMS_WCCOFF && time_second - time_t{nmp->nm_wccofftime} < distrust;
+    return nmp->nm_state & NMS_WCCOFF && time_uptime - time_t{nmp->nm_wccofftime} < distrust;
 }
 
 static int begin_distrust(nfsmnt *nmp, const char *why, const vattr &after, const timespec &ctime,
@@ -314,7 +314,7 @@ static int begin_distrust(nfsmnt *nmp, const char *why, const vattr &after, cons
                unsigned(after.va_mtime.tv_sec), unsigned(after.va_mtime.tv_nsec),
                unsigned(mtime.tv_sec), unsigned(mtime.tv_nsec));
     nmp->nm_state |= NMS_WCCOFF;
-    nmp->nm_wccofftime = std::uint32_t(time_second);
+    nmp->nm_wccofftime = std::uint32_t(time_uptime);
     return EINVAL;
 }
 

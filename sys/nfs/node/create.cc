@@ -25,9 +25,7 @@ static int read_new_object(nfs_reply &reply, vnode *dvp, nfsnode **npp)
     const void *handle = reply.handle(version3, &size);
     if (!handle)
         return reply.error();
-    if (nfs_is_handle_of(VTONFS(dvp), handle, size))
-        return EEXIST;
-    if (int error = nfs_nget1(dvp->v_mount, handle, size, &np, 0))
+    if (int error = nfs_get_new(dvp, handle, size, &np))
         return error;
     if (version3)
         nfsm_postop_attributes(reply, NFSTOV(np));
@@ -38,18 +36,6 @@ static int read_new_object(nfs_reply &reply, vnode *dvp, nfsnode **npp)
     else
         *npp = np;
     return reply.error();
-}
-
-/* It was made, but nobody said what it is. */
-static int find_new_object(vnode *dvp, const componentname *cnp, nfsnode **npp)
-{
-    if (int error = nfs_lookitup(dvp, cnp->cn_nameptr, cnp->cn_namelen, cnp->cn_cred, curlwp, npp))
-        return error;
-    if (NFSTOV(*npp) != dvp)
-        return 0;
-    *npp = nullptr;
-    vrele(dvp);
-    return EEXIST;
 }
 
 /* Nobody has written yet to what was just made. */
@@ -80,8 +66,8 @@ static int nfs_make(nfs_call &call, vnode *dvp, const componentname *cnp, vtype 
         error = reply.error();
     if (may_be_old && error == EEXIST && reply.repeated)
         error = 0;
-    if (!error && !np)
-        error = find_new_object(dvp, cnp, &np);
+    if (!error && !np) /* it was made, but nobody said what it is */
+        error = nfs_lookitup(dvp, cnp->cn_nameptr, cnp->cn_namelen, cnp->cn_cred, curlwp, &np);
     if (!np)
         return error;
 

@@ -167,13 +167,18 @@ static int watch(nfs_kqentry *fresh, bool *taken)
     return 0;
 }
 
+static void stop_watching(const vnode *vp)
+{
+    mutex_guard guard(nfskq_lock);
+    release_watched(find_watched(vp));
+}
+
 static void filt_nfsdetach(knote *kn)
 {
     auto vp = static_cast<vnode *>(kn->kn_hook);
 
     vn_knote_detach(vp, kn);
-    mutex_guard guard(nfskq_lock);
-    release_watched(find_watched(vp));
+    stop_watching(vp);
 }
 
 static constexpr int FLAGS = FILTEROP_ISFD | FILTEROP_MPSAFE;
@@ -206,14 +211,16 @@ int nfs_kqfilter(vop_kqfilter_args *ap)
     VOP_UNLOCK(vp);
 
     bool taken = false;
-    const int error = watch(fresh, &taken);
+    int error = watch(fresh, &taken);
     if (!taken)
         kmem_delete(fresh);
     if (error)
         return error;
     kn->kn_hook = vp;
-    vn_knote_attach(vp, kn);
-    return 0;
+    error = vn_knote_attach(vp, kn);
+    if (error)
+        stop_watching(vp);
+    return error;
 }
 
 void nfs_kqinit()

@@ -8,38 +8,41 @@
 #include "nfs/node/ops.h"
 #include "nfs/rpc/request.h"
 #include "vfs/name/namecache.h"
+#include "vfs/vnode/vnode_lock.h"
 
-/* Back from the directory above, which had to be locked first. ENOENT: this one is gone. */
-static int lock_again(vnode *dvp)
+/*
+ * Do something with what a name in the directory stands for, locked. For a folder in use the
+ * directory is let go of, and then `deed` is told that it is alone. ENOENT: the directory has gone.
+ */
+template <class Deed>
+static int with_child(vnode *dvp, vnode *vp, int how, Deed deed)
 {
-    vn_lock(dvp, LK_EXCLUSIVE | LK_RETRY);
-    return dvp->v_data ? 0 : ENOENT;
+    const bool alone = vn_lock_below(vp, how | LK_RETRY) != 0;
+
+    if (alone) {
+        VOP_UNLOCK(dvp);
+        vn_lock(vp, how | LK_RETRY);
+    }
+    const int error = deed(alone);
+    VOP_UNLOCK(vp);
+    if (alone)
+        vn_lock(dvp, LK_EXCLUSIVE | LK_RETRY);
+    return dvp->v_data ? error : ENOENT;
 }
 
 /* EAGAIN: the file has changed since its name was cached, and may not be the one any more. */
-static int confirm_cached_name(vnode *vp, kauth_cred *cred)
+static int confirm_cached_name(vnode *dvp, vnode *vp, kauth_cred *cred)
 {
-    vattr va;
+    const int error = with_child(dvp, vp, LK_SHARED, [vp, cred](bool) {
+        vattr va;
+        const bool good = VOP_GETATTR(vp, &va, cred) == 0 && vp->v_type != VNON &&
+                          va.va_ctime.tv_sec == VTONFS(vp)->n_ctime;
+        return good ? 0 : EAGAIN;
+    });
 
-    if (vn_lock(vp, LK_SHARED))
-        return EAGAIN;
-    const bool good = VOP_GETATTR(vp, &va, cred) == 0 && vp->v_type != VNON &&
-                      va.va_ctime.tv_sec == VTONFS(vp)->n_ctime;
-    VOP_UNLOCK(vp);
-    if (good)
-        return 0;
-    cache_purge1(vp, nullptr, 0, PURGE_PARENTS);
-    return EAGAIN;
-}
-
-static int confirm_child(vnode *dvp, vnode *vp, const componentname *cnp)
-{
-    if (!(cnp->cn_flags & ISDOTDOT))
-        return confirm_cached_name(vp, cnp->cn_cred);
-    VOP_UNLOCK(dvp);
-    const int error = confirm_cached_name(vp, cnp->cn_cred);
-    const int gone = lock_again(dvp);
-    return gone ? gone : error;
+    if (error == EAGAIN)
+        cache_purge1(vp, nullptr, 0, PURGE_PARENTS);
+    return error;
 }
 
 /* What was cached is good as long as the directory stays as it was then. */
@@ -69,7 +72,7 @@ static int ask_cache(vnode *dvp, const componentname *cnp, vnode **vpp)
     if (!vp)
         return error ? error : ENOENT;
     if (!error)
-        error = confirm_child(dvp, vp, cnp);
+        error = confirm_cached_name(dvp, vp, cnp->cn_cred);
     if (error) {
         vrele(vp);
         return error;
@@ -84,32 +87,41 @@ static bool is_last(const componentname *cnp, nameiop operation)
     return cnp->cn_flags & ISLASTCN && cnp->cn_nameiop == operation;
 }
 
-static int get_child(vnode *dvp, const componentname *cnp, nfs_reply &reply, nfsnode **npp)
+static int get_child(vnode *dvp, const componentname *cnp, nfs_reply &reply, vnode **vpp)
 {
-    mount *mp = dvp->v_mount;
     int size;
-    const void *handle = reply.handle(VFSTONFS(mp)->version3(), &size);
+    const void *handle = reply.handle(VFSTONFS(dvp->v_mount)->version3(), &size);
 
     if (!handle)
         return reply.error();
     if (nfs_is_handle_of(VTONFS(dvp), handle, size))
         return is_last(cnp, RENAME) ? EISDIR : EBADRPC;
-    if (!(cnp->cn_flags & ISDOTDOT))
-        return nfs_nget1(mp, handle, size, npp, 0);
-    VOP_UNLOCK(dvp);
-    const int error = nfs_nget1(mp, handle, size, npp, 0);
-    const int gone = lock_again(dvp);
-    if (!error && gone)
-        vput(NFSTOV(*npp));
-    return error ? error : gone;
+    return vcache_get(dvp->v_mount, handle, size, vpp);
+}
+
+/* With the child locked. Alone: the directory may have changed since the server was asked. */
+static int load_child(vnode *dvp, vnode *vp, const componentname *cnp, nfs_reply &reply, bool alone)
+{
+    if (!vp->v_data)
+        return ENOENT;
+    if (VFSTONFS(vp->v_mount)->version3()) {
+        nfsm_postop_attributes(reply, vp);
+        if (!alone)
+            nfsm_postop_attributes(reply, dvp);
+    } else {
+        nfsm_loadattrcache(reply, vp);
+    }
+    const int error = reply.error() ? reply.error() : nfs_settle(vp, cnp->cn_cred);
+    if (!error && !alone && !is_last(cnp, DELETE) && !is_last(cnp, RENAME))
+        nfs_cache_enter(dvp, vp, cnp);
+    return error;
 }
 
 static int ask_server(vnode *dvp, const componentname *cnp, vnode **vpp)
 {
-    const bool version3 = VFSTONFS(dvp->v_mount)->version3();
     nfs_call call(VTONFS(dvp), NFSPROC_LOOKUP);
     nfs_reply reply;
-    nfsnode *np;
+    vnode *vp;
 
     nfsstats.names_missed++;
     call.name(cnp->cn_nameptr, cnp->cn_namelen);
@@ -121,26 +133,16 @@ static int ask_server(vnode *dvp, const componentname *cnp, vnode **vpp)
             nfs_cache_enter(dvp, nullptr, cnp);
         return error;
     }
-    error = get_child(dvp, cnp, reply, &np);
+    error = get_child(dvp, cnp, reply, &vp);
     if (error)
         return error;
-    vnode *vp = NFSTOV(np);
-    if (version3) {
-        nfsm_postop_attributes(reply, vp);
-        nfsm_postop_attributes(reply, dvp);
-    } else {
-        nfsm_loadattrcache(reply, vp);
-    }
-    error = reply.error() ? reply.error() : nfs_settle(vp, cnp->cn_cred);
-    if (error) {
-        vput(vp);
-        return error;
-    }
-    if (!is_last(cnp, DELETE) && !is_last(cnp, RENAME))
-        nfs_cache_enter(dvp, vp, cnp);
-    VOP_UNLOCK(vp);
-    *vpp = vp;
-    return 0;
+    error = with_child(dvp, vp, LK_EXCLUSIVE,
+                       [&](bool alone) { return load_child(dvp, vp, cnp, reply, alone); });
+    if (error)
+        vrele(vp);
+    else
+        *vpp = vp;
+    return error;
 }
 
 static int look_up_itself(vnode *dvp, const componentname *cnp, vnode **vpp)
@@ -193,7 +195,7 @@ static int change_handle(nfsnode *np, const void *handle, int size)
     return 0;
 }
 
-/* With the node that has the handle. It is `found`, if that is one. */
+/* With the node that has the handle. It is `found`, if that is one, and else a new file's. */
 static int identify_file(vnode *dvp, nfs_reply &reply, nfsnode **found)
 {
     int size;
@@ -203,11 +205,7 @@ static int identify_file(vnode *dvp, nfs_reply &reply, nfsnode **found)
         return reply.error();
     if (*found)
         return change_handle(*found, handle, size);
-    if (!nfs_is_handle_of(VTONFS(dvp), handle, size))
-        return nfs_nget1(dvp->v_mount, handle, size, found, 0);
-    vref(dvp);
-    *found = VTONFS(dvp);
-    return 0;
+    return nfs_get_new(dvp, handle, size, found);
 }
 
 int nfs_lookitup(vnode *dvp, const char *name, std::size_t length, kauth_cred *cred, lwp *l,
@@ -235,10 +233,7 @@ int nfs_lookitup(vnode *dvp, const char *name, std::size_t length, kauth_cred *c
     if (!error || is_known)
         return error;
     *found = nullptr;
-    if (vp == dvp)
-        vrele(vp);
-    else
-        vput(vp);
+    vput(vp);
     return error;
 }
 

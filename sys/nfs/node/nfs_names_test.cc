@@ -2,6 +2,7 @@
 #include "kern/sched/switch.h"
 #include "kern/test/nfs_files.h"
 #include "kern/test/processes.h"
+#include "kern/test/two_folders.h"
 #include "kern/time/clock/ticks.h"
 #include "nfs/node/ops.h"
 #include "vfs/name/cwd.h"
@@ -175,7 +176,7 @@ private:
             return put_attributes(reply, handle);
         case NFSPROC_LOOKUP:
             if (endless) {
-                put_object(reply, handle ^ 0x100, false);
+                put_object(reply, handle ^ 0x80, false);
                 return put_optional_attributes(reply, handle);
             }
             put_object(reply, find(arguments.name(name))->handle, itself);
@@ -287,6 +288,15 @@ public:
         return make(name, [&](vnode **made, componentname *cnp) {
             return VOP_MKDIR(root(), made, cnp, &va);
         });
+    }
+    /* What the server says it has made is a folder that somebody uses. */
+    int make_busy_directory()
+    {
+        vnode *busy = find(4);
+        vn_lock(busy, LK_EXCLUSIVE | LK_RETRY);
+        const int error = make_directory("new");
+        vput(busy);
+        return error;
     }
     int look_up(const char *name)
     {
@@ -457,6 +467,12 @@ static const wrong_answer wrong_answers[] = {
      NFSPROC_CREATE,
      2},
     {[](mounted_directory &d) { return d.make_directory("b"); }, {}, EEXIST, NFSPROC_MKDIR, 1},
+    {[](mounted_directory &d) { return d.make_busy_directory(); }, {}, EEXIST, NFSPROC_MKDIR, 1},
+    {[](mounted_directory &d) { return d.make_busy_directory(); },
+     {{NFSPROC_MKDIR, 1, LOST}},
+     EEXIST,
+     NFSPROC_MKDIR,
+     2},
     {[](mounted_directory &d) { return d.create("b"); }, {}, EEXIST, NFSPROC_CREATE, 1},
     /* Is a name free that the server says nothing about? */
     {[](mounted_directory &d) { return d.remove("a"); },
@@ -518,6 +534,53 @@ KTEST(who_looks_for_the_way_up_can_be_killed)
         directory.endless = false;
         vrele(start);
     });
+}
+
+static constinit vnode *searched = nullptr, *busy = nullptr;
+
+static void find_busy_folder(const char *name)
+{
+    const vnode_lock_guard guard(searched);
+    const std::uint32_t flags = name[0] == '.' ? int{ISDOTDOT} : 0;
+    componentname component = {.cn_nameiop = LOOKUP,
+                               .cn_flags = ISLASTCN | MAKEENTRY | flags,
+                               .cn_cred = curlwp->l_cred,
+                               .cn_nameptr = name,
+                               .cn_namelen = strlen(name)};
+    vnode *found = nullptr;
+    KCHECK_EQ(VOP_LOOKUP(searched, &found, &component), 0);
+    KCHECK_EQ(found, busy);
+    if (found)
+        vrele(found);
+}
+
+KTEST(nobody_waits_for_a_folder_of_a_server_with_another_one_locked)
+{
+    test_directory directory;
+    test_server server(SOCK_STREAM, test_directory::serve, &directory);
+    mounted_directory mounted(server);
+
+    directory.endless = true;
+    searched = mounted.find(0x55);
+    busy = mounted.find(0x55 ^ 0x80);
+    for (const char *name : {"x", ".."}) {
+        for (const bool cached : {false, true}) {
+            const int asked = directory.counts[NFSPROC_LOOKUP];
+            expect_single_locks(
+                busy, searched,
+                [](void *wanted) {
+                    find_busy_folder(static_cast<const char *>(wanted));
+                    kthread_exit(0);
+                },
+                const_cast<char *>(name));
+            /* What was found then may be outdated, and is not cached. */
+            find_busy_folder(name);
+            KCHECK_EQ(directory.counts[NFSPROC_LOOKUP], asked + (cached ? 0 : 2));
+        }
+    }
+    directory.endless = false;
+    vrele(searched);
+    vrele(busy);
 }
 
 /* Its place is taken by another file, but that fails; on servers with links, and without. */

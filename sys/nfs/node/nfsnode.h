@@ -157,6 +157,11 @@ private:
 extern "C" {
 /* The node with that handle, its vnode locked and referenced. `lkflags`: more than LK_EXCLUSIVE. */
 int nfs_nget1(mount *, const void *handle, int size, nfsnode **, int lkflags);
+/*
+ * The same for what the server says it has made in the locked directory. EEXIST: it is the
+ * directory itself, or a folder that others use already.
+ */
+int nfs_get_new(vnode *directory, const void *handle, int size, nfsnode **);
 int nfs_loadvnode(mount *, vnode *, const void *key, std::size_t length, const void **new_key);
 
 void nfs_node_init();

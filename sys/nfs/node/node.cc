@@ -9,12 +9,14 @@
 #include "lib/libkern/string.h"
 #include "nfs/io/io.h"
 #include "nfs/node/attributes.h"
+#include "nfs/node/change.h"
 #include "nfs/node/commit.h"
 #include "nfs/node/ops.h"
 #include "nfs/node/writers.h"
 #include "uvm/pager/pager.h"
 #include "uvm/pmap/pmap.h"
 #include "vfs/file/pages.h"
+#include "vfs/vnode/vnode_lock.h"
 
 static constinit pool_cache_of<nfsnode> *node_cache = nullptr;
 static constinit pool_cache_of<vattr> *attributes_cache = nullptr;
@@ -87,6 +89,22 @@ int nfs_nget1(mount *mp, const void *handle, int size, nfsnode **npp, int lkflag
     if (int error = vn_lock(vp, LK_EXCLUSIVE | lkflags)) {
         vrele(vp);
         return error;
+    }
+    *npp = VTONFS(vp);
+    return 0;
+}
+
+int nfs_get_new(vnode *dvp, const void *handle, int size, nfsnode **npp)
+{
+    vnode *vp;
+
+    if (nfs_is_handle_of(VTONFS(dvp), handle, size))
+        return EEXIST;
+    if (int error = vcache_get(dvp->v_mount, handle, size, &vp))
+        return error;
+    if (int error = vn_lock_below(vp, LK_EXCLUSIVE)) {
+        vrele(vp);
+        return error == EBUSY ? int{EEXIST} : error;
     }
     *npp = VTONFS(vp);
     return 0;

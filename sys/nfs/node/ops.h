@@ -51,8 +51,8 @@ int nfs_reclaim(vop_reclaim_args *);
 
 /*
  * One LOOKUP. `found` may be null: is there such a name? If it points to null, it gets the node:
- * locked, unless it is the directory's own, and referenced. If it points to a node, that one has
- * the name now, and gets the handle and the attributes that the server has for it.
+ * locked and referenced, of a new file. If it points to a node, that one has the name now, and gets
+ * the handle and the attributes that the server has for it.
  */
 int nfs_lookitup(vnode *directory, const char *name, std::size_t length, kauth_cred *, lwp *,
                  nfsnode **found);

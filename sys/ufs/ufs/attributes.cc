@@ -162,6 +162,12 @@ static bool is_set(T value)
     return value != T(VNOVAL);
 }
 
+/* The second before 1970 is a time. */
+static bool is_set(const timespec &time)
+{
+    return is_set(time.tv_nsec);
+}
+
 static int set_flags(vnode *vp, std::uint32_t flags, kauth_cred *cred)
 {
     ufs2_dinode &din = VTOI(vp)->i_din;
@@ -230,20 +236,20 @@ static int set_times(vnode *vp, const vattr *vap, kauth_cred *cred)
     const int decision = genfs_can_chtimes(vp, cred, ip->i_din.uid, vap->va_vaflags);
     if (int error = kauth_authorize_vnode(cred, KAUTH_VNODE_WRITE_TIMES, vp, nullptr, decision))
         return error;
-    if (is_set(vap->va_atime.tv_sec))
+    if (is_set(vap->va_atime))
         ip->i_state |= IN_ATIME_DUE | IN_CTIME_DUE;
-    if (is_set(vap->va_mtime.tv_sec)) {
+    if (is_set(vap->va_mtime)) {
         ip->i_state |= IN_CHANGED;
         if (vp->v_mount->mnt_flag & MNT_RELATIME)
             ip->i_state |= IN_ATIME_DUE;
     }
-    if (is_set(vap->va_birthtime.tv_sec) && !ip->i_ump->um_ufs1) {
+    if (is_set(vap->va_birthtime) && !ip->i_ump->um_ufs1) {
         ip->i_din.birthtime = vap->va_birthtime.tv_sec;
         ip->i_din.birthnsec = vap->va_birthtime.tv_nsec;
         ip->i_state |= IN_DIRTY;
     }
-    return ffs_update(vp, is_set(vap->va_atime.tv_sec) ? &vap->va_atime : nullptr,
-                      is_set(vap->va_mtime.tv_sec) ? &vap->va_mtime : nullptr, 0);
+    return ffs_update(vp, is_set(vap->va_atime) ? &vap->va_atime : nullptr,
+                      is_set(vap->va_mtime) ? &vap->va_mtime : nullptr, 0);
 }
 
 /* Each change in its own transaction; the first that fails is the last. */
@@ -259,8 +265,7 @@ static int set_all(vnode *vp, const vattr *vap, kauth_cred *cred)
         ip->i_state |= IN_CTIME_DUE;
         return transaction.error() ? transaction.error() : ffs_log_update(vp, 0);
     };
-    const bool times = is_set(vap->va_atime.tv_sec) || is_set(vap->va_mtime.tv_sec) ||
-                       is_set(vap->va_birthtime.tv_sec);
+    const bool times = is_set(vap->va_atime) || is_set(vap->va_mtime) || is_set(vap->va_birthtime);
     if (is_set(vap->va_flags)) {
         if (int error = change([&] { return set_flags(vp, vap->va_flags, cred); }))
             return error;

@@ -29,12 +29,11 @@ static int ufs_gro_lookup(mount *, vnode *dvp, componentname *cnp, void *de, vno
     cnp->cn_flags &= ~(LOCKLEAF | LOCKPARENT | TRYEMULROOT | NOCACHE | FOLLOW | EMULROOTSET |
                        LOCKSHARED | NOCHROOT | NONEXCLCREATE);
     cnp->cn_flags |= LOCKPARENT | LOCKLEAF;
-    if (int error = relookup(dvp, &vp, cnp, 0))
+    int error = VOP_LOOKUP(dvp, &vp, cnp);
+    if (error && error != EJUSTRETURN)
         return error;
-    const int error = vp ? ufs_find_place(dvp, cnp) : ENOENT;
+    error = vp ? ufs_find_place(dvp, cnp) : ENOENT;
     *static_cast<ufs_lookup_results *>(de) = VTOI(dvp)->i_lookup;
-    if (vp && vp != dvp)
-        VOP_UNLOCK(vp);
     if (vp && error)
         vrele(vp);
     *vpp = error ? nullptr : vp;

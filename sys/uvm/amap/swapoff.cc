@@ -1,6 +1,7 @@
 /* Emptying swap: whatever anon has its data there is read into memory. */
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/in_sleep.h"
 #include "uvm/amap/impl.h"
 
 using amaps = list<vm_amap, &vm_amap::am_list>;
@@ -16,7 +17,7 @@ static vm_anon *find_in_swap(const vm_amap *amap, int start, int end) REQUIRES_S
     return nullptr;
 }
 
-/* True: a page could not be read. */
+/* True: a page could not be read, or the thread has been killed. */
 static bool page_in(vm_amap *amap, int start, int end) RELEASES(amap->am_lock)
 {
     bool failed = false;
@@ -26,7 +27,7 @@ static bool page_in(vm_amap *amap, int start, int end) RELEASES(amap->am_lock)
         if (!anon)
             break;
         amap->am_flags |= AMAP_SWAPOFF;
-        failed = uvm_anon_pagein(amap, anon);
+        failed = uvm_anon_pagein(amap, anon) || killed_at_preempt_point();
         rw_enter(amap->am_lock, RW_WRITER);
         amap->am_flags &= ~AMAP_SWAPOFF;
         if (amap_refs(amap) == 0) {

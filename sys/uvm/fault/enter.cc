@@ -1,5 +1,6 @@
 /* The end of a fault: entering what was found into the map's page tables. */
 #include "abi/errno.h"
+#include "kern/auth/cred.h"
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
 #include "kern/time/clock/ticks.h"
@@ -54,6 +55,10 @@ int uvm_fault_enter(fault_lookup *ufi, const fault_ctx *flt, vm_anon *anon, vm_p
     const unsigned flags = unsigned(flt->access_type) | PMAP_CANFAIL |
                            (flt->map_wired || was_wired ? unsigned(PMAP_WIRED) : 0u);
 
+    /* Wired mappings stay, however many a page has. */
+    if (flt->page_wired && !was_wired &&
+        pg->wire_count >= places_for(kauth_cred_get(), PMAP_MOST_MAPPINGS))
+        return ENOMEM;
     if (pmap_enter(map, ufi->orig_rvaddr, uvm_vm_page_to_phys(pg), flt->enter_prot, flags) != 0) {
         /* An anon's page may be new, and then no queue has it yet. */
         if (anon)

@@ -250,6 +250,29 @@ KTEST(locking_all_that_comes_keeps_to_the_limits)
     uvmspace_free(vm);
 }
 
+/* All mappings of a page are walked with interrupts off, and those that are locked cannot go. */
+KTEST(a_page_is_locked_through_only_so_many_mappings)
+{
+    const int wired = uvmexp.wired;
+    model_file file(1);
+    vmspace *vm = uvmspace_alloc(PAGE_SIZE, VM_MAXUSER_ADDRESS, false);
+    const vaddr_t end = BASE + ptoa(PMAP_MOST_MAPPINGS);
+
+    for (vaddr_t at = BASE; at <= end; at += PAGE_SIZE) {
+        vaddr_t va = at;
+        KCHECK_EQ(uvm_map(&vm->vm_map_, &va, PAGE_SIZE, file.reference(), 0, 0,
+                          UVM_MAPFLAG(RW, VM_PROT_ALL, UVM_INHERIT_SHARE, UVM_ADVICE_NORMAL,
+                                      UVM_FLAG_FIXED)),
+                  0);
+    }
+    KCHECK_EQ(uvm_map_pageable(&vm->vm_map_, BASE, end + PAGE_SIZE, false, 0), ENOMEM);
+    KCHECK_EQ(pmap_wired_count(vm->vm_map_.pmap), 0);
+    KCHECK_EQ(uvm_map_pageable(&vm->vm_map_, BASE, end, false, 0), 0);
+    KCHECK(user_store(vm, end, 1));
+    uvmspace_free(vm);
+    KCHECK_EQ(uvmexp.wired, wired);
+}
+
 /* Memory that is locked, but must not be used for a while, is in nobody's way meanwhile. */
 KTEST(locked_memory_comes_back_within_the_limits)
 {

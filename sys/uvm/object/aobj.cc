@@ -4,6 +4,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/sync/mutex.h"
 #include "lib/libkern/minmax.h"
 #include "machine/atomic.h"
@@ -354,16 +355,17 @@ static int uao_put(uvm_object *uobj, voff_t start, voff_t end, int flags) RELEAS
     return 0;
 }
 
-/* Bring a page back from swap for good. True: it cannot be read. */
+/* Bring a page back from swap for good. True: it cannot be read, or the thread has been killed. */
 static bool uao_pagein_page(uvm_object *uobj, std::uint64_t index) LETS_GO(uobj->vmobjlock)
 {
     vm_page *pg = nullptr;
     int npages = 1;
     int error = uvm_obj_get(uobj, voff_t(ptoa(index)), &pg, &npages, 0,
                             VM_PROT_READ | VM_PROT_WRITE, 0, PGO_SYNCIO);
+    const bool killed = killed_at_preempt_point();
     rw_enter(uobj->vmobjlock, RW_WRITER);
     if (error)
-        return error != EIO && error != ERESTART;
+        return killed || (error != EIO && error != ERESTART);
 
     KASSERT((pg->flags & PG_RELEASED) == 0);
     uao_dropswap(uobj, index);
@@ -374,7 +376,7 @@ static bool uao_pagein_page(uvm_object *uobj, std::uint64_t index) LETS_GO(uobj-
     }
     pg->flags &= ~(PG_BUSY | PG_FAKE);
     uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
-    return false;
+    return killed;
 }
 
 /* An object without references is about to go, with all its slots. */

@@ -67,11 +67,14 @@ static std::size_t memory_of(vm_map *map) REQUIRES_SHARED(map->lock)
  */
 static unsigned pages_held(const proc &p) REQUIRES(proc_lock)
 {
+    /* Each thread has a page in the kernel. */
+    std::size_t bytes = memory_of_descriptors(p.p_fd) + ptoa(p.p_nlwps);
+
+    if (has_lent_memory(p))
+        return unsigned(atop(bytes));
     vm_map *map = &p.p_vmspace->vm_map_;
     const std::size_t entries = std::size_t(read_unlocked(map->nentries)) * sizeof(vm_map_entry);
-    std::size_t bytes = ptoa(map->pmap->pm_uobject.uo_npages) + memory_of_descriptors(p.p_fd) +
-                        ptoa(p.p_nlwps) + /* each thread has a page in the kernel */
-                        (has_unborn_child(&p) ? 2 * entries : entries);
+    bytes += ptoa(map->pmap->pm_uobject.uo_npages) + (has_unborn_child(&p) ? 2 * entries : entries);
 
     if (rw_tryenter(&map->lock, RW_READER)) {
         bytes += memory_of(map);
@@ -114,7 +117,7 @@ static void count_memory() REQUIRES(proc_lock)
             continue;
         mutex_guard guard(*p.p_lock); /* it keeps its memory and descriptors meanwhile */
         if (is_whole(p))
-            p.p_pages = has_lent_memory(p) ? 0 : pages_held(p);
+            p.p_pages = pages_held(p);
         owner_of(p)->ui_pages += p.p_pages;
     }
 }
@@ -222,15 +225,23 @@ static void hurry_victim(proc *p)
     }
 }
 
-static void end_victim(proc *p) REQUIRES(proc_lock)
+/*
+ * With those who share its memory, which only comes back from the last one. But a server's child
+ * may belong to a user before it has a program of its own: the server does not end for him.
+ */
+static void end_victim(const proc *p) REQUIRES(proc_lock)
 {
     {
         mutex_guard guard(*p->p_lock); /* a thread may end meanwhile */
         if (const lwp *l = p->p_lwps.first())
             uvm_tell_victim(l);
     }
-    psignal(p, SIGKILL);
-    hurry_victim(p);
+    for (proc &other : allproc)
+        if (is_program(other) && other.p_vmspace == p->p_vmspace &&
+            owner_of(other) == owner_of(*p)) {
+            psignal(&other, SIGKILL);
+            hurry_victim(&other);
+        }
 }
 
 /* What comes back has to be worth the wait, so it may take several of a user; gives the last. */

@@ -159,6 +159,8 @@ static bool pmap_enter_page(pmap *map, vaddr_t va, uvm_paddr_t pa, vm_prot_t pro
     pmap_tlb_update_addr(map, va, pte, flags & ACCESS ? PMAP_TLB_INSERT : 0u);
     if (pg && (prot & VM_PROT_EXECUTE))
         prepare_execution(pg, prot, pte);
+    if (pg && pg->mdpage.mdpg_more > PMAP_MOST_MAPPINGS)
+        pmap_remove_surplus(pg, spares);
     return true;
 }
 

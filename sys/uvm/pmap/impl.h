@@ -82,6 +82,7 @@ bool pmap_page_clear_attributes(vm_page_md *, unsigned); /* true: one of them wa
 
 void pmap_enter_pv(pmap *, vaddr_t, vm_page *, pt_entry_t *, vaddr_t flags, pv_spares &);
 void pmap_remove_pv(pmap *, vaddr_t, vm_page *, bool dirty, pv_spares &);
+void pmap_remove_surplus(vm_page *, pv_spares &);
 
 /* Forget a valid entry: the counts, the table and the TLB, but not the page's list. */
 void pmap_pte_unmap(pmap *, vaddr_t, pt_entry_t *);

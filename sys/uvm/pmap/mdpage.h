@@ -33,8 +33,12 @@ enum : unsigned {
     VM_PAGEMD_STORES = 0x80,   /* some mapping may take them without a fault */
 };
 
+/* Beside a page's first one: as many as can be looked at while nobody else runs. */
+inline constexpr unsigned PMAP_MOST_MAPPINGS = 512;
+
 struct vm_page_md {
-    unsigned mdpg_attrs;
+    std::uint16_t mdpg_more; /* mappings beside the first one */
+    std::uint16_t mdpg_attrs;
     pv_entry mdpg_first;
 };
 

@@ -80,7 +80,8 @@ KTEST(without_memory_a_mapping_fails_and_leaves_nothing)
     KCHECK_EQ(pmap_enter(map, VA + NBSEG, page.pa, VM_PROT_READ, PMAP_CANFAIL), ENOMEM);
     KCHECK_EQ(map->pm_uobject.uo_npages, tables);
     int more = 0;
-    while (pmap_enter(map, VA + (more + 1) * PAGE_SIZE, page.pa, VM_PROT_READ, PMAP_CANFAIL) == 0)
+    while (pmap_enter(map, VA + (more + 1) * PAGE_SIZE, page.pa, VM_PROT_READ,
+                      PMAP_CANFAIL | PMAP_WIRED) == 0)
         more++;
     KCHECK_EQ(pmap_resident_count(map), more + 1);
     KCHECK_EQ(pv_entries_out(), pv_entries + more);
@@ -93,6 +94,42 @@ KTEST(without_memory_a_mapping_fails_and_leaves_nothing)
     pmap_page_protect(page.pg, VM_PROT_NONE);
     KCHECK_EQ(pmap_resident_count(map), 0);
     KCHECK_EQ(pv_entries_out(), pv_entries);
+    pmap_destroy(map);
+}
+
+/* All of them are walked with interrupts off. Old ones go, unless they are wired. */
+KTEST(a_page_has_only_so_many_mappings)
+{
+    constexpr int ALL = 2 * PMAP_MOST_MAPPINGS, NEWEST = 32;
+    test_page page;
+    pmap *map = pmap_create();
+    const unsigned pv_entries = pv_entries_out();
+
+    for (int round = 0; round < 2; round++) {
+        for (int i = 0; i < ALL; i++) {
+            const bool wired = i % 16 == 0;
+            KCHECK_EQ(pmap_enter(map, VA + i * PAGE_SIZE, page.pa, READ_WRITE,
+                                 wired ? unsigned{PMAP_WIRED} : 0),
+                      0);
+            KCHECK(page.pg->mdpage.mdpg_more <= PMAP_MOST_MAPPINGS);
+        }
+        int there = 0;
+        for (int i = 0; i < ALL; i++) {
+            const bool mapped = pmap_extract(map, VA + i * PAGE_SIZE, nullptr);
+            KCHECK(mapped || (i % 16 != 0 && i < ALL - NEWEST));
+            there += mapped;
+        }
+        KCHECK_EQ(pmap_resident_count(map), there);
+        KCHECK_EQ(pmap_wired_count(map), ALL / 16);
+        KCHECK_EQ(pv_entries_out(), pv_entries + there - 1);
+        if (round == 0)
+            pmap_page_protect(page.pg, VM_PROT_NONE);
+        else
+            pmap_remove(map, VA, VA + ALL * PAGE_SIZE);
+        KCHECK_EQ(pmap_resident_count(map), 0);
+        KCHECK_EQ(pv_entries_out(), pv_entries);
+        KCHECK_EQ(page.pg->mdpage.mdpg_more, 0);
+    }
     pmap_destroy(map);
 }
 

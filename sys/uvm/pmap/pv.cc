@@ -40,27 +40,40 @@ static bool is_listed(const pv_entry *pv, const pmap *map, vaddr_t va)
     return pv;
 }
 
-/* The embedded entry's mapping is gone; the next one takes its place. */
-static void remove_first(pv_entry *first, pv_spares &spares)
+static void pv_unlink(vm_page_md *md, pv_entry **link, pv_spares &spares)
 {
-    if (pv_entry *next = first->pv_next) {
-        *first = *next;
-        spares.put(next);
+    pv_entry *pv = *link;
+
+    *link = pv->pv_next;
+    spares.put(pv);
+    md->mdpg_more--;
+}
+
+/* The embedded entry's mapping is gone; the next one takes its place. */
+static void remove_first(vm_page_md *md, pv_spares &spares)
+{
+    pv_entry *first = &md->mdpg_first;
+
+    if (const pv_entry *next = first->pv_next) {
+        first->pv_pmap = next->pv_pmap;
+        first->pv_va = next->pv_va;
+        pv_unlink(md, &first->pv_next, spares);
     } else {
         first->pv_pmap = nullptr;
     }
 }
 
 /* Kernel mappings stand in front, but for the embedded entry. */
-static void pv_insert(pv_entry *first, pv_entry *pv)
+static void pv_insert(vm_page_md *md, pv_entry *pv)
 {
-    pv_entry *before = first;
+    pv_entry *before = &md->mdpg_first;
 
     if (pv->pv_pmap != pmap_kernel())
         while (before->pv_pmap == pmap_kernel() && before->pv_next)
             before = before->pv_next;
     pv->pv_next = before->pv_next;
     before->pv_next = pv;
+    md->mdpg_more++;
 }
 
 void pmap_enter_pv(pmap *map, vaddr_t va, vm_page *pg, pt_entry_t *pte, vaddr_t flags,
@@ -90,35 +103,33 @@ void pmap_enter_pv(pmap *map, vaddr_t va, vm_page *pg, pt_entry_t *pte, vaddr_t 
     pv_entry *pv = spares.take();
     pv->pv_pmap = map;
     pv->pv_va = va | flags;
-    pv_insert(first, pv);
+    pv_insert(md, pv);
     pmap_count(pmap_event::mappings);
 }
 
-static void forget_mapping(pmap *map, vaddr_t va, pv_entry *first, pv_spares &spares)
+static void forget_mapping(pmap *map, vaddr_t va, vm_page_md *md, pv_spares &spares)
 {
     mutex_spin_guard guard(pmap_pvlist_mutex);
 
-    if (pv_matches(first, map, va)) {
+    if (pv_matches(&md->mdpg_first, map, va)) {
         pmap_count(pmap_event::remove_pv_first);
-        remove_first(first, spares);
+        remove_first(md, spares);
         return;
     }
-    for (pv_entry *before = first, *pv; (pv = before->pv_next); before = pv) {
+    for (pv_entry **link = &md->mdpg_first.pv_next; pv_entry *pv = *link; link = &pv->pv_next) {
         pmap_count(pmap_event::remove_pv_search);
         if (pv_matches(pv, map, va)) {
-            before->pv_next = pv->pv_next;
-            spares.put(pv);
+            pv_unlink(md, link, spares);
             return;
         }
     }
 }
 
-void pmap_remove_pv(pmap *map, vaddr_t va, vm_page *pg, bool dirty, pv_spares &spares)
+/* Through a dirty one there may have been written what others run. */
+static inline void mappings_are_gone(vm_page *pg, bool dirty)
 {
     vm_page_md *md = &pg->mdpage;
 
-    KASSERT((va & PAGE_MASK) == 0);
-    forget_mapping(map, va, &md->mdpg_first, spares);
     if (md->mdpg_attrs & VM_PAGEMD_UNCACHED)
         pmap_md_vca_remove(md);
     if (!dirty || !(md->mdpg_attrs & VM_PAGEMD_EXECPAGE))
@@ -130,6 +141,13 @@ void pmap_remove_pv(pmap *map, vaddr_t va, vm_page *pg, bool dirty, pv_spares &s
         pmap_page_clear_attributes(md, VM_PAGEMD_EXECPAGE);
         pmap_count(pmap_event::exec_uncached_remove);
     }
+}
+
+void pmap_remove_pv(pmap *map, vaddr_t va, vm_page *pg, bool dirty, pv_spares &spares)
+{
+    KASSERT((va & PAGE_MASK) == 0);
+    forget_mapping(map, va, &pg->mdpage, spares);
+    mappings_are_gone(pg, dirty);
 }
 
 static pt_entry_t *entry_of(const pv_entry *pv)
@@ -144,6 +162,32 @@ static void pv_unmap(const pv_entry *pv)
     pt_entry_t *ptep = entry_of(pv);
     if (*ptep & PTE_V)
         pmap_pte_unmap(pv->pv_pmap, trunc_page(pv->pv_va), ptep);
+}
+
+/*
+ * Mappings that a fault can bring back go, many at once, since all have to be looked at. The newest
+ * stay: whoever goes on after a fault may need several.
+ */
+void pmap_remove_surplus(vm_page *pg, pv_spares &spares)
+{
+    vm_page_md *md = &pg->mdpage;
+    unsigned passed = 0;
+    bool dirty = false;
+    {
+        mutex_spin_guard guard(pmap_pvlist_mutex);
+        for (pv_entry **link = &md->mdpg_first.pv_next; pv_entry *pv = *link;) {
+            const pt_entry_t pte = *entry_of(pv);
+            if (passed++ < PMAP_MOST_MAPPINGS / 2 || pv->pv_pmap == pmap_kernel() ||
+                pte_wired(pte)) {
+                link = &pv->pv_next;
+                continue;
+            }
+            dirty |= (pte & PTE_D) != 0;
+            pv_unmap(pv);
+            pv_unlink(md, link, spares);
+        }
+    }
+    mappings_are_gone(pg, dirty);
 }
 
 /* All mappings but those that the kernel made for itself. */
@@ -166,12 +210,11 @@ static void remove_page(vm_page *pg)
                 continue;
             }
             pv_unmap(pv);
-            *link = pv->pv_next;
-            spares.put(pv);
+            pv_unlink(md, link, spares);
         }
         if (!(first->pv_va & PV_KENTER)) {
             pv_unmap(first);
-            remove_first(first, spares);
+            remove_first(md, spares);
         }
     }
     if (md->mdpg_attrs & VM_PAGEMD_UNCACHED)

@@ -367,6 +367,17 @@ static int change_priority(const vnode *vp, int priority)
     return 0;
 }
 
+/* NODEV: nowhere. */
+static void dump_to(dev_t device)
+{
+    dumpcdev = devsw_blk2chr(device);
+    {
+        mutex_guard guard(uvm_swap_data_lock);
+        dumpdev = device;
+    }
+    cpu_dumpconf();
+}
+
 static int set_dump_device(vnode *vp, const lwp *l)
 {
     if (vp->v_type != VBLK)
@@ -375,10 +386,7 @@ static int set_dump_device(vnode *vp, const lwp *l)
     if (int error = kauth_authorize_device_spec(l->l_cred, KAUTH_REQ_DEVICE_RAWIO_SPEC_WRITE, vp))
         return error;
     const dev_t dev = spec_node_dev(vp);
-    const bool served = bdevsw_lookup(dev);
-    dumpdev = served ? dev : NODEV;
-    dumpcdev = served ? devsw_blk2chr(dev) : NODEV;
-    cpu_dumpconf();
+    dump_to(bdevsw_lookup(dev) ? dev : NODEV);
     return 0;
 }
 
@@ -462,8 +470,7 @@ int uvm_swap_stats(user_ptr<char> to, int misc, void (*convert)(void *, const sw
     const int room = min(misc, uvmexp.nswapdev);
     auto *records = kmem_alloc_array<swapent>(room + 1);
     {
-        rw_read_guard guard(swap_syscall_lock);
-        mutex_guard data_guard(uvm_swap_data_lock); /* devices take turns meanwhile */
+        mutex_guard guard(uvm_swap_data_lock);
         for (const swapprio &priority : swap_priority)
             for (const swapdev &device : priority.sp_swapdev)
                 if (count < room)
@@ -482,7 +489,7 @@ int uvm_swap_stats(user_ptr<char> to, int misc, void (*convert)(void *, const sw
 
 static dev_t dump_device()
 {
-    rw_read_guard guard(swap_syscall_lock);
+    mutex_guard guard(uvm_swap_data_lock);
     return dumpdev;
 }
 
@@ -509,8 +516,7 @@ int sys_swapctl(lwp *l, const sys_swapctl_args *uap, register_t *retval)
     if (uap->cmd != SWAPCTL_DUMPOFF)
         return change_swap(l, uap);
     rw_write_guard guard(swap_syscall_lock);
-    dumpdev = dumpcdev = NODEV;
-    cpu_dumpconf();
+    dump_to(NODEV);
     return 0;
 }
 

@@ -5,8 +5,9 @@
  * A device is SWD_FAKE from the moment it is listed until it has a place on the drum. SWD_ENABLED
  * is cleared first when it goes, while what it holds is read back.
  *
- * `swap_syscall_lock` is held by whoever changes which devices there are, and may sleep meanwhile.
- * `uvm_swap_data_lock`, taken second, guards the lists, the counts and the flags.
+ * `swap_syscall_lock` is held by whoever changes which devices there are, and may sleep meanwhile,
+ * as long as a server is silent. `uvm_swap_data_lock`, taken second, guards the lists, the counts
+ * and the flags; who only looks at them needs no more.
  */
 #pragma once
 
@@ -21,6 +22,7 @@ struct buf;
 struct bufq;
 struct lwp;
 struct vnode;
+struct workqueue;
 
 struct swapdev {
     dev_t swd_dev; /* NODEV: a file */
@@ -43,6 +45,7 @@ struct swapdev {
     int swd_maxio;
     int swd_nio;
     bufq *swd_bufq;
+    workqueue *swd_workqueue; /* for what has ended */
 
     /* Which slots are encrypted, and with what: a key that exists only here. */
     std::uint32_t *swd_encbits;

@@ -3,12 +3,13 @@
  * the file's blocks there are contiguous, and ends with the last of them.
  *
  * `sw_reg_lock` guards the transfers and the queues of the devices. Parts end in an interrupt, and
- * a thread of the work queue does the rest.
+ * the file's own thread does the rest: one on a silent server keeps no other waiting.
  */
 #include "abi/errno.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
 #include "kern/sched/priorities.h"
+#include "kern/sched/switch.h"
 #include "kern/signal/in_sleep.h"
 #include "kern/thread/lwp.h"
 #include "kern/thread/workqueue.h"
@@ -45,8 +46,6 @@ struct vndbuf {
 static constinit pool_of<vndxfer> vndxfer_pool = {};
 static constinit pool_of<vndbuf> vndbuf_pool = {};
 static constinit kmutex sw_reg_lock = {};
-static constinit int sw_reg_count = 0; /* files in use */
-static constinit workqueue *sw_reg_workqueue = nullptr;
 
 void sw_reg_init()
 {
@@ -63,6 +62,24 @@ static void put_part(vndbuf *part)
     pool_put(&vndbuf_pool, part);
 }
 
+static void sw_reg_biodone(buf *bp)
+{
+    auto *part = const_cast<vndbuf *>(record_of<vndbuf, &vndbuf::vb_buf>(bp));
+    workqueue_enqueue(part->vb_xfer->vx_sdp->swd_workqueue, &part->vb_work, nullptr);
+}
+
+static void send_part(buf *bp)
+{
+    bp->b_error = 0;
+    bp->b_resid = bp->b_bcount;
+    bp->b_iodone = sw_reg_biodone;
+    if (!(bp->b_flags & B_READ)) {
+        mutex_guard guard(*bp->b_vp->v_interlock);
+        bp->b_vp->v_numoutput++;
+    }
+    VOP_STRATEGY(bp->b_vp, bp);
+}
+
 /* Give the disk as much at once as it may have. */
 static void sw_reg_start(swapdev *device) LETS_GO(sw_reg_lock)
 {
@@ -72,11 +89,7 @@ static void sw_reg_start(swapdev *device) LETS_GO(sw_reg_lock)
             return;
         device->swd_nio++;
         mutex_exit(&sw_reg_lock);
-        if (!(bp->b_flags & B_READ)) {
-            mutex_guard guard(*bp->b_vp->v_interlock);
-            bp->b_vp->v_numoutput++;
-        }
-        VOP_STRATEGY(bp->b_vp, bp);
+        send_part(bp);
         mutex_enter(&sw_reg_lock);
     }
 }
@@ -91,12 +104,23 @@ static void end_transfer(vndxfer *xfer)
     biodone(bp);
 }
 
-static void sw_reg_iodone(work *wk, void *)
+static void sw_reg_iodone(work *wk, void *argument)
 {
+    auto *device = static_cast<swapdev *>(argument);
     auto *part = reinterpret_cast<vndbuf *>(wk);
     vndxfer *xfer = part->vb_xfer;
-    swapdev *device = xfer->vx_sdp;
 
+    /*
+     * A signal came for the program that sent the part, or its server is silent while others want
+     * the mount suspended. Neither shall cost anybody a page: this thread, which gets no signals,
+     * tries on.
+     */
+    if (part->vb_buf.b_error == EINTR) {
+        kpause("swapagn", false, 1, nullptr);
+        buf_reuse(&part->vb_buf, part->vb_buf.b_flags & B_READ);
+        send_part(&part->vb_buf);
+        return;
+    }
     mutex_enter(&sw_reg_lock);
     xfer->vx_bp->b_resid -= part->vb_buf.b_bcount - part->vb_buf.b_resid;
     if (xfer->vx_error == 0)
@@ -104,16 +128,12 @@ static void sw_reg_iodone(work *wk, void *)
     put_part(part);
     const bool last = --xfer->vx_pending == 0 && !xfer->vx_issuing;
     device->swd_nio--;
-    sw_reg_start(device);
     mutex_exit(&sw_reg_lock);
+    /* First: a server is asked for the next part here, and takes its time. */
     if (last)
         end_transfer(xfer);
-}
-
-static void sw_reg_biodone(buf *bp)
-{
-    auto *part = const_cast<vndbuf *>(record_of<vndbuf, &vndbuf::vb_buf>(bp));
-    workqueue_enqueue(sw_reg_workqueue, &part->vb_work, nullptr);
+    mutex_guard guard(sw_reg_lock);
+    sw_reg_start(device);
 }
 
 /* Where some bytes of the file lie, and how many of them in one piece. */
@@ -159,10 +179,9 @@ static vndbuf *make_part(vndxfer *xfer, const file_piece &piece, char *data)
     buf_init(bp);
     bp->b_flags = xfer->vx_bp->b_flags & (B_READ | B_ASYNC);
     buf_set_flags(bp, BC_BUSY);
-    bp->b_bcount = bp->b_bufsize = bp->b_resid = piece.length;
+    bp->b_bcount = bp->b_bufsize = piece.length;
     bp->b_data = data;
     bp->b_blkno = bp->b_rawblkno = piece.block;
-    bp->b_iodone = sw_reg_biodone;
     bp->b_vp = piece.vp;
     bp->b_objlock = piece.vp->v_interlock;
     if (piece.vp->v_type == VBLK)
@@ -248,24 +267,18 @@ int sw_reg_attach(swapdev *device, int pages)
     if (int error = check_blocks(device, off_t{pages} * PAGE_SIZE))
         return error;
     count_writer(device->swd_vp, 1);
-    if (sw_reg_count++ > 0)
-        return 0;
-    if (workqueue_create(&sw_reg_workqueue, {.name = "swapiod",
-                                             .function = sw_reg_iodone,
-                                             .priority = PRI_KERNEL + 16,
-                                             .ipl = IPL_VM,
-                                             .flags = WQ_MPSAFE}) != 0)
+    if (workqueue_create(&device->swd_workqueue, {.name = "swapiod",
+                                                  .function = sw_reg_iodone,
+                                                  .argument = device,
+                                                  .priority = PRI_KERNEL + 16,
+                                                  .ipl = IPL_VM,
+                                                  .flags = WQ_MPSAFE}) != 0)
         panic("%s: workqueue_create failed", "swap_on");
     return 0;
 }
 
 void sw_reg_detach(swapdev *device)
 {
-    KASSERT(sw_reg_count > 0);
-    KASSERT(sw_reg_workqueue != NULL);
     count_writer(device->swd_vp, -1);
-    if (--sw_reg_count > 0)
-        return;
-    workqueue_destroy(sw_reg_workqueue);
-    sw_reg_workqueue = nullptr;
+    workqueue_destroy(device->swd_workqueue);
 }

@@ -7,10 +7,12 @@
 #include "kern/test/memfs.h"
 #include "kern/test/memory_disk.h"
 #include "kern/test/pages.h"
+#include "kern/test/processes.h"
 #include "kern/test/threads.h"
 #include "kern/test/user_memory.h"
 #include "lib/libkern/dkcksum.h"
 #include "lib/libkern/string.h"
+#include "uvm/amap/amap.h"
 #include "uvm/object/aobj.h"
 #include "uvm/page/pdaemon.h"
 #include "uvm/pager/buf.h"
@@ -20,6 +22,7 @@
 #include "vfs/mount/mount.h"
 #include "vfs/mount/root.h"
 #include "vfs/vnode/vnode.h"
+#include <climits>
 #include <utility>
 
 static constexpr int DISK_PAGES = 1024;
@@ -180,6 +183,12 @@ KTEST(memory_goes_to_a_disk_and_comes_back)
             KCHECK_EQ(swap.stop_using(), ENOMEM); /* there is no room for it all */
             KCHECK(program.is_whole());
         }
+        /* Whoever is killed does not read it all. */
+        run_process([] {
+            send_signal(curproc()->p_pid, SIGKILL);
+            KCHECK(uao_swap_off(1, INT_MAX));
+            KCHECK(amap_swap_off(1, INT_MAX));
+        });
         KCHECK_EQ(swap.stop_using(), 0);
         KCHECK_EQ(swap.stop_using(), ENXIO);
         KCHECK(program.is_whole());
@@ -298,6 +307,108 @@ KTEST(a_file_serves_as_swap)
     VOP_UNLOCK(disk_of_file);
 }
 
+static int read_from_drum(daddr_t start, void *to, int length)
+{
+    buf *bp = getiobuf(swapdev_vp, true);
+    bp->b_flags = B_READ;
+    bp->b_cflags = BC_BUSY;
+    bp->b_data = to;
+    bp->b_bcount = bp->b_bufsize = bp->b_resid = length;
+    bp->b_blkno = start;
+    VOP_STRATEGY(swapdev_vp, bp);
+    const int error = biowait(bp);
+    putiobuf(bp);
+    return error;
+}
+
+/* Files of servers: whoever sends a transfer also waits for the answer. */
+static constinit vnode *silent_file = nullptr;
+static constinit int answers = 0; /* that this one's server gives; others say all they are asked */
+static constinit int signals = 0; /* that end the wait for one */
+
+static int ask_server(void *arguments)
+{
+    buf *bp = static_cast<vop_strategy_args *>(arguments)->a_bp;
+
+    if (signals > 0) {
+        signals--;
+        bp->b_error = EINTR;
+    } else {
+        while (bp->b_vp == silent_file && answers == 0)
+            kpause("test", false, 1, nullptr);
+        answers -= bp->b_vp == silent_file;
+        bp->b_resid = 0;
+    }
+    biodone(bp);
+    return 0;
+}
+
+static daddr_t start_on_drum(const vnode *vp)
+{
+    mutex_guard guard(uvm_swap_data_lock);
+    return daddr_t{swaplist_find(vp, false)->swd_drumoffset} * PAGE_BLOCKS;
+}
+
+static constinit int pages_read = 0;
+
+static void read_page(void *file)
+{
+    static constinit std::uint8_t page[PAGE_SIZE];
+    KCHECK_EQ(read_from_drum(start_on_drum(static_cast<vnode *>(file)), page, PAGE_SIZE), 0);
+    pages_read++;
+    kthread_exit(0);
+}
+
+KTEST(a_silent_server_keeps_only_its_own_pages)
+{
+    static constinit vnodeop_t operations[VNODE_OPS_COUNT] = {};
+    vnode *const files[] = {memfs_file(nullptr, ptoa(4)), memfs_file(nullptr, ptoa(4))};
+    vnodeop_t *const usual = files[0]->v_op;
+
+    memcpy(operations, usual, sizeof(operations));
+    operations[vop_bmap_args::desc.vdesc_offset] = [](void *arguments) {
+        auto *ap = static_cast<vop_bmap_args *>(arguments);
+        *ap->a_vpp = ap->a_vp;
+        *ap->a_bnp = ap->a_bn;
+        *ap->a_runp = 100;
+        return 0;
+    };
+    operations[vop_strategy_args::desc.vdesc_offset] = ask_server;
+    for (vnode *file : files) {
+        const vtagtype tag = std::exchange(file->v_tag, VT_NFS); /* two transfers at once */
+        file->v_op = operations;
+        auto use = [=] { return swap_add_device(file, "file", 0, curlwp); };
+        KREQUIRE(swap_disk::locked(file, use) == 0);
+        file->v_tag = tag;
+    }
+    silent_file = files[0];
+    pages_read = 0;
+    signals = answers = 1;
+    {
+        test_threads threads;
+        threads.start(read_page, files[0]);
+    }
+    KCHECK_EQ(pages_read, 1);
+    pages_read = 0;
+    {
+        test_threads threads;
+        for (int i = 0; i < 3; i++)
+            threads.start(read_page, files[0]);
+        KCHECK(!wait_until([] { return pages_read > 0; }));
+        answers = 1; /* and then the next page is asked for */
+        KCHECK(wait_until([] { return pages_read == 1; }));
+        threads.start(read_page, files[1]);
+        KCHECK(wait_until([] { return pages_read == 2; }));
+        answers = 2;
+    }
+    KCHECK_EQ(pages_read, 4);
+    for (vnode *file : files) {
+        KCHECK_EQ(swap_disk::locked(file, [=] { return swap_remove_device(file, curlwp); }), 0);
+        file->v_op = usual;
+        vrele(file);
+    }
+}
+
 /* Of the disk that the root file system is on, only what lies behind that can be used. */
 KTEST(the_root_file_system_is_spared)
 {
@@ -347,17 +458,9 @@ KTEST(the_drum_ends_where_its_devices_end)
         {start + DISK_PAGES * PAGE_BLOCKS - SECTORS + PAGE_BLOCKS / 2, EINVAL, 0},
     };
     for (const auto &each : cases) {
-        buf *bp = getiobuf(swapdev_vp, true);
-        bp->b_flags = B_READ;
-        bp->b_cflags = BC_BUSY;
-        bp->b_data = block;
-        bp->b_bcount = bp->b_bufsize = bp->b_resid = sizeof(block);
-        bp->b_blkno = each.block;
         block[0] = 0;
-        VOP_STRATEGY(swapdev_vp, bp);
-        KCHECK_EQ(biowait(bp), each.error);
+        KCHECK_EQ(read_from_drum(each.block, block, sizeof(block)), each.error);
         KCHECK_EQ(block[0], each.first_byte);
-        putiobuf(bp);
     }
     uvm_swap_free(slot, 1);
     KCHECK_EQ(swap.stop_using(), 0);

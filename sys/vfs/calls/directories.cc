@@ -32,8 +32,11 @@ static int chdir_lookup(pathbuf *path, vnode **vpp, lwp *l)
     return 0;
 }
 
-int do_sys_chdir(lwp *l, pathbuf *path)
+int sys_chdir(lwp *l, const sys_unlink_args *uap, register_t *)
 {
+    path_guard path(uap->path);
+    if (path.error())
+        return path.error();
     vnode *vp;
     if (int error = chdir_lookup(path, &vp, l))
         return error;
@@ -44,12 +47,6 @@ int do_sys_chdir(lwp *l, pathbuf *path)
     }
     vrele(vp);
     return 0;
-}
-
-int sys_chdir(lwp *l, const sys_unlink_args *uap, register_t *)
-{
-    path_guard path(uap->path);
-    return path.error() ? path.error() : do_sys_chdir(l, path);
 }
 
 static int may_enter(vnode *vp, lwp *l)

@@ -72,7 +72,8 @@ static void close_while_others_look()
     KREQUIRE(namei_simple_kernel("/tmp", NSM_FOLLOW_NOEMULROOT, &folder) == 0);
 
     for (int i = 0; i < CALLS; i++) {
-        KREQUIRE(fd_open("/", O_RDONLY, 0, &root_fd) == 0);
+        const path_guard root(pathbuf_create("/"));
+        KREQUIRE(do_open(curlwp, nullptr, root, O_RDONLY, 0, &root_fd) == 0);
         closed = false;
         vn_lock(folder, LK_EXCLUSIVE | LK_RETRY);
         const pid_t looking =
@@ -103,7 +104,7 @@ KTEST(a_directory_can_be_closed_while_names_are_looked_up_from_it)
 enum place { TOP, DEV, TMP, WAY, DEEP };
 static constexpr char paths[][16] = {"/", "/dev", "/tmp", "/tmp/way", "/tmp/way/deep"};
 static constinit vnode *places[5] = {};
-static constinit int fds[5] = {};
+static constinit register_t fds[5] = {};
 
 static int receive_folder()
 {
@@ -185,7 +186,8 @@ static void look_for_ways_up()
     }
     for (const place p : {TOP, DEV, TMP, WAY, DEEP}) {
         KREQUIRE(namei_simple_kernel(paths[p], NSM_FOLLOW_NOEMULROOT, &places[p]) == 0);
-        KREQUIRE(fd_open(paths[p], O_RDONLY, 0, &fds[p]) == 0);
+        const sys_open_args args = {name(p), O_RDONLY};
+        KREQUIRE(sys_open(curlwp, &args, &fds[p]) == 0);
     }
 
     for (const auto &way : ways_up) {

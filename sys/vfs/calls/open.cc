@@ -92,14 +92,6 @@ int do_open(lwp *l, vnode *directory, pathbuf *path, int open_flags, int mode, i
     return 0;
 }
 
-int fd_open(const char *path, int open_flags, int mode, int *fd)
-{
-    if ((open_flags & O_ACCMODE) == O_ACCMODE)
-        return EINVAL;
-    path_guard copy(pathbuf_create(path));
-    return copy ? do_open(curlwp, nullptr, copy, open_flags, mode, fd) : ENOMEM;
-}
-
 static int do_sys_openat(lwp *l, int fdat, user_ptr<const char> path, int flags, int mode,
                          register_t *retval)
 {

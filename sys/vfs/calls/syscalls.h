@@ -402,8 +402,6 @@ int sys_unmount(lwp *, const sys_unmount_args *, register_t *);
 
 /* Open a file as a new descriptor of the current process. The directory may be null. */
 int do_open(lwp *, vnode *directory, pathbuf *, int flags, int mode, int *fd);
-int do_sys_chdir(lwp *, pathbuf *);
-int fd_open(const char *path, int flags, int mode, int *fd);
 /* Put an opened and locked vnode into a new file; on an error, everything is given back. */
 int open_setfp(lwp *, file *, vnode *, int fd, int flags);
 

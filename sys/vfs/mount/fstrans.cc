@@ -523,10 +523,10 @@ void vfs_resume(mount *mp)
     fstrans_lwp_info *fli = get_record(mp, false);
     KASSERT(fli);
     fli->fli_mount->mnt_op->vfs_suspendctl(fli->fli_mount, SUSPEND_RESUME);
-    vnode_impl *postponed = vrevoke_postponed();
+    vnode *still_to_close = spec_still_to_close();
     mutex_exit(&vfs_suspend_lock);
-    vrevoke_all(postponed);
     vdrain_resumed();
+    spec_close_revoked(still_to_close);
 }
 
 /* Take and give back the right to change the handlers: none runs meanwhile. */

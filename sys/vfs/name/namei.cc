@@ -15,6 +15,7 @@
 #include "vfs/name/cwd.h"
 #include "vfs/name/namecache.h"
 #include "vfs/name/namei_impl.h"
+#include "vfs/vnode/vnode_lock.h"
 #include <span>
 
 static constexpr std::uint32_t OPMASK = 3;
@@ -273,22 +274,24 @@ static int check_found(namei_state &state, search_directory &dir, vnode **found)
     return 0;
 }
 
-static void lock_leaf(const componentname *cnp, search_directory &dir, vnode *found)
+/* False: that was a folder in use, nothing is locked, and the name has to be looked up again. */
+static bool lock_leaf(const componentname *cnp, search_directory &dir, vnode *found)
 {
     const bool same = found == dir.vp;
     if ((cnp->cn_flags & (LOCKLEAF | LOCKPARENT)) == LOCKPARENT && same) {
         KASSERT_TEXT(dir.lock != LK_NONE, "searchdir_locked");
         dir.unlock();
     } else if (cnp->cn_flags & LOCKLEAF && (!same || !(cnp->cn_flags & LOCKPARENT))) {
-        /* Whatever is above is locked first, and that is what ".." has found. */
-        const int how = dir.lock;
-        const bool is_above = cnp->cn_flags & ISDOTDOT && how != LK_NONE;
-        if (is_above)
+        const int how = (cnp->cn_flags & LOCKSHARED ? LK_SHARED : LK_EXCLUSIVE) | LK_RETRY;
+        if (dir.lock == LK_NONE) {
+            vn_lock(found, how);
+        } else if (vn_lock_below(found, how)) {
             dir.unlock();
-        vn_lock(found, (cnp->cn_flags & LOCKSHARED ? LK_SHARED : LK_EXCLUSIVE) | LK_RETRY);
-        if (is_above)
-            dir.lock_as(how);
+            vn_wait_and_release(found);
+            return false;
+        }
     }
+    return true;
 }
 
 /* One walk, below an emulated system's root if there is one. */
@@ -301,16 +304,17 @@ static int from_root(namei_state &state)
     if (int error = begin_lookup(state, dir))
         return error;
     vnode *found = nullptr;
-    if (int error = namei_walk(state, dir, &found))
-        return error;
-    KASSERT_TEXT((cnp->cn_flags & LOCKPARENT) == 0 || !dir.vp || dir.lock == LK_EXCLUSIVE,
-                 "(cnp->cn_flags & LOCKPARENT) == 0 || searchdir == NULL || "
-                 "VOP_ISLOCKED(searchdir) == LK_EXCLUSIVE");
-    if (found) {
+    do {
+        if (int error = namei_walk(state, dir, &found))
+            return error;
+        KASSERT_TEXT((cnp->cn_flags & LOCKPARENT) == 0 || !dir.vp || dir.lock == LK_EXCLUSIVE,
+                     "(cnp->cn_flags & LOCKPARENT) == 0 || searchdir == NULL || "
+                     "VOP_ISLOCKED(searchdir) == LK_EXCLUSIVE");
+        if (!found)
+            break;
         if (int error = check_found(state, dir, &found))
             return fail_lookup(state, dir, found, error);
-        lock_leaf(cnp, dir, found);
-    }
+    } while (!lock_leaf(cnp, dir, found));
     if (!(cnp->cn_flags & LOCKPARENT))
         dir.replace(nullptr);
     ndp->ni_dvp = dir.vp;
@@ -465,20 +469,29 @@ int relookup(vnode *dvp, vnode **vpp, componentname *cnp, int)
     if (cnp->cn_flags & ISDOTDOT)
         panic("relookup: lookup on dot-dot");
     const bool rdonly = cnp->cn_flags & RDONLY;
-    *vpp = nullptr;
-    if (int error = VOP_LOOKUP(dvp, vpp, cnp)) {
+    for (;;) {
         *vpp = nullptr;
-        if (error != EJUSTRETURN)
+        if (int error = VOP_LOOKUP(dvp, vpp, cnp)) {
+            *vpp = nullptr;
+            if (error != EJUSTRETURN)
+                return error;
+            return rdonly ? EROFS : 0;
+        }
+        KASSERTMSG((*vpp)->v_type != VLNK || !(cnp->cn_flags & FOLLOW), "relookup: symlink found");
+        int error = rdonly && cnp->cn_nameiop != LOOKUP ? EROFS : 0;
+        if (error == 0 && *vpp != dvp)
+            error = vn_lock_below(*vpp, LK_EXCLUSIVE);
+        if (error == 0)
+            return 0;
+        vnode *found = std::exchange(*vpp, nullptr);
+        if (error != EBUSY) {
+            vrele(found);
             return error;
-        return rdonly ? EROFS : 0;
+        }
+        VOP_UNLOCK(dvp);
+        vn_wait_and_release(found);
+        vn_lock(dvp, LK_EXCLUSIVE | LK_RETRY);
     }
-    KASSERTMSG((*vpp)->v_type != VLNK || !(cnp->cn_flags & FOLLOW), "relookup: symlink found");
-    int error = rdonly && cnp->cn_nameiop != LOOKUP ? EROFS : 0;
-    if (error == 0 && *vpp != dvp)
-        error = vn_lock(*vpp, LK_EXCLUSIVE);
-    if (error)
-        vrele(std::exchange(*vpp, nullptr));
-    return error;
 }
 
 static int namei_simple(vnode *directory, pathbuf *path, namei_simple_flags how, vnode **vpp)

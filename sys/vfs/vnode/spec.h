@@ -28,8 +28,9 @@ struct specnode {
     vnode *sn_hashnext;
     specdev *sn_dev; /* shared by all vnodes of the device */
     dev_t sn_rdevno;
-    unsigned sn_opencnt; /* through this vnode */
-    bool sn_gone;        /* revoked */
+    unsigned sn_opencnt;     /* through this vnode */
+    bool sn_gone;            /* revoked */
+    vnode *sn_next_to_close; /* see spec_still_to_close() */
 };
 
 inline constexpr dev_t zerodev = makedev(2, 12); /* endless zero bytes */
@@ -62,6 +63,12 @@ void spec_node_setmountedfs(vnode *, mount *);
 bool spec_node_mounted_from(dev_t, void (*tell)(mount *, void *cookie), void *cookie);
 bool spec_node_in_use(const vnode *); /* somebody has the device open, or mounted, or opens it */
 void spec_node_revoke(vnode *);
+/*
+ * Closing a driver waits for those who are in it, and can revoke another device, as when the line
+ * of a terminal ends. So whoever has a file system suspended closes what he has revoked afterwards.
+ */
+vnode *spec_still_to_close(); /* while it is suspended */
+void spec_close_revoked(vnode *first);
 int vrevoke_surely(vnode *); /* also of a device that nobody uses; otherwise as vrevoke() */
 void spec_node_wait_for_close(vtype, dev_t); /* that began before its vnode was revoked */
 void spec_node_destroy(vnode *);

@@ -46,8 +46,7 @@ struct vnode_impl : vnode {
     tailq_link<vnode_impl> vi_synclist;
     list_link<vnode_impl> vi_hash GUARDED_BY(vcache_lock);
     vnode_state vi_state WRITES_GUARDED_BY(v_interlock);
-    struct lockf *vi_locks;        /* see vfs/file/advlock.h */
-    vnode_impl *vi_postponed_next; /* see vrevoke() */
+    struct lockf *vi_locks; /* see vfs/file/advlock.h */
     /* Data is lost, and nobody has been told; see vflushbuf(). */
     int vi_write_error WRITES_GUARDED_BY(v_interlock);
     /* The same, told or not, since a device was mounted, or since vflush_and_forget(). */
@@ -94,8 +93,6 @@ bool vtryrele(vnode *); /* if it is not the last */
 void vcache_reclaim(vnode *vp, bool inactive) LETS_GO(vp->v_interlock);
 void vcache_free(vnode *vp) RELEASES(vp->v_interlock);
 void vrele_flush(mount *);
-vnode_impl *vrevoke_postponed(); /* what the caller is to revoke once he has nothing suspended */
-void vrevoke_all(vnode_impl *);
 void vdrain_server(const syncer *); /* its own thread does what may wait for it */
 void vdrain_resumed(); /* releases may have been put off while a file system was suspended */
 int vfs_drainvnodes();

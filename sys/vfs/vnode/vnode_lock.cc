@@ -229,6 +229,18 @@ int vn_let_others_in(vnode *vp)
     return vip->vi_state == VS_RECLAIMED ? int{ENOENT} : 0;
 }
 
+int vn_lock_below(vnode *vp, int flags)
+{
+    const bool may_be_folder = vp->v_type == VDIR || vp->v_type == VNON;
+    return vn_lock(vp, may_be_folder ? flags | LK_NOWAIT : flags);
+}
+
+void vn_wait_and_release(vnode *vp)
+{
+    vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+    vput(vp);
+}
+
 [[gnu::noinline]] static int ask_state_of_lock(vnode *vp)
 {
     return has_own_lock(vp) ? state_of_lock(vp) : call<vop_islocked_args>(vp);

@@ -14,6 +14,14 @@ int genfs_deadunlock(vop_unlock_args *);
  * file system to be suspended, comes first. ENOENT: now it has no file any more.
  */
 int vn_let_others_in(vnode *);
+/*
+ * Lock what has a name in a directory that the caller has locked. EBUSY: it is a folder in use, and
+ * nobody waits for that with another one locked. Servers move folders, and on a damaged volume each
+ * of two may be in the other: then somebody else comes the other way.
+ */
+int vn_lock_below(vnode *, int flags);
+/* After that, with the directory unlocked. Takes the caller's reference. */
+void vn_wait_and_release(vnode *);
 }
 
 class vnode_lock_guard

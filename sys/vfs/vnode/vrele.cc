@@ -26,7 +26,6 @@
 #include "vfs/vnode/syncer.h"
 #include "vfs/vnode/vnode_impl.h"
 #include <initializer_list>
-#include <utility>
 
 static constinit kcondvar vdrain_gen_cv = {};
 static constinit int vdrain_gen = 0; /* rises with each pass that had nothing to do */
@@ -415,37 +414,6 @@ static void send_changes(vnode *vp)
     VOP_UNLOCK(vp);
 }
 
-/* With references. They belong to who has a file system suspended. */
-static constinit vnode_impl *postponed = nullptr;
-
-/*
- * A device that is revoked is closed, and that can revoke another one: the line of a terminal ends.
- * But only one file system can be suspended at a time.
- */
-static void postpone_revocation(vnode *vp)
-{
-    for (const vnode_impl *each = postponed; each; each = each->vi_postponed_next)
-        if (each == vp)
-            return;
-    vref(vp);
-    VNODE_TO_VIMPL(vp)->vi_postponed_next = postponed;
-    postponed = VNODE_TO_VIMPL(vp);
-}
-
-vnode_impl *vrevoke_postponed()
-{
-    return std::exchange(postponed, nullptr);
-}
-
-void vrevoke_all(vnode_impl *first)
-{
-    while (vnode_impl *vip = first) {
-        first = vip->vi_postponed_next;
-        VOP_REVOKE(vip, REVOKEALL);
-        vrele(vip);
-    }
-}
-
 int vrevoke(vnode *vp)
 {
     if ((vp->v_type == VBLK || vp->v_type == VCHR) && !spec_node_in_use(vp))
@@ -457,10 +425,6 @@ int vrevoke(vnode *vp)
 int vrevoke_surely(vnode *vp)
 {
     KASSERT(vrefcnt(vp) > 0);
-    if (vfs_suspends()) {
-        postpone_revocation(vp);
-        return 0;
-    }
     send_changes(vp);
     mount *mp = vp->v_mount, *suspended;
     if (vp->v_type == VBLK || vp->v_type == VCHR)

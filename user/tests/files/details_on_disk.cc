@@ -31,15 +31,17 @@ static void update_mount(int flags)
     CHECK(mount("ffs", "/mnt", MNT_UPDATE | flags, &args, sizeof(args)) == 0);
 }
 
+/* One second before 1970 is a time like any other. */
 static void use_fifo()
 {
-    static constexpr timespec old[] = {{1000, 0}, {1000, 0}};
+    static constexpr timespec old[] = {{-1, 0}, {-1, 0}};
     char byte;
     CHECK(mkfifo("fifo", 0644) == 0);
     const int fd = open("fifo", O_RDWR | O_NONBLOCK);
-    CHECK(futimens(fd, old) == 0 && write(fd, "x", 1) == 1);
-    CHECK(status("fifo").st_mtim.tv_sec != 1000 && status("fifo").st_atim.tv_sec == 1000);
-    CHECK(read(fd, &byte, 1) == 1 && status("fifo").st_atim.tv_sec != 1000);
+    CHECK(futimens(fd, old) == 0 && status("fifo").st_mtim.tv_sec == -1);
+    CHECK(write(fd, "x", 1) == 1);
+    CHECK(status("fifo").st_mtim.tv_sec != -1 && status("fifo").st_atim.tv_sec == -1);
+    CHECK(read(fd, &byte, 1) == 1 && status("fifo").st_atim.tv_sec != -1);
     CHECK(close(fd) == 0 && unlink("fifo") == 0);
 }
 

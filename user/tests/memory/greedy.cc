@@ -10,7 +10,9 @@
 #include "threads.h"
 #include <errno.h>
 #include <fcntl.h>
+#include <mqueue.h>
 #include <poll.h>
+#include <spawn.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
@@ -52,6 +54,22 @@ static void take_one_large_program()
     while (char *memory = map(1 << 20, MAP_PRIVATE))
         for (unsigned at = 0; at < 1 << 20; at += PAGE)
             memory[at] = 1;
+}
+
+/* All have the same memory, which is free when the last one has ended, and threads of their own. */
+static void share_large_program()
+{
+    static char stacks[40][PAGE];
+    static thread last;
+    for (char *stack : stacks) {
+        if (thread_call(SYS___clone, int{CLONE_VM} | SIGCHLD, stack + PAGE - 32) != 0)
+            continue;
+        for (int i = 0; i < 50; i++)
+            start_thread(&last, nullptr, 0, LWP_SUSPENDED);
+        keep();
+    }
+    take_one_large_program();
+    keep();
 }
 
 /* One page in each piece that has a table of its own. */
@@ -153,17 +171,87 @@ static void note_events()
     }
 }
 
-/* Each has a page in the kernel, and none of its program's. */
-static void make_threads()
+static void raise_limit(int resource)
+{
+    rlimit limit;
+    getrlimit(resource, &limit);
+    limit.rlim_cur = limit.rlim_max;
+    setrlimit(resource, &limit);
+}
+
+/* Each has a page in the kernel, and none of its program's: all write the same to one stack. */
+static void start_threads(void (*function)(int), unsigned flags = 0)
 {
     static thread last;
-    rlimit limit;
-    getrlimit(RLIMIT_NTHR, &limit);
-    limit.rlim_cur = limit.rlim_max;
-    setrlimit(RLIMIT_NTHR, &limit);
-    while (start_thread(&last, nullptr, 0, LWP_SUSPENDED) == 0)
+    raise_limit(RLIMIT_NTHR);
+    while (start_thread(&last, function, 0, flags) == 0)
         continue;
     take_pages();
+}
+
+static void make_threads()
+{
+    start_threads(nullptr, LWP_SUSPENDED);
+}
+
+/* What a call has copied into the kernel stays there while it waits. */
+static void poll_in_threads()
+{
+    static pollfd entries[2772];
+    memset(entries, -1, sizeof(entries));
+    start_threads([](int) {
+        poll(entries, 2772, -1);
+        keep();
+    });
+}
+
+static void send_to_full_queue()
+{
+    static char message[16000];
+    static constexpr mq_attr attributes = {.mq_maxmsg = 1, .mq_msgsize = sizeof(message)};
+    static mqd_t queue;
+    queue = mq_open("/full", O_CREAT | O_WRONLY, 0600, &attributes);
+    start_threads([](int) {
+        while (mq_send(queue, message, sizeof(message), 0) == 0)
+            continue;
+        keep();
+    });
+}
+
+static void send_to_full_stream(int pieces, unsigned control)
+{
+    static char room[8192];
+    static iovec data[1024] = {{room, 1}};
+    static msghdr message;
+    static int ends[2];
+    message = {.msg_iov = data, .msg_iovlen = pieces, .msg_controllen = control};
+    if (control != 0)
+        message.msg_control = room;
+    socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK, 0, ends);
+    while (write(ends[0], room, sizeof(room)) > 0)
+        continue;
+    fcntl(ends[0], F_SETFL, 0);
+    start_threads([](int) {
+        sendmsg(ends[0], &message, 0);
+        keep();
+    });
+}
+
+/* Each child is to open many files, and waits for the first. */
+static void spawn_at_fifo()
+{
+    static posix_spawn_file_actions_entry files[3544];
+    static char path[1000];
+    memset(path, '/', sizeof(path));
+    strcpy(path + sizeof(path) - 9, "tmp/fifo");
+    mkfifo(path, 0600);
+    for (auto &file : files)
+        file.fae_path = vaddr_t(path);
+    const posix_spawn_file_actions_t actions = {3544, 3544, vaddr_t(files)};
+    raise_limit(RLIMIT_NOFILE);
+    for (;;)
+        if (fork() == 0)
+            posix_spawn(nullptr, "/bin/ls", &actions, nullptr, nullptr, nullptr);
 }
 
 static void make_processes()
@@ -255,14 +343,28 @@ static constexpr struct {
     const char *name;
     void (*take)();
 } ways[] = {
-    {"pages", take_pages},           {"program", take_one_large_program},
-    {"tables", take_page_tables},    {"sockets", take_sockets},
-    {"queues", leave_connections},   {"threads", make_threads},
-    {"mappings", cut_mappings},      {"places", fill_tables},
-    {"events", note_events},         {"processes", make_processes},
-    {"storm", make_short_processes}, {"chain", make_a_chain},
-    {"work", work_in_many},          {"shared", share_memory},
-    {"both", write_and_take_pages},  {"files", write_small_files},
+    {"pages", take_pages},
+    {"program", take_one_large_program},
+    {"tables", take_page_tables},
+    {"sockets", take_sockets},
+    {"queues", leave_connections},
+    {"threads", make_threads},
+    {"clones", share_large_program},
+    {"polls", poll_in_threads},
+    {"senders", send_to_full_queue},
+    {"pieces", [] { send_to_full_stream(1024, 0); }},
+    {"controls", [] { send_to_full_stream(1, 8192); }},
+    {"spawns", spawn_at_fifo},
+    {"mappings", cut_mappings},
+    {"places", fill_tables},
+    {"events", note_events},
+    {"processes", make_processes},
+    {"storm", make_short_processes},
+    {"chain", make_a_chain},
+    {"work", work_in_many},
+    {"shared", share_memory},
+    {"both", write_and_take_pages},
+    {"files", write_small_files},
 };
 
 /* What comes of somebody's commands, in memory that all see. */
@@ -309,8 +411,11 @@ static bool command_works()
     for (unsigned i = 0; i < PAGES_OF_OTHER; i++)
         memory[i * PAGE] = 1;
     write(ready, "", 1);
-    /* It waits for a child in the same memory, which is there but once. */
-    if (vfork() == 0)
+    /* It waits for a child in the same memory, which is there but once; and so does the child. */
+    static char stack[PAGE];
+    if (thread_call(SYS___clone, int{CLONE_VM} | SIGCHLD, stack + sizeof(stack) - 32) != 0)
+        wait(nullptr);
+    else if (vfork() == 0)
         keep();
     _exit(1);
 }

@@ -1,8 +1,9 @@
 /*
  * A program is larger than the memory of a board with 64 MiB. What does not fit there lies in a
- * file of a server, and even the way there takes memory.
+ * file of a server, and even the way there takes memory. Signals do not end the wait for it.
  */
 #include "abi/swap.h"
+#include "children.h"
 #include "on_server.h"
 #include "random.h"
 #include <fcntl.h>
@@ -27,6 +28,15 @@ static bool is_right(unsigned i)
     return pages[i][0] == value && pages[i][WORDS - 1] == value;
 }
 
+static pid_t start_to_disturb(pid_t whom)
+{
+    signal(SIGTERM, [](int) {});
+    return in_child([=] {
+        while (kill(whom, SIGTERM) == 0)
+            sleep_a_moment(10);
+    });
+}
+
 static int need_much()
 {
     unsigned wrong = 0, state = 1;
@@ -34,6 +44,7 @@ static int need_much()
     const int fd = open("swap", O_RDWR | O_CREAT, 0600);
     CHECK(ftruncate(fd, SWAP) == 0 && close(fd) == 0);
     CHECK(swapctl(SWAPCTL_ON, "/mnt/swap", 0) == 0);
+    const pid_t disturbing = start_to_disturb(getpid());
     void *memory = mmap(nullptr, OWN * PAGE, PROT_READ | PROT_WRITE, MAP_ANON | MAP_PRIVATE, -1, 0);
     CHECK(memory != MAP_FAILED);
     pages = static_cast<unsigned(*)[WORDS]>(memory);
@@ -45,6 +56,7 @@ static int need_much()
         change(i);
     }
     CHECK(wrong == 0);
+    CHECK(kill(disturbing, SIGKILL) == 0 && waitpid(disturbing, nullptr, 0) == disturbing);
     munmap(memory, OWN * PAGE);
     CHECK(swapctl(SWAPCTL_OFF, "/mnt/swap", 0) == 0);
     struct stat status;

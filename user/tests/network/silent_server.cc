@@ -14,6 +14,7 @@
 #include <span>
 #include <stdio.h>
 #include <sys/mman.h>
+#include <sys/swap.h>
 
 extern "C" int syscall(int number, ...);
 
@@ -185,16 +186,43 @@ static void unmount_by_force(int (*call)(const char *words), int error)
     CHECK(munmap(words, 1) == 0 && close(fd) == 0 && close(again) == 0 && unlink("words") == 0);
 }
 
-/* Meanwhile the system asks whether there is room for more records. */
+/*
+ * Meanwhile the system asks whether there is room for more records. Whoever ends waits for his to
+ * be written, until there is no accounting any more.
+ */
 static void lose_accounting()
 {
     const served_folder gone("/gone");
     CHECK(close(open("/gone/records", O_RDWR | O_CREAT, 0644)) == 0 && acct("/gone/records") == 0);
     command("loss 1");
     poll(nullptr, 0, 16000);
+    const pid_t ending = in_child([] {});
+    CHECK(end_of(ending, 1) == -1);
+    const pid_t stopping = in_child([] { CHECK(acct(nullptr) == 0); });
+    poll(nullptr, 0, 100);
+    CHECK(end_of(in_child([] {}), 1) == 0);
     CHECK(unmount("/gone", MNT_FORCE) == 0);
     command("loss 0");
-    CHECK(acct(nullptr) == 0 && unlink("records") == 0);
+    expect_success(ending);
+    expect_success(stopping);
+    CHECK(unlink("records") == 0);
+}
+
+/* Others are still told what swap there is. */
+static void look_for_swap()
+{
+    command("loss 1");
+    const pid_t looking =
+        in_child([] { CHECK(swapctl(SWAPCTL_ON, "nowhere", 0) == -1 && errno == ENOENT); });
+    CHECK(end_of(looking, 1) == -1);
+    for (const int question : {SWAPCTL_STATS, SWAPCTL_GETDUMPDEV})
+        CHECK(end_of(in_child([=] {
+                         static swapent answer;
+                         CHECK(swapctl(question, &answer, 1) == 0);
+                     }),
+                     1) == 0);
+    command("loss 0");
+    expect_success(looking);
 }
 
 static int use_both()
@@ -205,6 +233,7 @@ static int use_both()
     unmount_by_force([](const char *device) { return mount_disk(device, MNT_UPDATE); }, ENOENT);
     unmount_by_force(ask_for_quota, EOPNOTSUPP);
     lose_accounting();
+    look_for_swap();
     CHECK(mount_disk("/dev/sd0a") == 0);
 
     static pid_t readers[280];

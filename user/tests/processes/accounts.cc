@@ -46,6 +46,13 @@ static void write_nothing()
     CHECK(setrlimit(RLIMIT_FSIZE, &limit) == 0);
 }
 
+/* Like a daemon that was there before. */
+static void set_clock()
+{
+    const timespec later = {seconds() + 3600};
+    CHECK(clock_settime(CLOCK_REALTIME, &later) == 0);
+}
+
 static constexpr struct {
     void (*deed)();
     const char *name;
@@ -56,6 +63,7 @@ static constexpr struct {
     {crash, "accounts", AFORK | ACORE | AXSIG, 0, 8},
     {work_for_a_second, "accounts", AFORK, 50, 70},
     {write_nothing, "accounts", AFORK, 0, 8},
+    {set_clock, "accounts", AFORK, 0, 8},
 };
 
 static void each_process_leaves_a_record()
@@ -88,7 +96,8 @@ static void each_process_leaves_a_record()
         CHECK(read(fd, &record, sizeof(record)) == sizeof(record));
         const int used = record.ac_utime + record.ac_stime;
         CHECK(strcmp(record.ac_comm, c.name) == 0 && record.ac_flag == c.flags);
-        CHECK(used >= c.least_time && used <= c.most_time && record.ac_etime >= used);
+        CHECK(used >= c.least_time && used <= c.most_time);
+        CHECK(record.ac_etime >= used && record.ac_etime < 60 * 64);
         CHECK(record.ac_btime >= begin && record.ac_btime <= seconds());
         CHECK(record.ac_uid == 0 && record.ac_gid == 0);
     }

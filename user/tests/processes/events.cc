@@ -281,6 +281,26 @@ static void take_all_timers()
     close(queue);
 }
 
+/* So it is with the notes about one file, and others can have as many. */
+static void take_all_notes_about_a_file()
+{
+    static constexpr auto take_all = [] {
+        constexpr int COPIES = 50, TOO_MANY = 20;
+        struct kevent notes[COPIES];
+        int queues = 0;
+        for (struct kevent &note : notes)
+            note = {unsigned(open("/tmp", O_RDONLY)), EVFILT_VNODE, EV_ADD, NOTE_WRITE};
+        while (queues < TOO_MANY && kevent(kqueue(), notes, COPIES, nullptr, 0, nullptr) == 0)
+            queues++;
+        CHECK(queues > 0 && queues < TOO_MANY && errno == ENOMEM);
+    };
+    const staying_children<1> taker([] {
+        CHECK(setuid(7) == 0);
+        take_all();
+    });
+    expect_success(in_child(take_all));
+}
+
 static void processes_and_signals()
 {
     constexpr unsigned TRACKED = NOTE_EXIT | NOTE_FORK | NOTE_TRACK;
@@ -434,6 +454,7 @@ int main()
     timers();
     own_events();
     take_all_timers();
+    take_all_notes_about_a_file();
     processes_and_signals();
     queues_of_queues();
     thousands();

@@ -651,6 +651,11 @@ static void spawn_programs()
     CHECK(spawned("nothing", &bad_actions, &attributes) == -EBADF);
     CHECK(spawned("nothing", &many_actions, nullptr) == -EINVAL);
     CHECK(spawned(nullptr, nullptr, nullptr) == -ENOENT);
+    /* Where one cannot be read, none is carried out. */
+    const entry unreadable[] = {entries[0], entries[1], {FAE_CHDIR}};
+    const posix_spawn_file_actions_t unreadable_actions = {3, 3, vaddr_t(unreadable)};
+    CHECK(spawned(nullptr, &unreadable_actions, nullptr) == -EFAULT);
+    CHECK(unlink("/tmp/spawned") == -1 && errno == ENOENT);
     CHECK(waitpid(-1, nullptr, 0) == -1 && errno == ECHILD); /* who fails was never there */
 
     attributes.sa_flags = POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK |

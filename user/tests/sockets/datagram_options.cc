@@ -54,6 +54,20 @@ static void numbers()
     close(fd);
 }
 
+template <int Groups>
+static int join()
+{
+    for (int i = 0, fd = -1; i < Groups; i++) {
+        const ip_mreq group = {{0xe1030000u + unsigned(i)}, {0x7f000001}};
+        if (i % 20 == 0)
+            fd = socket(AF_INET, SOCK_DGRAM, 0);
+        errno = set(fd, IP_ADD_MEMBERSHIP, &group, sizeof(group));
+        if (errno)
+            return -1;
+    }
+    return 0;
+}
+
 static void multicast()
 {
     const int fd = socket(AF_INET, SOCK_DGRAM, 0);
@@ -85,6 +99,10 @@ static void multicast()
     CHECK(set(fd, IP_DROP_MEMBERSHIP, &group, sizeof(group)) == 0);
     group.imr_multiaddr.s_addr = 0x0a000001;
     CHECK(set(fd, IP_ADD_MEMBERSHIP, &group, sizeof(group)) == EINVAL);
+    /* However many sockets a user has, most places are others'. */
+    for (int i = 0; i < 3; i++)
+        expect_error(100, "200 groups", join<200>, 0);
+    expect_error(100, "300 groups", join<300>, ENOBUFS);
 
     /* What a member sends to its group comes to all that are in it. */
     sockaddr_in to = at(7000, 0xe1010101);

@@ -28,13 +28,17 @@ public:
             return 0;
         if (mp->msg_controllen < CMSG_LEN(0))
             return EINVAL;
-        return control.first
-                   ? 0
-                   : sockargs(&control.first, mp->msg_control, mp->msg_controllen, MT_CONTROL);
+        if (control.first)
+            return 0;
+        const int error = sockargs(&control.first, mp->msg_control, mp->msg_controllen, MT_CONTROL);
+        return error ? error : control_memory_.take(mp->msg_controllen);
     }
 
     held_mbufs name;
     held_mbufs control;
+
+private:
+    call_memory control_memory_;
 };
 
 static int send_parts(const held_socket &held, const msghdr *mp, message_parts &parts, int flags,

@@ -49,7 +49,7 @@ static int expand(const proc *p, char what, char *to, std::size_t room) REQUIRES
     case 'p':
         return snprintf(to, room, "%d", p->p_pid);
     case 't':
-        return snprintf(to, room, "%lld", p->p_stats->p_start.tv_sec);
+        return snprintf(to, room, "%lld", start_time(p).tv_sec);
     case 'u':
         return snprintf(to, room, "%.16s", p->p_pgrp->pg_session->s_login);
     default:

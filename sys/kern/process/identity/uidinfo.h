@@ -30,10 +30,12 @@ struct uidinfo {
     volatile unsigned ui_nestedcnt;   /* notes about event queues */
     volatile unsigned ui_aiocnt;      /* asynchronous requests that wait */
     volatile unsigned ui_ptycnt;      /* masters of pseudo-terminals */
+    volatile unsigned ui_groupcnt;    /* multicast groups that the user was the first to join */
     volatile unsigned ui_sbsize;      /* bytes */
     volatile unsigned ui_leftsize;    /* bytes of connections that no program has open any more */
     volatile unsigned ui_mqsize;      /* bytes that the user's message queues may take */
     volatile unsigned ui_ttysize;     /* bytes that long queues of terminals take */
+    volatile unsigned ui_callsize;    /* bytes that calls keep; see io/descriptor/call_buffer.h */
     unsigned ui_pages;                /* that the user's processes hold; see uvm/page/victim.cc */
     int ui_execcnt; /* programs whose arguments are on their way; see kern/exec/execsw.cc */
 };

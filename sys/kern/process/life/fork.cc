@@ -325,7 +325,7 @@ static void start_child(proc *child, lwp *first) REQUIRES(proc_lock)
         mutex_spin_guard profile_guard(child->p_stmutex);
         startprofclock(child);
     }
-    getmicrotime(&child->p_stats->p_start);
+    getmicrouptime(&child->p_stats->p_start);
 
     lwp_lock(first);
     KASSERT(first->l_stat == LSIDL && child->p_nrlwps == 1);
@@ -353,7 +353,9 @@ static void start_child(proc *child, lwp *first) REQUIRES(proc_lock)
 
 bool has_lent_memory(const proc &p)
 {
-    return (p.p_lflag & PL_PPWAIT) && p.p_vforklwp->l_proc->p_vmspace == p.p_vmspace;
+    const proc *parent = p.p_opptr ? p.p_opptr : p.p_pptr; /* not its debugger */
+
+    return parent && parent->p_vmspace == p.p_vmspace;
 }
 
 /*

@@ -36,5 +36,5 @@ void child_return(void *);
 void signal_unborn_children(const proc *parent, int sig) REQUIRES(proc_lock);
 bool has_unborn_child(const proc *parent) REQUIRES(proc_lock);
 
-/* All of its memory is that of its parent, which waits in vfork. */
+/* All of its memory is that of its parent, at least until it runs another program. */
 bool has_lent_memory(const proc &) REQUIRES(proc_lock);

@@ -5,6 +5,7 @@
 #include "kern/process/syscalls.h"
 #include "kern/sched/run_time.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/clock/timecounter.h"
 #include "kern/time/clock/timespec.h"
 #include "lib/libkern/string.h"
 #include "machine/copy.h"
@@ -31,6 +32,13 @@ pstats *pstatscopy(const pstats *from)
 void pstatsfree(pstats *ps)
 {
     pool_cache_put(pstats_cache, ps);
+}
+
+timeval start_time(const proc *p)
+{
+    timeval boot;
+    getmicroboottime(&boot);
+    return boot + p->p_stats->p_start;
 }
 
 void ruadd(rusage *to, const rusage *more)

@@ -21,12 +21,15 @@ struct pstats {
         std::uint32_t pr_ticks;
     } p_prof;
 
-    timeval p_start;
+    timeval p_start; /* by uptime */
 };
 
 extern "C" {
 pstats *pstatscopy(const pstats *); /* for a child: nothing used yet */
 void pstatsfree(pstats *);
+
+/* When the process started, as the clock has it now: mostly it was set later. */
+timeval start_time(const proc *);
 
 /*
  * The time that the process has run: in its program, in the kernel, for interrupts, and all of

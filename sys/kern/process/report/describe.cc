@@ -183,13 +183,14 @@ void description::job()
 void description::usage()
 {
     const pstats *stats = p_->p_stats;
+    const timeval start = start_time(p_);
     timeval user, system, total;
 
     ruspace(p_);
     calcru(p_, &user, &system, nullptr, &total);
     to_->kp_uvalid = 1;
-    to_->kp_ustart_sec = stats->p_start.tv_sec;
-    to_->kp_ustart_usec = stats->p_start.tv_usec;
+    to_->kp_ustart_sec = start.tv_sec;
+    to_->kp_ustart_usec = start.tv_usec;
     to_->kp_rtime_sec = total.tv_sec;
     to_->kp_rtime_usec = total.tv_usec;
     to_->kp_uutime_sec = user.tv_sec;
