@@ -62,29 +62,39 @@ static std::int64_t blocks_for(const fs *fs, std::uint64_t size)
     return std::int64_t((size + fs->fs_bsize - 1) >> fs->fs_bshift);
 }
 
-/* All of the file, in one piece behind its indirect blocks. */
-static int wapbl_allocate_log_file(vnode *vp, std::uint64_t wanted, std::uint64_t least)
+/* All of the file, in one piece behind its indirect blocks; in fragments, but for the length. */
+struct log_room {
+    std::int64_t indirect, data;
+    std::int64_t blocks;
+};
+
+static int find_room(ufsmount *ump, std::uint64_t wanted, std::uint64_t least, log_room *room)
+{
+    const fs *fs = ump->um_fs;
+    const std::int64_t most = blocks_for(fs, wanted), indirect = indirect_blocks(fs, most);
+    const free_run run = wapbl_find_log_start(ump, most + indirect);
+    *room = {run.address, run.address + ffs_blkstofrags(fs, indirect),
+             min(most, run.blocks - indirect)};
+    if (room->blocks >= blocks_for(fs, least))
+        return 0;
+    printf("%s: %s: log not allocated, largest extent is %lldMB\n", "wapbl_allocate_log_file",
+           fs->fs_fsmnt, run.blocks << fs->fs_bshift >> 20);
+    return ENOSPC;
+}
+
+static int wapbl_allocate_log_file(vnode *vp, const log_room &room)
 {
     inode *ip = VTOI(vp);
     const fs *fs = ip->fs();
-    const char *name = fs->fs_fsmnt;
-    const std::int64_t most = blocks_for(fs, wanted), indirect = indirect_blocks(fs, most);
-    const free_run run = wapbl_find_log_start(ip->i_ump, most + indirect);
-    const std::int64_t blocks = min(most, run.blocks - indirect);
-    if (blocks < blocks_for(fs, least)) {
-        printf("%s: %s: log not allocated, largest extent is %lldMB\n", "wapbl_allocate_log_file",
-               name, run.blocks << fs->fs_bshift >> 20);
-        return ENOSPC;
-    }
-    ip->i_first_indir_blk = run.address;
-    ip->i_first_data_blk = run.address + ffs_blkstofrags(fs, indirect);
-    const off_t end = ffs_lblktosize(fs, blocks);
+    ip->i_first_indir_blk = room.indirect;
+    ip->i_first_data_blk = room.data;
+    const off_t end = ffs_lblktosize(fs, room.blocks);
     uvm_vnp_setwritesize(vp, end);
     const int error = ffs_genfsops.gop_alloc(vp, 0, end, BA_CONTIG, FSCRED);
     uvm_vnp_setwritesize(vp, off_t(ip->i_din.size)); /* after an error, not all of it */
     uvm_vnp_setsize(vp, off_t(ip->i_din.size));
     if (error)
-        printf("%s: %s: GOP_ALLOC error %d\n", "wapbl_allocate_log_file", name, error);
+        printf("%s: %s: GOP_ALLOC error %d\n", "wapbl_allocate_log_file", fs->fs_fsmnt, error);
     return error;
 }
 
@@ -118,6 +128,10 @@ static void remove_log_file(mount *mp, vnode *vp)
 
 int wapbl_create_infs_log(mount *mp, std::uint64_t wanted, std::uint64_t least, log_file *file)
 {
+    /* First: a volume without room stays as it is on the disk, which may call it clean. */
+    log_room room;
+    if (int error = find_room(VFSTOUFS(mp), wanted, least, &room))
+        return error;
     vnode *vp;
     if (int error = make_log_file(mp, &vp))
         return error;
@@ -127,7 +141,7 @@ int wapbl_create_infs_log(mount *mp, std::uint64_t wanted, std::uint64_t least, 
     ip->i_state |= IN_CHANGED;
     int error = ffs_update(vp, nullptr, nullptr, UPD_WAIT);
     if (error == 0)
-        error = wapbl_allocate_log_file(vp, wanted, least);
+        error = wapbl_allocate_log_file(vp, room);
     *file = {std::uint64_t(ip->i_first_data_blk) << ip->fs()->fs_fshift, ip->i_din.size,
              ip->i_number};
     VOP_UNLOCK(vp);

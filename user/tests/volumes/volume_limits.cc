@@ -378,6 +378,7 @@ static void refuse_log()
     CHECK(times_logged("/mnt: log not allocated") == 1 && times_logged("\33") == 0);
     change_superblock([](char *superblock) { memset(superblock + JOURNAL, 0, JOURNAL_SIZE); });
     CHECK(mount("ffs", "/mnt", 0, &args, sizeof(args)) == 0 && chdir("/mnt") == 0);
+    CHECK(times_logged("file system not clean") == 0);
 }
 
 /* Who waits for a lock when the volume goes hears of that. */
