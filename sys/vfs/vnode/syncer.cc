@@ -31,8 +31,8 @@ struct syncer_slot {
 };
 
 /*
- * A wheel, and the thread that turns it. The root has one, together with what is in memory, and
- * each other disk and each server its own: whoever waits for a silent one keeps nothing from others.
+ * A wheel, and the thread that turns it. The root has one, together with what is in memory; each
+ * other disk and each server has its own, so that a silent one keeps nothing from others.
  */
 struct syncer {
     syncer_slot slots[syncer_last];
