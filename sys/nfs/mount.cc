@@ -49,7 +49,6 @@ static nfsmnt *new_mount(mount *mp)
 
 static void free_nfsmnt(nfsmnt *nmp)
 {
-    vfs_syncer_end(nmp->nm_vfsmount);
     uvm_pager_leave(std::exchange(nmp->nm_vfsmount->mnt_transfers, nullptr));
     nfs_count_mounts(-1);
     nfs_disconnect(nmp);

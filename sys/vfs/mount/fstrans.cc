@@ -470,8 +470,9 @@ enum class suspend_by { waiting, waiting_surely, trying };
 } // namespace
 
 /*
- * The suspension is something in hand, and the wait for it, too. Whoever is in the mount of a
- * server may wait for that, while nothing else can be suspended: there is a limit to it.
+ * The suspension is something in hand, and the wait for it, too. Whoever is in the mount may wait
+ * for a server or a disk, while nothing else can be suspended: there is a limit to it, but for the
+ * root's disk, without which nothing goes on anyway.
  */
 static int suspend_mount(mount *mp, suspend_by how) TRY_ACQUIRES(false, vfs_suspend_lock)
 {
@@ -490,7 +491,8 @@ static int suspend_mount(mount *mp, suspend_by how) TRY_ACQUIRES(false, vfs_susp
         return ENOENT;
     }
     suspension_hears_signals = how != suspend_by::waiting_surely;
-    suspension_has_limit = !(bottom->mnt_flag & MNT_LOCAL) && bottom->mnt_forced == 0;
+    constexpr std::uint32_t root_disk = MNT_ROOTFS | MNT_LOCAL;
+    suspension_has_limit = (bottom->mnt_flag & root_disk) != root_disk && bottom->mnt_forced == 0;
     suspension_began = getticks();
     if (int error = bottom->mnt_op->vfs_suspendctl(bottom, SUSPEND_SUSPEND)) {
         mutex_exit(&vfs_suspend_lock);

@@ -15,6 +15,7 @@
 #include "vfs/mount/specific.h"
 #include "vfs/mount/walk.h"
 #include "vfs/vnode/spec.h"
+#include "vfs/vnode/syncer.h"
 #include "vfs/vnode/vfs_impl.h"
 #include "vfs/vnode/vnode_call.h"
 #include "vfs/vnode/vnode_impl.h"
@@ -100,6 +101,7 @@ void vfs_rele(mount *mp)
         return;
     membar_acquire();
     KASSERT(mp->mnt_refcnt == 0);
+    vfs_syncer_end(mp);
     mount_finispecific(mp);
     threadpool_job_destroy(&mp->mnt_errands.job);
     mutex_obj_free(mp->mnt_updating);

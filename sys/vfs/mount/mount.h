@@ -62,8 +62,8 @@ struct mount {
     volatile int mnt_refcnt;
     volatile unsigned mnt_forced; /* attempts to unmount it by force that are under way */
     int mnt_synclist_slot;
-    syncer *mnt_syncer;          /* null: that of the disks, like the next */
-    transfer_map *mnt_transfers; /* addresses, see uvm_pagermapin() */
+    syncer *mnt_syncer;          /* null: that of the root's disk */
+    transfer_map *mnt_transfers; /* addresses, see uvm_pagermapin(); null: that of all disks */
     errands mnt_errands;
     tailq<vnode, &vnode::v_mntvnodes> mnt_vnodelist GUARDED_BY(mnt_vnodelock);
     statvfs mnt_stat;

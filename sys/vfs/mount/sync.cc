@@ -16,6 +16,12 @@ static void sync_those(lwp *l, bool local)
     while (mount *mp = walk.next()) {
         if (bool(mp->mnt_flag & MNT_LOCAL) != local)
             continue;
+        if (local) {
+            walk.let_go();
+            vn_syncer_flush_ahead(mp);
+            if (!walk.take_again())
+                continue;
+        }
         mutex_guard guard(*mp->mnt_updating);
         if (mp->mnt_flag & MNT_RDONLY)
             continue;
@@ -26,11 +32,10 @@ static void sync_those(lwp *l, bool local)
     }
 }
 
-/* A silent server keeps nothing from the disks, nor from other servers. */
+/* The root comes first. A silent server keeps nothing from the disks, nor from other servers. */
 void do_sys_sync(lwp *l)
 {
     vfs_syncer_hurry();
-    vn_syncer_flush_ahead();
     sync_those(l, true);
     sync_those(l, false);
 }

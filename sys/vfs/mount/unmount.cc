@@ -45,12 +45,12 @@ static int unmount_suspended(mount *mp, int flags, lwp *l) REQUIRES(mp->mnt_upda
 }
 
 /*
- * A server may be away for long. What it has to get is sent before the suspension, during which
- * nothing else can be unmounted.
+ * A disk may be slow, and a server away for long. What they have to get is sent before the
+ * suspension, during which nothing else can be unmounted.
  */
-static int sync_with_server(mount *mp, int flags, lwp *l)
+static int sync_ahead(mount *mp, int flags, lwp *l)
 {
-    if (mp->mnt_flag & (MNT_LOCAL | MNT_RDONLY) || flags & MNT_FORCE)
+    if (mp->mnt_flag & MNT_RDONLY || flags & MNT_FORCE)
         return 0;
     if (int error = vfs_busy(mp))
         return error;
@@ -63,7 +63,7 @@ static int suspend_and_unmount(mount *mp, int flags, lwp *l, bool also_covered)
 {
     const bool suspend = !fstrans_is_owner(mp);
     if (suspend) {
-        if (int error = sync_with_server(mp, flags, l))
+        if (int error = sync_ahead(mp, flags, l))
             return error;
         if (int error = vfs_suspend(mp, 0))
             return error;

@@ -3,12 +3,14 @@
 #include "kern/test/ktest.h"
 #include "kern/test/memfs.h"
 #include "kern/test/threads.h"
+#include "kern/test/wait_watch.h"
 #include "kern/thread/kthread.h"
 #include "kern/time/clock/ticks.h"
 #include "vfs/mount/fstrans.h"
 #include "vfs/mount/handle.h"
 #include "vfs/mount/mounting.h"
 #include "vfs/mount/walk.h"
+#include <utility>
 
 /* With a reference. There is no program that could tell the path. */
 static mount *mount_anywhere()
@@ -98,5 +100,50 @@ KTEST(a_file_system_stays_while_it_looks_for_a_file)
     KCHECK_EQ(dounmount(mp, 0, curlwp), 0);
     threads.join();
     memfs_vfsops.vfs_fhtovp = before;
+    vfs_rele(mp);
+}
+
+static void stay_inside(void *mounted)
+{
+    const auto mp = static_cast<mount *>(mounted);
+
+    fstrans_start(mp);
+    kpause("disk", false, 30 * hz, nullptr);
+    fstrans_done(mp);
+    kthread_exit(0);
+}
+
+static int sync_slowly(mount *, int, kauth_cred *)
+{
+    kpause("disk", false, 5 * hz, nullptr);
+    return 0;
+}
+
+static void unmount_in_peace(void *mp)
+{
+    KCHECK_EQ(dounmount(static_cast<mount *>(mp), 0, curlwp), 0);
+    kthread_exit(0);
+}
+
+KTEST(a_disk_that_takes_long_keeps_no_other_file_system)
+{
+    mount *mp = mount_anywhere();
+    test_threads threads;
+
+    set_longest_wait(0);
+    threads.start(stay_inside, mp);
+    kpause("test", false, hz, nullptr);
+    KCHECK_EQ(vfs_suspend(mp, 0), EBUSY);
+    threads.join();
+
+    const auto usual = std::exchange(mp->mnt_op->vfs_sync, sync_slowly);
+    threads.start(unmount_in_peace, mp);
+    kpause("test", false, hz, nullptr);
+    const int error = vfs_suspend(rootvnode->v_mount, 1);
+    KCHECK_EQ(error, 0);
+    if (error == 0)
+        vfs_resume(rootvnode->v_mount);
+    threads.join();
+    mp->mnt_op->vfs_sync = usual;
     vfs_rele(mp);
 }

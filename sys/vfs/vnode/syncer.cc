@@ -11,6 +11,7 @@
 #include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
 #include "lib/libkern/minmax.h"
+#include "vfs/journal/journal.h"
 #include "vfs/mount/walk.h"
 #include "vfs/vnode/vfs_impl.h"
 #include "vfs/vnode/vnode_impl.h"
@@ -30,19 +31,19 @@ struct syncer_slot {
 };
 
 /*
- * A wheel, and the thread that turns it. The disks have one together, and each server another one:
- * whoever waits for a silent server keeps nothing from others.
+ * A wheel, and the thread that turns it. The root has one, together with what is in memory; each
+ * other disk and each server has its own, so that a silent one keeps nothing from others.
  */
 struct syncer {
     syncer_slot slots[syncer_last];
     int delayno; /* the slot whose turn is next */
     kcondvar turn_cv;
-    bool has_to_drain; /* a server's: see vdrain_server() */
+    bool has_to_drain; /* see vdrain_volume() */
     bool is_ending;
 };
 
 static constinit kmutex syncer_data_lock = {}; /* after a vnode's interlock */
-static constinit syncer disks = {};
+static constinit syncer common = {};
 
 void syncer_init()
 {
@@ -66,13 +67,7 @@ void syncer_init()
 
 static syncer *syncer_of(const mount *mp)
 {
-    return mp->mnt_syncer ? mp->mnt_syncer : &disks;
-}
-
-/* The device of a disk may have its name on a server. */
-static syncer *syncer_of(const vnode *vp)
-{
-    return vp->v_type == VBLK || vp->v_type == VCHR ? &disks : syncer_of(vp->v_mount);
+    return mp && mp->mnt_syncer ? mp->mnt_syncer : &common;
 }
 
 static int slot_after(const syncer *s, std::int64_t delay)
@@ -91,7 +86,7 @@ static void add_to_worklist(vnode_impl *vip, std::int64_t delay) REQUIRES(syncer
         mutex_is_held(*vip->v_interlock); /* without it comes only who finds it listed */
         vip->v_iflag |= VI_ONWORKLST;
     }
-    syncer *s = syncer_of(vip);
+    syncer *s = syncer_of(mount_of_blocks(vip));
     vip->vi_synclist_slot = &s->slots[slot_after(s, delay)];
     vip->vi_synclist_slot->vnodes.push_back(vip);
 }
@@ -221,10 +216,10 @@ static bool move_to_front(syncer_slot &slot, const vnode_impl *wanted) REQUIRES(
     return false;
 }
 
-void vn_syncer_flush_ahead()
+void vn_syncer_flush_ahead(const mount *mp)
 {
     mutex_guard guard(syncer_data_lock);
-    for (syncer_slot &slot : disks.slots) {
+    for (syncer_slot &slot : syncer_of(mp)->slots) {
         int left = 0;
         for ([[maybe_unused]] const vnode_impl &vip : slot.vnodes)
             left++;
@@ -253,15 +248,15 @@ static void rest(syncer *s, time_t last_turn)
 
 void sched_sync(void *)
 {
-    cv_init(&disks.turn_cv, "syncer");
+    cv_init(&common.turn_cv, "syncer");
     for (;;) {
         const time_t now = time_second;
-        turn_wheel(&disks);
-        rest(&disks, now);
+        turn_wheel(&common);
+        rest(&common, now);
     }
 }
 
-static void sync_server(void *argument)
+static void sync_volume(void *argument)
 {
     auto *s = static_cast<syncer *>(argument);
     time_t last_turn = 0;
@@ -269,7 +264,7 @@ static void sync_server(void *argument)
     while (!s->is_ending) {
         if (s->has_to_drain) {
             s->has_to_drain = false;
-            vdrain_server(s);
+            vdrain_volume(s);
         }
         if (time_second != last_turn) {
             last_turn = time_second;
@@ -277,8 +272,13 @@ static void sync_server(void *argument)
         }
         rest(s, last_turn);
     }
-    mutex_enter(&syncer_data_lock); /* who ended it may still be about to say so */
-    mutex_exit(&syncer_data_lock);
+    {
+        mutex_guard guard(syncer_data_lock); /* who ended it may still be about to say so */
+        /* Somebody has written to the device after the volume had gone. */
+        for (syncer_slot &slot : s->slots)
+            while (vnode_impl *device = slot.vnodes.first())
+                add_to_worklist(device, metadelay);
+    }
     cv_destroy(&s->turn_cv);
     kmem_delete(s);
     kthread_exit(0);
@@ -289,11 +289,11 @@ int vfs_syncer_start(mount *mp)
     auto *s = kmem_new<syncer>();
 
     cv_init(&s->turn_cv, "syncer");
-    const int error = kthread_create({.function = sync_server,
+    const int error = kthread_create({.function = sync_volume,
                                       .argument = s,
                                       .priority = SYNCER_PRIORITY,
                                       .flags = KTHREAD_MPSAFE},
-                                     nullptr, "netflush");
+                                     nullptr, "volflush");
     if (error) {
         cv_destroy(&s->turn_cv);
         kmem_delete(s);

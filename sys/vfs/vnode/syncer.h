@@ -12,19 +12,19 @@ inline constexpr int SYNCER_PRIORITY = PRI_XCALL - 3 * schedppq;
 extern "C" {
 [[noreturn]] void sched_sync(void *); /* its thread */
 
-/* The files of this mount have a thread of their own, which may wait for a server. */
+/* This mount has a thread of its own, which may wait for a server or a disk. */
 int vfs_syncer_start(mount *);
 void vfs_syncer_wake(const mount *); /* vnodes of such a mount are to go; soon, not at once */
 void vfs_syncer_hurry();             /* all such mounts take their turns at once */
-void vfs_syncer_end(mount *);        /* after the last one, if there is such a thread */
+void vfs_syncer_end(mount *);        /* with its last reference, if there is such a thread */
 
 extern std::int64_t syncdelay; /* in seconds: files that were written once, whole file systems */
 extern std::int64_t filedelay;
 extern std::int64_t dirdelay;
 extern std::int64_t metadelay; /* blocks of a mounted device, and file systems with a journal */
 
-/* Most of what has changed in the disks' files, while no file system is kept busy for that. */
-void vn_syncer_flush_ahead();
+/* Most of what has changed in the mount's files, while no file system is kept busy for that. */
+void vn_syncer_flush_ahead(const mount *);
 
 void vn_syncer_add_to_worklist(vnode *vp, int delay) REQUIRES(vp->v_interlock);
 void vn_syncer_remove_from_worklist(vnode *vp) REQUIRES(vp->v_interlock);

@@ -93,7 +93,7 @@ bool vtryrele(vnode *); /* if it is not the last */
 void vcache_reclaim(vnode *vp, bool inactive) LETS_GO(vp->v_interlock);
 void vcache_free(vnode *vp) RELEASES(vp->v_interlock);
 void vrele_flush(mount *);
-void vdrain_server(const syncer *); /* its own thread does what may wait for it */
+void vdrain_volume(const syncer *); /* its own thread does what may wait for it */
 void vdrain_resumed(); /* releases may have been put off while a file system was suspended */
 int vfs_drainvnodes();
 void vdrain_init();

@@ -1,7 +1,7 @@
 /*
  * The end of vnodes: what happens with the last reference, how a file is taken away from its
- * vnode, and the thread that keeps their number down. What may wait for a server is left to the
- * syncer thread of that server.
+ * vnode, and the thread that keeps their number down. What may wait for a server, or has to be
+ * written to a disk other than the root's, is left to the syncer thread of that volume.
  */
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
@@ -495,12 +495,14 @@ static void take_to_release(vnode_impl *vip) RELEASES(vdrain_lock)
     vn_lock(vip, LK_EXCLUSIVE | LK_RETRY);
 }
 
-/* The drain thread has all but the vnodes of servers, whose threads hear from it. */
-static bool is_in_charge(const syncer *server, const mount *mp)
+/* What the drain thread might have to wait for is left to the volume's own, which hears from it. */
+static bool is_in_charge(const syncer *volume, const vnode *vp)
 {
-    if (mp->mnt_syncer == server)
+    const mount *mp = vp->v_mount;
+    const bool may_wait = !(mp->mnt_flag & MNT_LOCAL) || vp->v_iflag & VI_ONWORKLST;
+    if (mp->mnt_syncer == volume || (!volume && !may_wait))
         return true;
-    if (!server)
+    if (!volume)
         vfs_syncer_wake(mp);
     return false;
 }
@@ -516,12 +518,12 @@ static void drain_release(vnode_impl *vip) LETS_GO(vdrain_lock)
     mutex_enter(&vdrain_lock);
 }
 
-static void drain_recycle(vnode_impl *vip, const syncer *server) LETS_GO(vdrain_lock)
+static void drain_recycle(vnode_impl *vip, const syncer *volume) LETS_GO(vdrain_lock)
 {
     if (vrefcnt(vip) > 0 || !mutex_tryenter(vip->v_interlock))
         return;
     mount *mp = vip->v_mount;
-    if (vrefcnt(vip) > 0 || vip->vi_state != VS_LOADED || !is_in_charge(server, mp) ||
+    if (vrefcnt(vip) > 0 || vip->vi_state != VS_LOADED || !is_in_charge(volume, vip) ||
         fstrans_start_nowait(mp) != 0) {
         mutex_exit(vip->v_interlock);
         return;
@@ -552,32 +554,32 @@ static void walk_lru(lru_index which, vnode_impl *marker, Function function) LET
 }
 
 /*
- * One pass over the vnodes of a server, or over those of all disks: releases that were put off, and
+ * One pass over the vnodes of a volume, or over those of all: releases that were put off, and
  * the oldest ones that nobody uses while there are too many.
  */
-static void drain_vnodes(vnode_impl *marker, const syncer *server) LETS_GO(vdrain_lock)
+static void drain_vnodes(vnode_impl *marker, const syncer *volume) LETS_GO(vdrain_lock)
 {
     const unsigned target = desiredvnodes - desiredvnodes / 10;
 
-    walk_lru(LRU_VRELE, marker, [server](vnode_impl *vip) LETS_GO(vdrain_lock) {
-        if (is_in_charge(server, vip->v_mount))
+    walk_lru(LRU_VRELE, marker, [volume](vnode_impl *vip) LETS_GO(vdrain_lock) {
+        if (is_in_charge(volume, vip))
             drain_release(vip);
         return true;
     });
     for (lru_index which : {LRU_FREE, LRU_HOLD})
-        walk_lru(which, marker, [server, target](vnode_impl *vip) LETS_GO(vdrain_lock) {
+        walk_lru(which, marker, [volume, target](vnode_impl *vip) LETS_GO(vdrain_lock) {
             if (numvnodes < target)
                 return false;
-            drain_recycle(vip, server);
+            drain_recycle(vip, volume);
             return true;
         });
 }
 
-void vdrain_server(const syncer *server)
+void vdrain_volume(const syncer *volume)
 {
     auto *marker = VNODE_TO_VIMPL(vnalloc_marker(nullptr));
     mutex_enter(&vdrain_lock);
-    drain_vnodes(marker, server);
+    drain_vnodes(marker, volume);
     mutex_exit(&vdrain_lock);
     vnfree_marker(marker);
 }
