@@ -22,7 +22,7 @@ struct neighbour {
     ~neighbour()
     {
         disk.losses = 0;
-        errands_await(file.mp, 0);
+        errands_await(file.mp, 60 * hz);
     }
 };
 } // namespace

@@ -4,6 +4,7 @@
 #include "abi/errno.h"
 #include "io/descriptor/scan.h"
 #include "kern/alloc/kmem.h"
+#include "kern/auth/cred.h"
 #include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/lwp.h"
@@ -176,6 +177,7 @@ int selrecord_knote(selinfo *sip, knote *kn, unsigned most)
 {
     const knote *other = sip->sel_klist.first();
 
+    most = places_for(curlwp->l_cred, most);
     while (other && --most > 0)
         other = klist::next(other);
     if (other)

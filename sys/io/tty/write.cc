@@ -72,6 +72,8 @@ static bool queue_piece(tty *tp, piece &p, int *hiwat) REQUIRES(tty_lock)
 
 static progress queue_all(tty *tp, uio *uio, piece &p, int *hiwat, int *error)
 {
+    const auto generation = read_unlocked(tp->t_gen);
+
     while (uio->uio_resid > 0 || p.left > 0) {
         if (tp->t_termios.c_lflag & FLUSHO) {
             uio->uio_resid = p.left = 0;
@@ -88,7 +90,7 @@ static progress queue_all(tty *tp, uio *uio, piece &p, int *hiwat, int *error)
             p.left = size;
         }
         mutex_spin_guard guard(tty_lock);
-        if (!(tp->t_state & TS_ISOPEN)) { /* closed meanwhile */
+        if (tp->t_gen != generation) { /* closed meanwhile */
             *error = ERESTART;
             return progress::failed;
         }

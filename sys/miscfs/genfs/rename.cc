@@ -115,6 +115,7 @@ private:
     mount *mp_;
     kauth_cred *cred_;
     side from_, to_;
+    int tries_ = 0;
 };
 
 } // namespace
@@ -155,8 +156,7 @@ int renaming::lock_node(side &s, int flags)
     if (vn_lock(s.vp, LK_EXCLUSIVE | LK_RETRY | flags)) {
         vnode *busy = std::exchange(s.vp, nullptr);
         let_go();
-        vn_wait_and_release(busy);
-        return EDEADLK;
+        return vn_wait_and_release(busy, &tries_);
     }
     s.locked = true;
     return s.vp->v_type == VDIR && s.vp->v_mountedhere ? EBUSY : 0;

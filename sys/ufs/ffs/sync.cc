@@ -37,9 +37,13 @@ int ffs_write_clean(ufsmount *ump)
 int ffs_flush_device(const mount *mp, kauth_cred *cred, int flags)
 {
     ufsmount *ump = VFSTOUFS(mp);
+    /* The lock keeps the file system busy that has the disk's name: the long wait comes first. */
+    int error = flags & FSYNC_WAIT ? vflushbuf(ump->um_devvp, flags) : 0;
     vn_lock(ump->um_devvp, LK_EXCLUSIVE | LK_RETRY);
-    const int error = VOP_FSYNC(ump->um_devvp, cred, flags, 0, 0);
+    const int failure = VOP_FSYNC(ump->um_devvp, cred, flags, 0, 0);
     VOP_UNLOCK(ump->um_devvp);
+    if (!error)
+        error = failure;
     if (error)
         ffs_want_check(ump);
     return error;

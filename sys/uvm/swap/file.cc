@@ -8,6 +8,7 @@
 #include "abi/errno.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
+#include "kern/base/system.h"
 #include "kern/sched/priorities.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/in_sleep.h"
@@ -115,7 +116,7 @@ static void sw_reg_iodone(work *wk, void *argument)
      * the mount suspended. Neither shall cost anybody a page: this thread, which gets no signals,
      * tries on.
      */
-    if (part->vb_buf.b_error == EINTR) {
+    if (part->vb_buf.b_error == EINTR && !shutting_down) {
         kpause("swapagn", false, 1, nullptr);
         buf_reuse(&part->vb_buf, part->vb_buf.b_flags & B_READ);
         send_part(&part->vb_buf);
@@ -127,12 +128,12 @@ static void sw_reg_iodone(work *wk, void *argument)
         xfer->vx_error = part->vb_buf.b_error;
     put_part(part);
     const bool last = --xfer->vx_pending == 0 && !xfer->vx_issuing;
-    device->swd_nio--;
     mutex_exit(&sw_reg_lock);
     /* First: a server is asked for the next part here, and takes its time. */
     if (last)
         end_transfer(xfer);
     mutex_guard guard(sw_reg_lock);
+    device->swd_nio--; /* only now: the page daemon does not wait for what others read */
     sw_reg_start(device);
 }
 

@@ -2,6 +2,7 @@
 #include "kern/base/assert.h"
 #include "kern/sched/priorities.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/clock/ticks.h"
 #include "vfs/mount/fstrans.h"
 #include "vfs/mount/mount.h"
 
@@ -40,10 +41,12 @@ void errand_queue(mount *mp, errand *e, void (*function)(errand *))
 void errands_await(mount *mp, int ticks)
 {
     threadpool_job *job = &mp->mnt_errands.job;
+    const unsigned start = getticks();
     mutex_guard guard(*job->job_lock);
 
-    while (job->job_thread)
-        if (cv_timedwait_sig(&job->job_cv, job->job_lock, ticks))
+    /* There may always be new ones. */
+    for (int left = ticks; job->job_thread && left > 0; left = ticks - int(getticks() - start))
+        if (cv_timedwait_sig(&job->job_cv, job->job_lock, left))
             return;
 }
 

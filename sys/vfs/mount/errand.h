@@ -25,6 +25,6 @@ void errands_begin(mount *);
 /* Needs no memory. The function frees the errand. */
 void errand_queue(mount *, errand *, void (*function)(errand *));
 
-/* Until the mount has no errands. Gives up when one takes longer than that, or for a signal. */
+/* Until the mount has no errands. Gives up after that time, or for a signal. */
 void errands_await(mount *, int ticks);
 }

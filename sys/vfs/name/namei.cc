@@ -274,8 +274,8 @@ static int check_found(namei_state &state, search_directory &dir, vnode **found)
     return 0;
 }
 
-/* False: that was a folder in use, nothing is locked, and the name has to be looked up again. */
-static bool lock_leaf(const componentname *cnp, search_directory &dir, vnode *found)
+/* After an error nothing is locked. EDEADLK: the name has to be looked up again. */
+static int lock_leaf(const componentname *cnp, search_directory &dir, vnode *found, int *tries)
 {
     const bool same = found == dir.vp;
     if ((cnp->cn_flags & (LOCKLEAF | LOCKPARENT)) == LOCKPARENT && same) {
@@ -287,11 +287,10 @@ static bool lock_leaf(const componentname *cnp, search_directory &dir, vnode *fo
             vn_lock(found, how);
         } else if (vn_lock_below(found, how)) {
             dir.unlock();
-            vn_wait_and_release(found);
-            return false;
+            return vn_wait_and_release(found, tries);
         }
     }
-    return true;
+    return 0;
 }
 
 /* One walk, below an emulated system's root if there is one. */
@@ -304,17 +303,21 @@ static int from_root(namei_state &state)
     if (int error = begin_lookup(state, dir))
         return error;
     vnode *found = nullptr;
+    int tries = 0, error;
     do {
-        if (int error = namei_walk(state, dir, &found))
+        if ((error = namei_walk(state, dir, &found)))
             return error;
         KASSERT_TEXT((cnp->cn_flags & LOCKPARENT) == 0 || !dir.vp || dir.lock == LK_EXCLUSIVE,
                      "(cnp->cn_flags & LOCKPARENT) == 0 || searchdir == NULL || "
                      "VOP_ISLOCKED(searchdir) == LK_EXCLUSIVE");
         if (!found)
             break;
-        if (int error = check_found(state, dir, &found))
+        if ((error = check_found(state, dir, &found)))
             return fail_lookup(state, dir, found, error);
-    } while (!lock_leaf(cnp, dir, found));
+        error = lock_leaf(cnp, dir, found, &tries);
+    } while (error == EDEADLK);
+    if (error)
+        return fail_lookup(state, dir, nullptr, error, false);
     if (!(cnp->cn_flags & LOCKPARENT))
         dir.replace(nullptr);
     ndp->ni_dvp = dir.vp;
@@ -469,6 +472,7 @@ int relookup(vnode *dvp, vnode **vpp, componentname *cnp, int)
     if (cnp->cn_flags & ISDOTDOT)
         panic("relookup: lookup on dot-dot");
     const bool rdonly = cnp->cn_flags & RDONLY;
+    int tries = 0;
     for (;;) {
         *vpp = nullptr;
         if (int error = VOP_LOOKUP(dvp, vpp, cnp)) {
@@ -489,8 +493,10 @@ int relookup(vnode *dvp, vnode **vpp, componentname *cnp, int)
             return error;
         }
         VOP_UNLOCK(dvp);
-        vn_wait_and_release(found);
+        error = vn_wait_and_release(found, &tries);
         vn_lock(dvp, LK_EXCLUSIVE | LK_RETRY);
+        if (error != EDEADLK)
+            return error;
     }
 }
 

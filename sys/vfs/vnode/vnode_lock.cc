@@ -10,6 +10,7 @@
 #include "abi/errno.h"
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/sync/rwlock_free.h"
 #include "vfs/journal/journal.h"
 #include "vfs/mount/fstrans_record.h"
@@ -235,10 +236,15 @@ int vn_lock_below(vnode *vp, int flags)
     return vn_lock(vp, may_be_folder ? flags | LK_NOWAIT : flags);
 }
 
-void vn_wait_and_release(vnode *vp)
+int vn_wait_and_release(vnode *vp, int *tries)
 {
+    constexpr int MOST_TRIES = 100;
+
     vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
     vput(vp);
+    if (killed_at_preempt_point())
+        return EINTR;
+    return ++*tries < MOST_TRIES ? EDEADLK : EBUSY;
 }
 
 [[gnu::noinline]] static int ask_state_of_lock(vnode *vp)

@@ -21,8 +21,11 @@ int vn_let_others_in(vnode *);
  * other: then somebody else comes the other way.
  */
 int vn_lock_below(vnode *, int flags);
-/* After that, with the directory unlocked. Takes the caller's reference. */
-void vn_wait_and_release(vnode *);
+/*
+ * After that, with the directory unlocked; takes the caller's reference. EDEADLK: the name is to be
+ * looked up again. EBUSY: that was done `*tries` times, and others always came first. EINTR.
+ */
+int vn_wait_and_release(vnode *, int *tries);
 }
 
 class vnode_lock_guard
