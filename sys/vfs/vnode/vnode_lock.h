@@ -23,7 +23,7 @@ int vn_let_others_in(vnode *);
 int vn_lock_below(vnode *, int flags);
 /*
  * After that, with the directory unlocked; takes the caller's reference. EDEADLK: the name is to be
- * looked up again. EBUSY: that was done `*tries` times, and others always came first. EINTR.
+ * looked up again. EBUSY: that was done often enough for a folder that others always have. EINTR.
  */
 int vn_wait_and_release(vnode *, int *tries);
 }

@@ -596,7 +596,10 @@ static void vdrain_thread(void *)
         } else {
             vdrain_gen++;
             cv_broadcast(&vdrain_gen_cv);
-            cv_wait(&vdrain_cv, &vdrain_lock);
+            if (numvnodes > unsigned(desiredvnodes)) /* the volumes' own threads write the rest */
+                kpause("vdrainrt", false, hz / 10, &vdrain_lock);
+            else
+                cv_wait(&vdrain_cv, &vdrain_lock);
         }
     }
 }
@@ -617,13 +620,15 @@ void vdrain_resumed()
         cv_signal(&vdrain_cv);
 }
 
-void vrele_flush([[maybe_unused]] mount *mp)
+void vrele_flush(mount *mp)
 {
     KASSERT(fstrans_is_owner(mp));
     auto *marker = VNODE_TO_VIMPL(vnalloc_marker(nullptr));
     unsigned next_yield = getticks();
     mutex_enter(&vdrain_lock);
     walk_lru(LRU_VRELE, marker, [&](vnode_impl *vip) LETS_GO(vdrain_lock) {
+        if (vip->v_mount != mp)
+            return true;
         take_to_release(vip);
         vrelel(vip, 0, LK_EXCLUSIVE);
         if (int(getticks() - next_yield) >= 0) {
