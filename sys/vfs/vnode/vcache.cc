@@ -239,7 +239,8 @@ static void lru_enter(vnode_impl *vip)
     vip->vi_lrulisthd = &lru_list[LRU_FREE];
     vip->vi_lrulisttm = getticks();
     lru_list[LRU_FREE].queue.push_back(vip);
-    if (++numvnodes > unsigned(desiredvnodes))
+    /* Not for each: while all are in use, or have to be written first, the thread finds none. */
+    if (++numvnodes > unsigned(desiredvnodes) && numvnodes % 16 == 0)
         cv_signal(&vdrain_cv);
 }
 

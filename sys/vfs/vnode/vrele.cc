@@ -596,10 +596,7 @@ static void vdrain_thread(void *)
         } else {
             vdrain_gen++;
             cv_broadcast(&vdrain_gen_cv);
-            if (numvnodes > unsigned(desiredvnodes)) /* the volumes' own threads write the rest */
-                kpause("vdrainrt", false, hz / 10, &vdrain_lock);
-            else
-                cv_wait(&vdrain_cv, &vdrain_lock);
+            cv_wait(&vdrain_cv, &vdrain_lock);
         }
     }
 }
