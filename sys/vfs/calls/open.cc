@@ -14,8 +14,8 @@
 #include "vfs/vnode/spec.h"
 
 /*
- * O_SHLOCK and O_EXLOCK. The vnode is unlocked while somebody else has the lock. The call does not
- * begin anew: it would find the file that it has made.
+ * O_SHLOCK and O_EXLOCK, and O_TRUNC with them. The vnode is unlocked while somebody else has the
+ * lock. The call does not begin anew: it would find the file that it has made.
  */
 static int lock_whole_file(file *fp, vnode *vp, int flags)
 {
@@ -27,6 +27,11 @@ static int lock_whole_file(file *fp, vnode *vp, int flags)
     if (int error = try_between_stops([&] { return VOP_ADVLOCK(vp, fp, F_SETLK, &whole, how); }))
         return error == ERESTART && flags & O_EXCL ? EINTR : error;
     vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+    if (int error = flags & O_TRUNC && vp->v_size > 0 ? vn_empty(vp, fp->f_cred) : 0) {
+        VOP_UNLOCK(vp);
+        VOP_ADVLOCK(vp, fp, F_UNLCK, &whole, F_FLOCK);
+        return error;
+    }
     atomic_or_uint(&fp->f_flag, FHASLOCK);
     return 0;
 }

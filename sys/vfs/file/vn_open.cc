@@ -71,7 +71,7 @@ static int create_file(nameidata &nd, int flags, int mode)
     return error;
 }
 
-[[gnu::noinline]] static int truncate_opened(vnode *vp, kauth_cred *cred)
+[[gnu::noinline]] int vn_empty(vnode *vp, kauth_cred *cred)
 {
     vattr va;
     vattr_null(&va);
@@ -88,8 +88,8 @@ int vn_open_found(vnode *vp, int flags, bool created, kauth_cred *cred)
     if (!created)
         if (int error = vn_openchk(vp, cred, flags))
             return error;
-    if (flags & O_TRUNC)
-        if (int error = truncate_opened(vp, cred))
+    if (flags & O_TRUNC && !(flags & (O_EXLOCK | O_SHLOCK))) /* or not before it has the lock */
+        if (int error = vn_empty(vp, cred))
             return error;
     if (int error = VOP_OPEN(vp, flags, cred))
         return error;

@@ -244,6 +244,7 @@ int vn_open(vnode *directory, pathbuf *, int nameflags, int openflags, int mode,
 int vn_close(vnode *, int openflags, kauth_cred *);
 int vn_open_found(vnode *, int openflags, bool created, kauth_cred *); /* with the vnode locked */
 int vn_openchk(vnode *, kauth_cred *, int openflags);
+int vn_empty(vnode *, kauth_cred *);
 int vn_writechk(vnode *);
 int vn_marktext(vnode *); /* the file is run as a program. ETXTBSY: it is open for writing */
 void vn_markexec(vnode *);

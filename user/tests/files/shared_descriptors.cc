@@ -36,6 +36,18 @@ static void locks_of_the_dead()
     close(fd);
 }
 
+/* Who opens a file with a lock empties it when he has that, and not before. */
+static void empty_with_lock()
+{
+    constexpr int flags = O_RDWR | O_TRUNC | O_EXLOCK | O_NONBLOCK;
+    const int fd = open(path, O_RDWR | O_EXLOCK);
+    CHECK(write(fd, "data", 4) == 4);
+    CHECK(open(path, flags) == -1 && errno == EAGAIN && lseek(fd, 0, SEEK_END) == 4);
+    CHECK(close(fd) == 0);
+    const int next = open(path, flags);
+    CHECK(next >= 0 && lseek(next, 0, SEEK_END) == 0 && close(next) == 0);
+}
+
 /* Those of a file that is revoked go at once, and who waits for one hears of it. */
 static void locks_on_revoked_files()
 {
@@ -242,6 +254,7 @@ static void write_all_beside_a_close()
 int main()
 {
     locks_of_the_dead();
+    empty_with_lock();
     locks_on_revoked_files();
     expect_success(in_child(have_many_locks));
     expect_success(in_child(close_what_others_wait_for));
