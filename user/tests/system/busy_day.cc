@@ -308,6 +308,7 @@ static void read_usb_events()
 
 static void busy_day(unsigned round)
 {
+    set_longest_wait(30000); /* the server is another machine's, and disks have much to do */
     const served_folder server("/server");
     const int fd = open("/server/plan", O_RDONLY);
     CHECK(read(fd, &plan, sizeof(plan)) == sizeof(plan));
