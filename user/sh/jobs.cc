@@ -151,10 +151,12 @@ pid_t fork_into(job *j, bool foreground)
     }
     if (apart) {
         /* Both do it, since either may be the first to need it. */
-        if (j->group == 0)
+        const bool first = j->group == 0;
+        if (first)
             j->group = child != 0 ? child : getpid();
         setpgid(child, j->group);
-        if (foreground)
+        /* The others may come late: when the job has stopped, and the shell has the terminal. */
+        if (foreground && first)
             give_terminal(j->group);
     }
     if (child == 0) {
@@ -258,7 +260,7 @@ int wait_for(job *j)
         print_job(j, "stopped");
         leaving_loops = loops;
         next_round = false;
-        return status;
+        return status != 0 ? status : 128 + SIGTSTP; /* the last part has ended, or goes on */
     }
     if (j->signal == SIGINT)
         interrupted = interactive;
