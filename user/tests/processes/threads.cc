@@ -282,9 +282,10 @@ static void waiting_for_idle_signals()
         sigset_t mask;
         sigemptyset(&mask);
         sigaddset(&mask, wanted);
+        results[0] = 0;
         CHECK(start_thread(&first, take_wanted_signal, wanted, 0, &mask) == 0);
-        sleep_milliseconds(50);
-        CHECK(kill(getpid(), wanted) == 0);
+        /* On a busy machine it may wait only after the first of these. */
+        CHECK(becomes_true([wanted] { return kill(getpid(), wanted) != 0 || load(results[0]); }));
         CHECK(join_thread(&first) == 0 && results[0] == wanted);
     }
 }
