@@ -4,9 +4,22 @@
 #include "check.h"
 #include "settings.h"
 #include <errno.h>
+#include <stdlib.h>
+#include <string.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
+#include <sys/sysctl.h>
 #include <unistd.h>
+
+/* How long somebody may wait for others, in ms. An RB433UAH's disk moves a megabyte in a second. */
+inline int longest_wait()
+{
+    std::size_t size = 0;
+    auto *model = static_cast<char *>(read_setting("hw.model", &size));
+    const bool has_slow_disk = model && strcmp(model, "Atheros AR7161") == 0;
+    free(model);
+    return has_slow_disk ? 3000 : 300;
+}
 
 /* Every test runs twice: the second time with a journal, unless it says otherwise. */
 inline int run_on_disk(int (*test)(), int flags = 0, const char *where = "/mnt",

@@ -324,8 +324,12 @@ bool page_writer::finish()
     if (uvm_obj_clean_p(uobj_))
         leave_worklist();
     unlock_object();
-    /* Within a transaction of the journal, others wait, and that only for these pages. */
-    if (!wasclean_ && !async_ && !(flags_ & PGO_JOURNALHELD))
+    /*
+     * Within a transaction of the journal, others wait, and that only for these pages. Whoever cuts
+     * off the end of a file has waited for each page of that.
+     */
+    const bool cuts = !(flags_ & PGO_CLEANIT) && start_ > 0;
+    if (!wasclean_ && !async_ && !cuts && !(flags_ & PGO_JOURNALHELD))
         wait_for_writes();
     return flags_ & PGO_RECLAIM && vp_->v_iflag & VI_ONWORKLST;
 }

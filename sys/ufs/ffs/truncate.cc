@@ -13,6 +13,7 @@
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/record.h"
 #include "ufs/ufs/bmap.h"
+#include "uvm/page/page.h"
 #include "uvm/pager/ubc.h"
 #include "vfs/file/pages.h"
 #include "vfs/journal/journal.h"
@@ -154,6 +155,19 @@ static int shorten_buffer(vnode *vp, daddr_t lbn, int size, int new_size)
     return bwrite(bp);
 }
 
+/* A write that began when the file was longer may still go to fragments that are free soon. */
+static void wait_for_last_page(vnode *vp, std::uint64_t length)
+{
+    for (;;) {
+        rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
+        vm_page *pg = uvm_pagelookup(&vp->v_uobj, trunc_page(off_t(length)));
+        if (!pg || !(pg->flags & PG_BUSY))
+            break;
+        uvm_pagewait(pg, vp->v_uobj.vmobjlock, "lastpage");
+    }
+    rw_exit(vp->v_uobj.vmobjlock);
+}
+
 /* What lies behind the new end goes, also when the file is not longer than that already. */
 static int shrink_file(inode *ip, std::uint64_t length)
 {
@@ -193,6 +207,8 @@ static int shrink_file(inode *ip, std::uint64_t length)
     }
     uvm_vnp_setsize(vp, length);
     error = vtruncbuf(vp, blocks, false, 0);
+    if (had > has && vp->v_type == VREG)
+        wait_for_last_page(vp, length);
 
     block_cut cut = {ip, ffs_fragstoblks(fs, fs->fs_size)};
     for (int level = UFS_NIADDR - 1; level >= 0; level--) {

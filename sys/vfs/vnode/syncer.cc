@@ -204,22 +204,29 @@ static bool flush_ahead_of_sync(vnode *vp)
     return is_left;
 }
 
-/* If it is still there: whoever calls has no reference. */
-static bool move_to_front(syncer_slot &slot, const vnode_impl *wanted) REQUIRES(syncer_data_lock)
+/*
+ * If it is still there: whoever calls has no reference. Who turns the wheel may have put it into
+ * another slot.
+ */
+static bool move_to_front(syncer *s, syncer_slot &slot, const vnode_impl *wanted)
+    REQUIRES(syncer_data_lock)
 {
-    for (vnode_impl &vip : slot.vnodes)
-        if (&vip == wanted) {
-            slot.vnodes.remove(&vip);
-            slot.vnodes.push_front(&vip);
-            return true;
-        }
+    for (syncer_slot &other : s->slots)
+        for (vnode_impl &vip : other.vnodes)
+            if (&vip == wanted) {
+                other.vnodes.remove(&vip);
+                slot.vnodes.push_front(&vip);
+                vip.vi_synclist_slot = &slot;
+                return true;
+            }
     return false;
 }
 
 void vn_syncer_flush_ahead(const mount *mp)
 {
     mutex_guard guard(syncer_data_lock);
-    for (syncer_slot &slot : syncer_of(mp)->slots) {
+    syncer *const s = syncer_of(mp);
+    for (syncer_slot &slot : s->slots) {
         int left = 0;
         for ([[maybe_unused]] const vnode_impl &vip : slot.vnodes)
             left++;
@@ -231,7 +238,7 @@ void vn_syncer_flush_ahead(const mount *mp)
             mutex_exit(&syncer_data_lock);
             const bool is_left = flush_ahead_of_sync(vip);
             mutex_enter(&syncer_data_lock);
-            if (is_left && move_to_front(slot, vip))
+            if (is_left && move_to_front(s, slot, vip))
                 left++;
         }
     }

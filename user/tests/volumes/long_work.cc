@@ -14,10 +14,6 @@
 #include <sys/mman.h>
 #include <sys/socket.h>
 
-static constexpr int LONGEST = 300;
-/* Beside it, a kernel thread may free a memory full of pages: slow work in this image. */
-static constexpr int LONGEST_OF_ALL = LONGEST + 150;
-
 static char *map(unsigned size)
 {
     return static_cast<char *>(
@@ -125,15 +121,17 @@ static void remove_huge_file()
 static void use_volume()
 {
     static char data[4000];
+    /* Beside it, a kernel thread may free a memory full of pages: slow work in this image. */
+    const int most = longest_wait() + 150;
     for (int i = 0;; i++) {
         const int start = milliseconds();
         const int fd = open("new", O_CREAT | O_RDWR, 0644);
         CHECK(write(fd, data, sizeof(data)) == sizeof(data) && close(fd) == 0);
         CHECK(rename("new", "old") == 0 && unlink("old") == 0);
         const int took = milliseconds() - start;
-        if (took > LONGEST_OF_ALL)
+        if (took > most)
             print("somebody has waited for ", took, " ms");
-        CHECK(took <= LONGEST_OF_ALL);
+        CHECK(took <= most);
         sleep_a_moment(10);
     }
 }
@@ -178,7 +176,7 @@ static int rename_folders()
 
 int main()
 {
-    set_longest_wait(LONGEST);
+    set_longest_wait(longest_wait());
     const int status = run_on_disk(move_data, MNT_LOG);
     return status | run_on_disk(rename_folders, 0, "/mnt", false);
 }

@@ -11,7 +11,7 @@
 #include <stdio.h>
 #include <sys/mman.h>
 
-static constexpr int LONGEST = 300, PAGE = 8192;
+static constexpr int PAGE = 8192;
 static char data[65536];
 
 /* --- Those who keep the disk busy. --- */
@@ -87,6 +87,19 @@ static void sync_all()
     const int fd = change_database();
     sync();
     CHECK(fsync(fd) == 0);
+}
+
+/* The end of a file comes and goes, while the rest of it is written. */
+static void cut_database()
+{
+    int status = -1;
+    const pid_t writer = in_child(sync_file);
+    const int fd = open("database", O_RDWR);
+    while (waitpid(writer, &status, WNOHANG) == 0) {
+        CHECK(ftruncate(fd, DATABASE + 3 * PAGE) == 0 && ftruncate(fd, DATABASE + 1000) == 0);
+        sleep_a_moment(10);
+    }
+    CHECK(status == 0 && close(fd) == 0);
 }
 
 static void leave_to_system()
@@ -190,12 +203,13 @@ static void work_beside(const char *what, void (*others)(), int limit)
     } else {
         expect_success(busy);
     }
+    const int most = longest_wait();
     for (int i = 0; i < ERRANDS; i++) {
         end_errand(i);
         end_child(children[i]);
-        if (shared->longest[i] > LONGEST)
+        if (shared->longest[i] > most)
             print(what, ": who ", errands[i].what, " has waited for ", shared->longest[i], " ms");
-        CHECK(shared->longest[i] <= LONGEST);
+        CHECK(shared->longest[i] <= most);
     }
 }
 
@@ -210,7 +224,7 @@ static void set_delay(std::int64_t seconds)
 
 static int work()
 {
-    set_longest_wait(LONGEST);
+    set_longest_wait(longest_wait());
     shared = static_cast<waits *>(
         mmap(nullptr, PAGE, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANON, -1, 0));
     work_beside("a long file", write_long_file, 2000);
@@ -220,6 +234,7 @@ static int work()
     work_beside("fsync", sync_file, 0);
     work_beside("msync", sync_memory, 0);
     work_beside("sync", sync_all, 0);
+    work_beside("ftruncate", cut_database, 0);
     set_delay(1);
     work_beside("the system", leave_to_system, 0);
     set_delay(30);
