@@ -123,12 +123,12 @@ int page_writer::rest()
         preempt();
     if (!std::exchange(has_written_, false))
         return 0;
+    transaction_.done();
     if (async_ && ++on_their_way_ == most) {
         mutex_guard guard(*vp_->v_interlock);
         wait_for_writes();
         on_their_way_ = 0;
     }
-    transaction_.done();
     return start_transaction();
 }
 
@@ -325,11 +325,11 @@ bool page_writer::finish()
         leave_worklist();
     unlock_object();
     /*
-     * Within a transaction of the journal, others wait, and that only for these pages. Whoever cuts
-     * off the end of a file has waited for each page of that.
+     * Each page of a part has been waited for, and others may go on to write the rest for long.
+     * Within a transaction of the journal, nobody should wait for more.
      */
-    const bool cuts = !(flags_ & PGO_CLEANIT) && start_ > 0;
-    if (!wasclean_ && !async_ && !cuts && !(flags_ & PGO_JOURNALHELD))
+    const bool is_part = (start_ > 0 || end_ < LAST) && !is_on_server(vp_);
+    if (!wasclean_ && !async_ && !is_part && !(flags_ & PGO_JOURNALHELD))
         wait_for_writes();
     return flags_ & PGO_RECLAIM && vp_->v_iflag & VI_ONWORKLST;
 }

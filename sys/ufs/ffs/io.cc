@@ -266,6 +266,9 @@ constinit const vnode_resident_ops ffs_resident_ops = {
     .vro_is_shown = ffs_gop_is_shown,
 };
 
+/* Whoever cuts or removes a file waits for what is on its way, and others may wait for him. */
+static constexpr off_t MOST_UNDERWAY = 512 * 1024;
+
 static int write_pages(const begun_write &write, journal_transaction &transaction)
 {
     const auto &[vp, uio, ioflag, cred, size, resid, blocks] = write;
@@ -340,6 +343,8 @@ static int write_pages(const begun_write &write, journal_transaction &transactio
                 return failed;
         transaction.end();
         ffs_limit_fresh(VTOI(vp)->i_ump);
+        if (complete >= MOST_UNDERWAY)
+            ffs_wait_for_writes(vp, complete - MOST_UNDERWAY, complete - MOST_UNDERWAY + 1);
         if (int failed = transaction.begin(vp->v_mount))
             return failed;
     }

@@ -155,16 +155,31 @@ static int shorten_buffer(vnode *vp, daddr_t lbn, int size, int new_size)
     return bwrite(bp);
 }
 
-/* A write that began when the file was longer may still go to fragments that are free soon. */
-static void wait_for_last_page(vnode *vp, std::uint64_t length)
+/* Until none of the pages is on its way to the disk. */
+void ffs_wait_for_writes(vnode *vp, off_t from, off_t to)
 {
+    if (vp->v_type != VREG || vp->v_numoutput == 0)
+        return;
+    uvm_page_array pages;
+    off_t at = trunc_page(from);
+    rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
+    uvm_page_array_init(&pages, &vp->v_uobj,
+                        UVM_PAGE_ARRAY_FILL_DIRTY | UVM_PAGE_ARRAY_FILL_WRITEBACK);
     for (;;) {
-        rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
-        vm_page *pg = uvm_pagelookup(&vp->v_uobj, trunc_page(off_t(length)));
-        if (!pg || !(pg->flags & PG_BUSY))
+        vm_page *pg = uvm_page_array_fill_and_peek(&pages, at, 0);
+        if (!pg || pg->offset >= to)
             break;
-        uvm_pagewait(pg, vp->v_uobj.vmobjlock, "lastpage");
+        at = pg->offset;
+        if (pg->flags & PG_BUSY) {
+            uvm_pagewait(pg, vp->v_uobj.vmobjlock, "filewr");
+            uvm_page_array_clear(&pages);
+            rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
+        } else {
+            at += PAGE_SIZE;
+            uvm_page_array_advance(&pages);
+        }
     }
+    uvm_page_array_fini(&pages);
     rw_exit(vp->v_uobj.vmobjlock);
 }
 
@@ -207,8 +222,8 @@ static int shrink_file(inode *ip, std::uint64_t length)
     }
     uvm_vnp_setsize(vp, length);
     error = vtruncbuf(vp, blocks, false, 0);
-    if (had > has && vp->v_type == VREG)
-        wait_for_last_page(vp, length);
+    /* The page with the new end stays. A write of it may still go to what is free soon. */
+    ffs_wait_for_writes(vp, off_t(length), off_t(length + 1));
 
     block_cut cut = {ip, ffs_fragstoblks(fs, fs->fs_size)};
     for (int level = UFS_NIADDR - 1; level >= 0; level--) {

@@ -18,7 +18,8 @@ static void sync_those(lwp *l, bool local)
             continue;
         if (local) {
             walk.let_go();
-            vn_syncer_flush_ahead(mp);
+            for (int i = 0; i < 2; i++) /* what others have changed meanwhile, too */
+                vn_syncer_flush_ahead(mp);
             if (!walk.take_again())
                 continue;
         }

@@ -216,10 +216,10 @@ static int write_dirty(vnode *vp, bool wait)
 }
 
 /* An error, if data was lost since somebody last asked. */
-static int wait_for_writes(vnode *vp)
+static int wait_for_writes(vnode *vp, bool all)
 {
     mutex_guard guard(*vp->v_interlock);
-    while (vp->v_numoutput != 0)
+    while (all && vp->v_numoutput != 0)
         cv_wait(&vp->v_cv, vp->v_interlock);
     return std::exchange(VNODE_TO_VIMPL(vp)->vi_write_error, 0);
 }
@@ -241,7 +241,10 @@ static int flush_pages(vnode *vp, int flags, off_t from, off_t to)
                          (flags & FSYNC_LAZY ? PGO_LAZY : 0));
 }
 
-/* Buffers that a journal has are its own to write: then this is only about pages. */
+/*
+ * Buffers that a journal has are its own to write: then this is only about pages. Those of a part
+ * have been waited for.
+ */
 int vflushbuf(vnode *vp, int flags, off_t from, off_t to)
 {
     const bool wait = flags & FSYNC_WAIT, journalled = journalled_mount(vp);
@@ -252,7 +255,7 @@ int vflushbuf(vnode *vp, int flags, off_t from, off_t to)
         const int write_error = journalled ? 0 : write_dirty(vp, wait);
         if (!wait)
             return write_error;
-        const int earlier = wait_for_writes(vp);
+        const int earlier = wait_for_writes(vp, to == 0 || !journalled);
         error = error ? error : write_error ? write_error : earlier;
         if (error || journalled || !has_dirty_blocks(vp))
             return error;
@@ -290,6 +293,8 @@ static bool has_many_changed_pages(vnode *vp, off_t from, off_t to)
  */
 int vflush_ahead(vnode *vp, int flags, off_t from, off_t to)
 {
+    if (to == 0 || to >= vp->v_size)
+        to = vp->v_size - 1; /* who writes meanwhile, or adds to the file, may never end */
     const bool each = flags & FSYNC_LAZY && vp->v_type == VREG && !is_on_server(vp);
     return each || has_many_changed_pages(vp, from, to)
                ? flush_pages(vp, flags | FSYNC_WAIT, from, to)

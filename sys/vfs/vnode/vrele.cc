@@ -408,7 +408,10 @@ static void revoke_device(vtype type, dev_t dev, mount **suspended, mount *curre
  */
 static void send_changes(vnode *vp)
 {
-    if (vp->v_type != VREG || vn_lock(vp, LK_EXCLUSIVE | LK_NOWAIT) != 0)
+    if (vp->v_type != VREG)
+        return;
+    vflush_ahead(vp, 0);
+    if (vn_lock(vp, LK_EXCLUSIVE | LK_NOWAIT) != 0)
         return;
     VOP_FSYNC(vp, cred_of(curlwp), FSYNC_WAIT, 0, 0);
     VOP_UNLOCK(vp);

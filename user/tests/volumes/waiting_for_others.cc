@@ -89,17 +89,57 @@ static void sync_all()
     CHECK(fsync(fd) == 0);
 }
 
-/* The end of a file comes and goes, while the rest of it is written. */
-static void cut_database()
+/* While somebody has all of the file written. */
+template <class Deed>
+static void use_database(Deed deed)
 {
     int status = -1;
     const pid_t writer = in_child(sync_file);
     const int fd = open("database", O_RDWR);
-    while (waitpid(writer, &status, WNOHANG) == 0) {
-        CHECK(ftruncate(fd, DATABASE + 3 * PAGE) == 0 && ftruncate(fd, DATABASE + 1000) == 0);
+    for (int i = 0; waitpid(writer, &status, WNOHANG) == 0; i++) {
+        deed(fd, i);
         sleep_a_moment(10);
     }
     CHECK(status == 0 && close(fd) == 0);
+}
+
+static void cut_off_end()
+{
+    use_database([](int fd, int) {
+        CHECK(ftruncate(fd, DATABASE + 3 * PAGE) == 0 && ftruncate(fd, DATABASE + 1000) == 0);
+    });
+}
+
+static void sync_page()
+{
+    use_database([](int fd, int i) {
+        const off_t at = off_t{i * 77 % (DATABASE / PAGE)} * PAGE;
+        CHECK(pwrite(fd, &i, sizeof(i), at) == sizeof(i));
+        CHECK(fsync_range(fd, FDATASYNC, at, PAGE) == 0);
+    });
+}
+
+/* With what was there already, and not for long. */
+static void write_over()
+{
+    const int fd = open("database", O_RDWR);
+    for (int at = 0; at < DATABASE; at += int{sizeof(data)})
+        CHECK(write(fd, data, sizeof(data)) == sizeof(data));
+    CHECK(ftruncate(fd, 100) == 0 && close(fd) == 0);
+    make_database();
+}
+
+/* Somebody writes it over again and again, until he has it no more. */
+static void revoke_database()
+{
+    const int fd = change_database();
+    const pid_t writer = in_child([=] {
+        for (int at = 0; pwrite(fd, data, sizeof(data), at) == sizeof(data);)
+            at = (at + int{sizeof(data)}) % DATABASE;
+    });
+    sleep_a_moment(300);
+    CHECK(fsync(fd) == 0 && revoke("database") == 0 && close(fd) == 0);
+    expect_success(writer);
 }
 
 static void leave_to_system()
@@ -234,7 +274,10 @@ static int work()
     work_beside("fsync", sync_file, 0);
     work_beside("msync", sync_memory, 0);
     work_beside("sync", sync_all, 0);
-    work_beside("ftruncate", cut_database, 0);
+    work_beside("ftruncate", cut_off_end, 0);
+    work_beside("fsync_range", sync_page, 0);
+    work_beside("writing over", write_over, 0);
+    work_beside("revoke", revoke_database, 0);
     set_delay(1);
     work_beside("the system", leave_to_system, 0);
     set_delay(30);
