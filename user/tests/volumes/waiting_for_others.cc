@@ -129,13 +129,13 @@ static void write_over()
     make_database();
 }
 
-/* Somebody writes it over again and again, until he has it no more. */
-static void revoke_database()
+/* Somebody writes over its beginning again and again, until he has it no more. */
+static void revoke_used_database()
 {
     const int fd = change_database();
     const pid_t writer = in_child([=] {
         for (int at = 0; pwrite(fd, data, sizeof(data), at) == sizeof(data);)
-            at = (at + int{sizeof(data)}) % DATABASE;
+            at = (at + int{sizeof(data)}) % (1 << 20);
     });
     sleep_a_moment(300);
     CHECK(fsync(fd) == 0 && revoke("database") == 0 && close(fd) == 0);
@@ -277,7 +277,7 @@ static int work()
     work_beside("ftruncate", cut_off_end, 0);
     work_beside("fsync_range", sync_page, 0);
     work_beside("writing over", write_over, 0);
-    work_beside("revoke", revoke_database, 0);
+    revoke_used_database();
     set_delay(1);
     work_beside("the system", leave_to_system, 0);
     set_delay(30);
