@@ -11,7 +11,7 @@
 #include <sys/mount.h>
 #include <time.h>
 
-static char data[200000];
+static char data[300000];
 
 /* Of those to come, once nothing is waiting to be written. */
 static void fail_write(int number)
