@@ -59,6 +59,18 @@ static void make_database()
     CHECK(fsync(fd) == 0 && close(fd) == 0);
 }
 
+/* Whoever does it again and again does not wait for the disk each time. */
+static void write_over_beginning()
+{
+    const int fd = open("database", O_RDWR), start = milliseconds();
+    for (int i = 0; i < 512; i++)
+        CHECK(pwrite(fd, data, sizeof(data), i % 64 * int{sizeof(data)}) == sizeof(data));
+    const int took = milliseconds() - start;
+    if (took >= 1000)
+        print("writing 32 MiB over 4 MiB: ", took, " ms");
+    CHECK(took < 1000 && close(fd) == 0);
+}
+
 /* Every other page, and there is a new one at the end. */
 static int change_database()
 {
@@ -271,6 +283,7 @@ static int work()
     work_beside("a long file in memory", write_by_way_of_memory, 2000);
     work_beside("many files", make_many_files, 2000);
     make_database();
+    write_over_beginning();
     work_beside("fsync", sync_file, 0);
     work_beside("msync", sync_memory, 0);
     work_beside("sync", sync_all, 0);
