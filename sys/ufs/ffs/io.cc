@@ -293,9 +293,9 @@ static int begin_writing(vnode *vp, off_t complete, bool at_once)
 /* Whoever cuts or removes the file waits for what is on its way, and others may wait for him. */
 static void limit_writing(vnode *vp, off_t complete)
 {
-    constexpr int most = 8;
+    constexpr int most = 8; /* transfers, each of which is counted twice */
     const off_t first = max(complete - most * MAXPHYS, off_t{0});
-    if (read_unlocked(vp->v_numoutput) >= most)
+    if (read_unlocked(vp->v_numoutput) >= 2 * most)
         ffs_wait_for_writes(vp, first, first + MAXPHYS);
 }
 
