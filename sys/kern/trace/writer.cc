@@ -190,6 +190,7 @@ static int write_batch(const ktrace_file *ktd, const ktrace_queue &batch, iovec 
     for (unwritten rest = {batch, batch.first(), 0}; rest.kte;) {
         if (ktd->ktd_flags & KTDF_GIVEN_UP)
             return EINTR;
+        preempt_point();
         uio uio = rest.describe(pieces);
         const std::size_t length = uio.uio_resid;
         const int error =
@@ -306,8 +307,10 @@ static int create_trace_file(file *fp, ktrace_file **result)
     ktdref(ktd);
     mutex_exit(&ktrace_lock);
 
+    /* Others have their turns meanwhile: a terminal has much to do with each character. */
     const int error = kthread_create(
-        {.function = ktrace_thread, .argument = ktd, .flags = KTHREAD_MPSAFE}, nullptr, "ktrace");
+        {.function = ktrace_thread, .argument = ktd, .flags = KTHREAD_MPSAFE | KTHREAD_TS}, nullptr,
+        "ktrace");
     if (error) {
         mutex_enter(&ktrace_lock);
         ktdrel(ktd);

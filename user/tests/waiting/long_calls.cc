@@ -9,6 +9,7 @@
 #include <signal.h>
 #include <sys/event.h>
 #include <sys/ioctl.h>
+#include <sys/ktrace.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
@@ -97,6 +98,23 @@ static void close_all()
         close(fd);
 }
 
+/* The kernel types each character of a trace, and at each ^C the terminal forgets what it has. */
+static void trace_to_terminal()
+{
+    static char data[8000];
+    for (int i = 0; i < int{sizeof(data)}; i++)
+        data[i] = i % 200 == 0 ? '\3' : '\1';
+    ptmget pair;
+    CHECK(ioctl(open("/dev/ptm", O_RDWR), TIOCPTMGET, &pair) == 0);
+    CHECK(fktrace(pair.cfd, KTROP_SET | 2 << KTR_VERSION_SHIFT, KTR_GENIO, getpid()) == 0);
+    const int nowhere = open("/dev/null", O_WRONLY);
+    for (int i = 0; i < 200; i++)
+        CHECK(write(nowhere, data, sizeof(data)) == sizeof(data));
+    sleep_a_moment(500);
+    CHECK(fktrace(pair.cfd, KTROP_CLEARFILE, 0, 0) == 0);
+    close_all();
+}
+
 struct long_call {
     const char *what;
     void (*prepare)();
@@ -146,6 +164,7 @@ static constexpr long_call calls[] = {
          CHECK(write(master, "\n\n\n\n\n\n\n\n\n\n", 10) == 10);
          close_all();
      }},
+    {"tracing to a terminal", [] {}, trace_to_terminal},
 };
 
 /* 2 GB from or to one buffer. */
