@@ -281,24 +281,34 @@ static void take_all_timers()
     close(queue);
 }
 
-/* So it is with the notes about one file, and others can have as many. */
-static void take_all_notes_about_a_file()
+/* So it is with the notes about one thing, whatever it is, and others can have as many. */
+static void take_all_notes_about_one_thing()
 {
-    static constexpr auto take_all = [] {
-        constexpr int COPIES = 50, TOO_MANY = 20;
-        struct kevent notes[COPIES];
-        int queues = 0;
-        for (struct kevent &note : notes)
-            note = {unsigned(open("/tmp", O_RDONLY)), EVFILT_VNODE, EV_ADD, NOTE_WRITE};
-        while (queues < TOO_MANY && kevent(kqueue(), notes, COPIES, nullptr, 0, nullptr) == 0)
-            queues++;
-        CHECK(queues > 0 && queues < TOO_MANY && errno == ENOMEM);
-    };
-    const staying_children<1> taker([] {
-        CHECK(setuid(7) == 0);
-        take_all();
-    });
-    expect_success(in_child(take_all));
+    static constexpr struct {
+        std::uint32_t filter;
+        const char *path;
+    } things[] = {
+        {EVFILT_VNODE, "/tmp"}, {EVFILT_READ, "/dev/console"}, {EVFILT_FS}, {EVFILT_SIGNAL}};
+    for (const auto &thing : things) {
+        const auto take_all = [&] {
+            constexpr int COPIES = 50, TOO_MANY = 20;
+            struct kevent notes[COPIES];
+            unsigned ident = 0;
+            int queues = 0;
+            for (struct kevent &note : notes) {
+                ident = thing.path ? open(thing.path, O_RDONLY | O_NOCTTY) : ident + 1;
+                note = {ident, thing.filter, EV_ADD, NOTE_WRITE};
+            }
+            while (queues < TOO_MANY && kevent(kqueue(), notes, COPIES, nullptr, 0, nullptr) == 0)
+                queues++;
+            CHECK(queues > 0 && queues < TOO_MANY && errno == ENOMEM);
+        };
+        const staying_children<1> taker([&] {
+            CHECK(setuid(7) == 0);
+            take_all();
+        });
+        expect_success(in_child(take_all));
+    }
 }
 
 static void processes_and_signals()
@@ -454,7 +464,7 @@ int main()
     timers();
     own_events();
     take_all_timers();
-    take_all_notes_about_a_file();
+    take_all_notes_about_one_thing();
     processes_and_signals();
     queues_of_queues();
     thousands();

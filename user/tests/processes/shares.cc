@@ -92,16 +92,6 @@ static int take_timers()
     return int(timer.ident);
 }
 
-static int take_notes_about_queues()
-{
-    const int queue = kqueue();
-    for (int count = 0;; count++) {
-        const struct kevent note = {unsigned(kqueue()), EVFILT_READ, EV_ADD};
-        if (kevent(queue, &note, 1, nullptr, 0, nullptr) != 0)
-            return count;
-    }
-}
-
 /* Two descriptors, again and again, in messages that nobody reads. */
 static int take_places_in_messages()
 {
@@ -134,7 +124,6 @@ static constexpr struct {
     {"timers", take_timers},
     {"places in messages", take_places_in_messages},
     {"terminals", take_terminals},
-    {"notes about queues", take_notes_about_queues},
 };
 
 /* In a program of the user's own, which stays. */
