@@ -16,7 +16,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <string_view>
 
 extern "C" {
 /* The length of the whole text, cut like snprintf's; -1: not a description. */
@@ -30,21 +29,26 @@ int snprintb_m(char *buffer, std::size_t size, const char *description, std::uin
                std::size_t line_length);
 }
 
-/* An enum's values are spelt by their names, and others as a number with the type before it. */
+/* In the compiler's words, a value without a name is a number, with its type before it. */
 template <auto Value>
 consteval bool is_named()
 {
-    return std::string_view(__PRETTY_FUNCTION__).find("Value = (") == std::string_view::npos;
+    const char *value = __PRETTY_FUNCTION__;
+    while (*value != '=')
+        value++;
+    return value[2] != '(';
 }
 
 /* Whether a description in the old form has a name for each single bit of an enum of flags. */
 template <class Flags, unsigned Bit = 0>
-consteval bool describes_all(std::string_view description)
+consteval bool describes_all(const char *description)
 {
-    if constexpr (Bit == 32)
-        return true;
-    else if (is_named<Flags(1u << Bit)>() && description.find(char(Bit + 1), 1) == description.npos)
-        return false;
-    else
-        return describes_all<Flags, Bit + 1>(description);
+    if constexpr (Bit < 32) {
+        const char *number = description + 1;
+        while (*number != '\0' && *number != char(Bit + 1))
+            number++;
+        return (*number != '\0' || !is_named<Flags(1u << Bit)>()) &&
+               describes_all<Flags, Bit + 1>(description);
+    }
+    return true;
 }
