@@ -1,6 +1,7 @@
 /* The open files of all processes, for programs to see: kern.file and kern.file2. */
 #include "abi/errno.h"
 #include "abi/fileinfo.h"
+#include "io/descriptor/call_buffer.h"
 #include "io/descriptor/fd_impl.h"
 #include "io/descriptor/file_listing.h"
 #include "kern/alloc/kmem.h"
@@ -10,6 +11,7 @@
 #include "kern/sysctl/records.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/head.h"
+#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "vfs/vnode/vnode.h"
 #include <climits>
@@ -22,70 +24,18 @@ enum : int {
     KERN_FILE_BYPID = 2,  /* every descriptor, of one process or all */
 };
 
+/* A listing marks the files that it has shown, for each to be in it once. Others wait for it. */
+static constinit kmutex sysctl_file_marker_lock = {};
+static constinit unsigned sysctl_file_marker GUARDED_BY(sysctl_file_marker_lock) = 1;
+
 namespace
 {
 
-/*
- * The files that a listing has shown, for each to be in it once. It is a table of addresses, of
- * which no more than three quarters are in use. A new file at the address of one that was closed
- * meanwhile is not shown.
- */
-class shown_files
-{
-public:
-    shown_files() : places_(allocate(bits_)) {}
-    ~shown_files() { kmem_free_array(places_, 1u << bits_); }
-    shown_files(const shown_files &) = delete;
-    shown_files &operator=(const shown_files &) = delete;
-
-    bool is_full() const { return count_ == 3u << bits_ >> 2; }
-    bool has(const file *fp) const { return *place_of(fp); }
-
-    /* There is room for it. */
-    void add(const file *fp)
-    {
-        const file **place = place_of(fp);
-        count_ += !*place;
-        *place = fp;
-    }
-
-    void grow()
-    {
-        const file **old = places_;
-        const unsigned old_size = 1u << bits_++;
-        places_ = allocate(bits_);
-        for (unsigned i = 0; i < old_size; i++)
-            if (old[i])
-                *place_of(old[i]) = old[i];
-        kmem_free_array(old, old_size);
-    }
-
-private:
-    static const file **allocate(unsigned bits)
-    {
-        return kmem_zalloc_array<const file *>(std::size_t{1} << bits);
-    }
-
-    /* Where it stands, or the free place for it. */
-    const file **place_of(const file *fp) const
-    {
-        unsigned i = reinterpret_cast<std::uintptr_t>(fp) * 0x9e3779b1u >> (32 - bits_);
-        while (places_[i] && places_[i] != fp)
-            i = (i + 1) & ((1u << bits_) - 1);
-        return &places_[i];
-    }
-
-    unsigned bits_ = 6, count_ = 0;
-    const file **places_;
-};
-
-/* A listing on its way: nothing is copied out while a process is held. */
+/* A listing on its way: nothing is copied out while others wait for it, or a process is held. */
 struct listing_walk {
     file_listing &ls;
     sysctl_records records;
-    shown_files shown; /* when files are listed once */
-
-    bool must_pause() const { return records.is_full() || shown.is_full(); }
+    unsigned marker; /* 0: files are listed again and again */
 };
 
 } // namespace
@@ -137,19 +87,18 @@ static void list_open_file(listing_walk &walk, const proc *p, unsigned fd, const
                            file *fp) REQUIRES(p->p_fd->fd_lock)
 {
     file_listing &ls = walk.ls;
-    const bool wanted = ls.room >= ls.element && ls.count > 0;
+    const bool wanted = ls.has_room();
     ls.needed += ls.element;
     if (ls.count > 0 && ls.count != INT_MAX)
         ls.count--;
-    if (ls.once)
-        walk.shown.add(fp);
-    if (!wanted)
-        return;
 
-    ls.room -= ls.element;
-    void *record = walk.records.add();
     mutex_guard guard(fp->f_lock);
-    ls.describe(ls, p, fd, ff, fp, record);
+    if (wanted) {
+        ls.room -= ls.element;
+        ls.describe(ls, p, fd, ff, fp, walk.records.add());
+    }
+    if (walk.marker != 0)
+        fp->f_marker = walk.marker;
 }
 
 /* From this descriptor on. The result is the next one, if the walk has to pause, or else -1. */
@@ -162,9 +111,10 @@ static int list_descriptors(listing_walk &walk, const proc *p, unsigned fd)
     for (; fd < fdp->fd_dt->dt_nfiles; fd++) {
         const fdfile *ff = fdp->fd_dt->dt_ff[fd];
         file *fp = ff ? ff->ff_file : nullptr;
-        if (!fp || (ls.once && walk.shown.has(fp)) || (ls.wants && !ls.wants(ls, fp)))
+        if (!fp || (walk.marker != 0 && fp->f_marker == walk.marker) ||
+            (ls.wants && !ls.wants(ls, fp)))
             continue;
-        if (walk.must_pause())
+        if (ls.has_room() && walk.records.is_full())
             return int(fd);
         list_open_file(walk, p, fd, ff, fp);
     }
@@ -176,14 +126,6 @@ static bool may_see_files(proc *p)
     mutex_guard guard(*p->p_lock);
     return kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_SEE, p,
                                    KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_OPENFILES)) == 0;
-}
-
-/* With nothing in hand. */
-static int pause_walk(listing_walk &walk)
-{
-    if (walk.shown.is_full())
-        walk.shown.grow();
-    return walk.records.copy_out();
 }
 
 /*
@@ -209,26 +151,53 @@ static int list_process(listing_walk &walk, proc *p) LETS_GO(proc_lock)
             fd = list_descriptors(walk, p, unsigned(fd));
             mutex_enter(&proc_lock);
         }
-        if (fd < 0)
+        if (fd < 0 || walk.marker != 0) /* or many have been opened since it began */
             return 0;
         mutex_exit(&proc_lock);
-        const int error = pause_walk(walk);
+        const int error = walk.records.copy_out();
         mutex_enter(&proc_lock);
         if (error || proc_find(pid) != p)
             return error;
     }
 }
 
+static int walk_processes(listing_walk &walk)
+{
+    return proclist_foreach_call(
+        &allproc,
+        [](proc *p, void *argument)
+            LETS_GO(proc_lock) { return list_process(*static_cast<listing_walk *>(argument), p); },
+        &walk);
+}
+
+static void next_marker() REQUIRES(sysctl_file_marker_lock)
+{
+    if (++sysctl_file_marker != 0)
+        return;
+    mutex_guard guard(filelist_lock);
+    for (file &fp : filehead)
+        fp.f_marker = 0;
+    sysctl_file_marker = 1;
+}
+
 int list_files(file_listing &ls)
 {
-    listing_walk walk = {ls, {ls.request->l, ls.size, ls.element, ls.to}, {}};
-    int error = proclist_foreach_call(
-        &allproc,
-        [](proc *p, void *argument) LETS_GO(proc_lock) {
-            auto &walk = *static_cast<listing_walk *>(argument);
-            return list_process(walk, p);
-        },
-        &walk);
+    /* Files that are listed once all have their records before the first is copied out. */
+    const std::size_t most = ls.once ? min(ls.room / ls.element, std::size_t{nfiles + 10}) : 0;
+    call_memory memory;
+    if (int error = memory.take(most * ls.size))
+        return error;
+
+    listing_walk walk = {ls, {ls.request->l, ls.size, ls.element, ls.to, most}, 0};
+    int error;
+    if (ls.once) {
+        mutex_guard guard(sysctl_file_marker_lock);
+        walk.marker = sysctl_file_marker;
+        error = walk_processes(walk);
+        next_marker();
+    } else {
+        error = walk_processes(walk);
+    }
     if (!error)
         error = walk.records.copy_out();
     ls.to = walk.records.end();
@@ -313,6 +282,7 @@ static int sysctl_kern_file2(const sysctl_request *r, const sysctlnode *node)
 
 void sysctl_file_init()
 {
+    mutex_init(&sysctl_file_marker_lock, MUTEX_DEFAULT, IPL_NONE);
     static constexpr sysctl_item items[] = {
         {.number = KERN_FILE, .name = "file", .type = CTLTYPE_STRUCT, .handler = sysctl_kern_file},
         {.number = KERN_FILE2,
