@@ -47,7 +47,6 @@ void time_of_day_limit::clock_is_set()
     mutex_spin_guard guard(itimer_mutex);
     for (time_of_day_limit &limit : all) {
         lwp *l = limit.sleeper_;
-        limit.clock_was_set_ = true;
         lwp_lock(l);
         if (callout_pending(&l->l_timeout_ch))
             callout_schedule(&l->l_timeout_ch, 1);

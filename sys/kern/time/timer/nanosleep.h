@@ -3,7 +3,6 @@
 
 #include "abi/types.h"
 #include "lib/libkern/list.h"
-#include <utility>
 
 struct lwp;
 
@@ -19,15 +18,11 @@ public:
     time_of_day_limit(const time_of_day_limit &) = delete;
     time_of_day_limit &operator=(const time_of_day_limit &) = delete;
 
-    /* Since the last call. */
-    bool clock_was_set() { return std::exchange(clock_was_set_, false); }
-
     static void clock_is_set();
 
 private:
     list_link<time_of_day_limit> link_;
     lwp *const sleeper_;
-    bool clock_was_set_ = false;
 
     static list<time_of_day_limit, &time_of_day_limit::link_> all; /* by `itimer_mutex` */
 };
