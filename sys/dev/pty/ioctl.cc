@@ -1,6 +1,6 @@
 /* What is asked of either side of a pseudo-terminal. */
-#include "abi/errno.h"
 #include "abi/ioctl.h"
+#include "abi/errno.h"
 #include "abi/signal.h"
 #include "dev/pty/ptm.h"
 #include "dev/pty/pty.h"

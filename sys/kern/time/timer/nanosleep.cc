@@ -55,14 +55,16 @@ void day_waiters_clock_is_set()
     mutex_spin_guard guard(day_lock);
     for (day_waiter &waiter : day_waiters) {
         lwp *l = waiter.sleeper;
-        if (l)
-            lwp_lock(l);
-        if (!l || callout_pending(waiter.alarm))
+        if (!l) {
+            callout_schedule(waiter.alarm, 1);
+            continue;
+        }
+        lwp_lock(l);
+        if (callout_pending(waiter.alarm))
             callout_schedule(waiter.alarm, 1);
         else
             l->l_flag |= LW_CLOCKSET; /* it may be about to fall asleep */
-        if (l)
-            lwp_unlock(l);
+        lwp_unlock(l);
     }
 }
 
