@@ -359,67 +359,57 @@ static bool must_go_home(const wapbl *wl) REQUIRES(wl->wl_mtx)
     return wl->wl_needed_bytes > wapbl_capacity(wl) || wl->wl_loggedbytes > wl->wl_bufbytes_max / 2;
 }
 
-/* `commits` is what was counted before: there may have been one since. */
-static int wapbl_commit_since(wapbl *wl, unsigned commits, bool home)
+static int commit_alone(wapbl *wl)
 {
     rw_write_guard guard(wl->wl_rwlock);
     if (wl->wl_error)
         return EIO;
-    if (wl->wl_bufcount > 0 && (home || wl->wl_commits == commits))
-        if (int error = commit(wl)) {
-            wapbl_fail(wl, error);
-            return EIO;
-        }
+    if (wl->wl_bufcount == 0)
+        return 0;
+    if (int error = commit(wl)) {
+        wapbl_fail(wl, error);
+        return EIO;
+    }
     mutex_guard sender_guard(wl->wl_mtx);
-    if (home || must_go_home(wl))
+    if (must_go_home(wl))
         wapbl_call_sender(wl);
     return 0;
 }
 
-int wapbl_commit(wapbl *wl, unsigned commits)
+/* Nobody is in a transaction while a commit runs: that one has all changes, too. */
+int wapbl_commit(wapbl *wl)
 {
-    return wapbl_commit_since(wl, commits, false);
+    return take_part(&wl->wl_rounds, which_round::current, [wl] { return commit_alone(wl); });
 }
 
 int wapbl_flush(wapbl *wl, bool wait)
 {
-    unsigned commits;
-    bool changed;
-    {
-        mutex_guard guard(wl->wl_mtx);
-        commits = wl->wl_commits;
-        changed = wl->wl_bufcount > 0;
-    }
-    if (changed || wait)
-        if (int error = wapbl_commit_since(wl, commits, wait))
+    if (wl->wl_bufcount > 0)
+        if (int error = wapbl_commit(wl))
             return error;
     mutex_guard guard(wl->wl_mtx);
-    commits = wl->wl_home_until;
-    while (wait && (first_logged(wl, commits) || wl->wl_homing > 0))
+    if (!wait || wl->wl_error)
+        return wl->wl_error;
+    wapbl_call_sender(wl);
+    const unsigned commits = wl->wl_home_until;
+    while (first_logged(wl, commits) || wl->wl_homing > 0)
         cv_wait(&wl->wl_changed, &wl->wl_mtx);
     return wl->wl_error;
 }
 
 int wapbl_settle(wapbl *wl)
 {
-    unsigned commits;
-    bool changed;
+    bool is_changed, is_late;
     {
-        /*
-         * The disk's cache was emptied by a commit that began later; this one may have been
-         * earlier.
-         */
         mutex_guard guard(wl->wl_mtx);
-        commits = wl->wl_commits + wl->wl_is_committing;
-        changed = wl->wl_bufcount > 0;
+        if (wl->wl_error)
+            return EIO;
+        is_changed = wl->wl_bufcount > 0;
+        is_late = wl->wl_is_committing;
     }
-    if (changed)
-        if (int error = wapbl_commit(wl, commits))
+    if (is_changed)
+        if (int error = wapbl_commit(wl))
             return error;
-    {
-        mutex_guard guard(wl->wl_mtx);
-        if (wl->wl_error || wl->wl_commits != commits)
-            return wl->wl_error;
-    }
-    return wapbl_cache_sync(wl->wl_log.jl_devvp);
+    /* A commit that ran already may have emptied the disk's cache too early. */
+    return is_changed && !is_late ? 0 : wapbl_cache_sync(wl->wl_log.jl_devvp);
 }

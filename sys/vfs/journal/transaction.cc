@@ -74,7 +74,6 @@ int wapbl_begin(wapbl *wl, const char *, int)
 {
     const wait_watch watch("a transaction in the journal", wl, nullptr);
     for (;;) {
-        unsigned commits;
         {
             mutex_guard guard(wl->wl_mtx);
             room found = find_room(wl);
@@ -93,9 +92,8 @@ int wapbl_begin(wapbl *wl, const char *, int)
                 wl->wl_lock_count++;
                 break;
             }
-            commits = wl->wl_commits;
         }
-        if (int error = wapbl_commit(wl, commits))
+        if (int error = wapbl_commit(wl))
             return error;
     }
     rw_enter(&wl->wl_rwlock, RW_READER);

@@ -427,3 +427,33 @@ KTEST(waiting_threads_share_a_commit)
     KCHECK_EQ(log.jl_syncs.ev_count - syncs, 2 * (log.jl_commits.ev_count - commits));
     volume.stop();
 }
+
+/* By then the disk's cache may have been emptied for the last time. */
+KTEST(a_commit_that_runs_already_is_not_enough_for_new_data)
+{
+    volume volume;
+    KREQUIRE(volume.start() == 0);
+    KCHECK_EQ(volume.change(), 0);
+    memory_disk *md = volume.md;
+    const int last = md->held_flush = md->flushed + 2;
+    {
+        test_threads threads;
+        threads.start(
+            [](void *journal) {
+                KCHECK_EQ(wapbl_flush(static_cast<wapbl *>(journal), false), 0);
+                kthread_exit(0);
+            },
+            volume.mp->mnt_wapbl);
+        KCHECK(wait_until([=] { return md->flushed == last; }));
+        threads.start(
+            [](void *journal) {
+                KCHECK_EQ(wapbl_settle(static_cast<wapbl *>(journal)), 0);
+                kthread_exit(0);
+            },
+            volume.mp->mnt_wapbl);
+        kpause("test", false, 2, nullptr);
+        md->held_flush = 0;
+    }
+    KCHECK_EQ(md->flushed, last + 1);
+    volume.stop();
+}
