@@ -120,7 +120,7 @@ int ffs_write_fresh(ufsmount *ump)
 
 void ffs_limit_fresh(ufsmount *ump)
 {
-    constexpr off_t most = 128 * 1024; /* everybody waits while the next commit writes that */
+    constexpr off_t most = 512 * 1024; /* everybody waits while the next commit writes that */
     if (read_unlocked(ump->um_fresh_bytes) > most)
         write_down_to(ump, most);
 }

@@ -296,7 +296,7 @@ static void finish_commit(wapbl *wl, std::size_t size)
     wl->wl_bufcount = wl->wl_dealloccnt = 0;
     wl->wl_bufbytes = wl->wl_bcount = 0;
     wl->wl_reserved_bytes = wl->wl_inohashcnt > 0 ? wapbl_inodes_len(wl) : 0;
-    wl->wl_is_committing = false;
+    wl->wl_is_flushing = false;
 }
 
 static int write_records(wapbl *wl) REQUIRES(wl->wl_rwlock)
@@ -315,7 +315,6 @@ static int commit(wapbl *wl) REQUIRES(wl->wl_rwlock)
     const wapbl_dealloc *given_up;
     {
         mutex_guard guard(wl->wl_mtx);
-        wl->wl_is_committing = true;
         given_up = wl->wl_dealloclist.first();
     }
     if (int error = wl->wl_user.flush(wl->wl_mount, given_up))
@@ -342,6 +341,7 @@ static int commit(wapbl *wl) REQUIRES(wl->wl_rwlock)
         mutex_guard guard(wl->wl_mtx);
         wapbl_forget_old_commits(wl);
         gone = std::exchange(wl->wl_reclaimable_bytes, 0);
+        wl->wl_is_flushing = true;
     }
     const log_extent log = {
         wapbl_advance(jl.jl_circ_size, jl.jl_circ_off, wl->wl_head, off_t(size)),
@@ -405,11 +405,11 @@ int wapbl_settle(wapbl *wl)
         if (wl->wl_error)
             return EIO;
         is_changed = wl->wl_bufcount > 0;
-        is_late = wl->wl_is_committing;
+        is_late = wl->wl_is_flushing;
     }
     if (is_changed)
         if (int error = wapbl_commit(wl))
             return error;
-    /* A commit that ran already may have emptied the disk's cache too early. */
+    /* If not, a commit has emptied the disk's cache since the data got there. */
     return is_changed && !is_late ? 0 : wapbl_cache_sync(wl->wl_log.jl_devvp);
 }

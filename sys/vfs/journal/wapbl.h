@@ -85,7 +85,7 @@ struct wapbl {
     int wl_error WRITES_GUARDED_BY(wl_mtx);
     unsigned wl_lock_count GUARDED_BY(wl_mtx); /* transactions */
     unsigned wl_commits GUARDED_BY(wl_mtx);    /* until now */
-    bool wl_is_committing GUARDED_BY(wl_mtx);  /* another one has begun */
+    bool wl_is_flushing GUARDED_BY(wl_mtx); /* the next one has begun to empty the disk's cache */
 
     std::size_t wl_bufbytes_max;                /* most bytes that locked blocks may take */
     std::size_t wl_bufbytes GUARDED_BY(wl_mtx); /* bytes of blocks that have changed */
