@@ -13,7 +13,7 @@
 #include "vfs/file/pages.h"
 
 /* Disks take as long for a short transfer as for the rest of one that is so much longer. */
-static constexpr off_t EACH = 32 * 1024;
+static constexpr off_t EACH = 16 * 1024;
 
 /* What lies between two parts that are nearer than this is written with them. */
 static constexpr off_t NEAR = 64 * 1024;
@@ -126,7 +126,7 @@ int ffs_write_fresh(ufsmount *ump)
 /* Who adds a transfer's worth waits for the oldest one, which mostly is on its way already. */
 void ffs_limit_fresh(ufsmount *ump)
 {
-    constexpr off_t most = 512 * 1024;
+    constexpr off_t most = 256 * 1024;
     if (read_unlocked(ump->um_fresh_bytes) <= most)
         return;
     mutex_guard guard(ump->um_fresh_lock);
