@@ -376,17 +376,22 @@ static int commit_alone(wapbl *wl)
     return 0;
 }
 
-/* Nobody is in a transaction while a commit runs: that one has all changes, too. */
-int wapbl_commit(wapbl *wl)
+/*
+ * Nobody is in a transaction while a commit runs: that one has all changes, too. But it has let
+ * transactions in again when its round is not quite over.
+ */
+int wapbl_commit(wapbl *wl, unsigned commits)
 {
-    return take_part(&wl->wl_rounds, which_round::current, [wl] { return commit_alone(wl); });
+    int error = 0;
+    while (error == 0 && wl->wl_commits == commits && wl->wl_bufcount > 0)
+        error = take_part(&wl->wl_rounds, which_round::current, [wl] { return commit_alone(wl); });
+    return error;
 }
 
 int wapbl_flush(wapbl *wl, bool wait)
 {
-    if (wl->wl_bufcount > 0)
-        if (int error = wapbl_commit(wl))
-            return error;
+    if (int error = wapbl_commit(wl, wl->wl_commits))
+        return error;
     mutex_guard guard(wl->wl_mtx);
     if (!wait || wl->wl_error)
         return wl->wl_error;
@@ -399,17 +404,17 @@ int wapbl_flush(wapbl *wl, bool wait)
 
 int wapbl_settle(wapbl *wl)
 {
-    bool is_changed, is_late;
+    unsigned commits;
+    bool is_late;
     {
         mutex_guard guard(wl->wl_mtx);
         if (wl->wl_error)
             return EIO;
-        is_changed = wl->wl_bufcount > 0;
+        commits = wl->wl_commits;
         is_late = wl->wl_is_flushing;
     }
-    if (is_changed)
-        if (int error = wapbl_commit(wl))
-            return error;
+    if (int error = wapbl_commit(wl, commits))
+        return error;
     /* If not, a commit has emptied the disk's cache since the data got there. */
-    return is_changed && !is_late ? 0 : wapbl_cache_sync(wl->wl_log.jl_devvp);
+    return is_late || wl->wl_commits == commits ? wapbl_cache_sync(wl->wl_log.jl_devvp) : 0;
 }

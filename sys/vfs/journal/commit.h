@@ -15,7 +15,8 @@ inline std::size_t wapbl_capacity(const wapbl *wl)
     return std::size_t(wl->wl_log.jl_circ_size) / 2;
 }
 
-int wapbl_commit(wapbl *); /* what has changed until now. EIO: the journal has failed */
+/* Unless there was one since `wl_commits` was read. EIO: the journal has failed. */
+int wapbl_commit(wapbl *, unsigned commits);
 void wapbl_fail(wapbl *, int error);
 void wapbl_forget_old_commits(wapbl *wl) REQUIRES(wl->wl_mtx); /* whose blocks are at home */
 void wapbl_call_sender(wapbl *wl) REQUIRES(wl->wl_mtx);        /* for all that the log has now */

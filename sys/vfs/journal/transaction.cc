@@ -74,6 +74,7 @@ int wapbl_begin(wapbl *wl, const char *, int)
 {
     const wait_watch watch("a transaction in the journal", wl, nullptr);
     for (;;) {
+        unsigned commits;
         {
             mutex_guard guard(wl->wl_mtx);
             room found = find_room(wl);
@@ -92,8 +93,9 @@ int wapbl_begin(wapbl *wl, const char *, int)
                 wl->wl_lock_count++;
                 break;
             }
+            commits = wl->wl_commits;
         }
-        if (int error = wapbl_commit(wl))
+        if (int error = wapbl_commit(wl, commits))
             return error;
     }
     rw_enter(&wl->wl_rwlock, RW_READER);

@@ -83,8 +83,8 @@ struct wapbl {
     /* A transaction has ended, a block is at home, or the journal has failed. */
     kcondvar wl_changed;
     int wl_error WRITES_GUARDED_BY(wl_mtx);
-    unsigned wl_lock_count GUARDED_BY(wl_mtx); /* transactions */
-    unsigned wl_commits GUARDED_BY(wl_mtx);    /* until now */
+    unsigned wl_lock_count GUARDED_BY(wl_mtx);     /* transactions */
+    unsigned wl_commits WRITES_GUARDED_BY(wl_mtx); /* until now */
     bool wl_is_flushing GUARDED_BY(wl_mtx); /* the next one has begun to empty the disk's cache */
 
     std::size_t wl_bufbytes_max;                /* most bytes that locked blocks may take */
