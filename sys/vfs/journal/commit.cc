@@ -241,18 +241,13 @@ static buf *take_logged(wapbl *wl)
     }
 }
 
-/* Who wants one of these blocks waits for all that the disk got before it: that is never much. */
 static void send_home(wapbl *wl)
 {
-    constexpr int most = 32;
     while (buf *bp = take_logged(wl)) {
         bp->b_flags &= ~B_LOCKED;
         bp->b_flags |= B_ASYNC;
         bp->b_iodone = wapbl_biodone;
         bwrite(bp); /* whoever has the file system suspended may wait for it */
-        mutex_guard guard(wl->wl_mtx);
-        while (wl->wl_homing >= most)
-            cv_wait(&wl->wl_changed, &wl->wl_mtx);
     }
 }
 
