@@ -47,8 +47,7 @@ struct vnode_impl : vnode {
     list_link<vnode_impl> vi_hash GUARDED_BY(vcache_lock);
     vnode_state vi_state WRITES_GUARDED_BY(v_interlock);
     struct lockf *vi_locks; /* see vfs/file/advlock.h */
-    /* Who adds so much to the file that he does it in parts, and nobody else adds any in between.
-     */
+    /* Who adds so much that it takes several parts: nobody else adds anything in between. */
     lwp *vi_appender WRITES_GUARDED_BY(v_interlock);
     /* Data is lost, and nobody has been told; see vflushbuf(). */
     int vi_write_error WRITES_GUARDED_BY(v_interlock);
