@@ -129,6 +129,7 @@ lwp *runq_take_listed(schedstate_percpu *spc)
         lwp *l = run_queue_of(spc, priority).first();
 
         KASSERT(l != NULL);
+        KASSERT(lwp_locked(l, spc->spc_mutex));
         /* Other threads of its process may have run since it was put here: then it moves. */
         if (priority < PRI_KERNEL && spc->spc_count > 1)
             resetpriority(l);
