@@ -76,10 +76,7 @@ long long calculation::variable()
     for (std::size_t length = name_length(at_); length != 0; length--)
         name.add(*at_++);
 
-    const struct variable *const v = find_variable(name.terminated());
-    if (v && !v->value)
-        fail("nothing has set a variable");
-    const char *const value = v ? v->value : nullptr;
+    const char *const value = get_variable(name.terminated());
     if (!value || *value == '\0')
         return 0;
     const char *behind;

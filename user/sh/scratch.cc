@@ -1,5 +1,4 @@
 #include "scratch.h"
-#include "options.h"
 #include <err.h>
 #include <stdlib.h>
 
@@ -20,7 +19,7 @@ void *take_scratch(std::size_t size)
         const std::size_t room = size > USUAL_SIZE ? size : USUAL_SIZE;
         auto *next = static_cast<chunk *>(malloc(sizeof(chunk) + room));
         if (!next)
-            errx(NOT_UNDERSTOOD, "out of memory");
+            errx(2, "out of memory");
         *next = {top, room};
         top = next;
         used = 0;

@@ -1,8 +1,11 @@
+#include "options.h"
 #include "shell.h"
 #include <err.h>
 #include <stdlib.h>
 
 variable *variables;
+char *shell_name, **arguments;
+int argument_count;
 
 variable *find_variable(const char *name)
 {
@@ -18,33 +21,30 @@ const char *get_variable(const char *name)
     return v ? v->value : nullptr;
 }
 
-static variable *find_or_make(const char *name)
+static void *enough(void *memory)
 {
-    variable *v = find_variable(name);
-    if (v)
-        return v;
-    v = static_cast<variable *>(malloc(sizeof(variable)));
-    char *copy = strdup(name);
-    if (!v || !copy)
-        errx(NOT_UNDERSTOOD, "out of memory");
-    *v = {variables, copy, nullptr, false};
-    return variables = v;
+    if (!memory)
+        errx(2, "out of memory");
+    return memory;
 }
 
-void miss_variable(const char *name)
+static char *copy_text(const char *text)
 {
-    find_or_make(name);
+    return static_cast<char *>(enough(strdup(text)));
 }
 
 variable *set_variable(const char *name, const char *value)
 {
-    variable *v = find_or_make(name);
-    char *copy = strdup(value);
-    if (!copy)
-        errx(NOT_UNDERSTOOD, "out of memory");
-    free(v->value);
-    v->value = copy;
-    return v;
+    char *const copy = copy_text(value);
+    variable *v = find_variable(name);
+    if (v) {
+        free(v->value);
+        v->value = copy;
+        return v;
+    }
+    v = static_cast<variable *>(enough(malloc(sizeof(variable))));
+    *v = {variables, copy_text(name), copy, false};
+    return variables = v;
 }
 
 void unset_variable(const char *name)
@@ -58,6 +58,26 @@ void unset_variable(const char *name)
             free(gone);
             return;
         }
+}
+
+void set_arguments(char *const *words)
+{
+    char **const old = arguments;
+
+    argument_count = count_words(words);
+    arguments = static_cast<char **>(enough(malloc((argument_count + 1) * sizeof(char *))));
+    for (int i = 0; i < argument_count; i++)
+        arguments[i] = copy_text(words[i]);
+    arguments[argument_count] = nullptr;
+    for (char **gone = old; gone && *gone; gone++)
+        free(*gone);
+    free(old);
+}
+
+const char *separators()
+{
+    const char *const own = get_variable("IFS");
+    return own ? own : " \t\n";
 }
 
 std::size_t name_length(const char *text)
