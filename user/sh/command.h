@@ -30,7 +30,7 @@ struct command {
         negation,    /* ! left */
         background,  /* left & */
         conditional, /* if left then right else otherwise */
-        repetition,  /* while left do right; until, if `until` */
+        repetition,  /* while left do right */
         each,        /* for name in words do left */
         choice,      /* case name in left */
         option,      /* of a choice: if one of the words matches, right; otherwise the next, left */
@@ -39,8 +39,6 @@ struct command {
     };
 
     kind what;
-    bool until;
-    bool all_arguments; /* `each` without words: "$@" */
     command *left, *right, *otherwise;
     const char *name;
     const char *const *words; /* up to a null */
@@ -99,7 +97,7 @@ private:
     command *element();
     command *simple();
     command *rest_of_if();
-    command *loop(bool until);
+    command *loop();
     command *for_each();
     command *choice();
     void redirections(command *);

@@ -33,9 +33,8 @@ public:
 private:
     const char *part(const char *, bool quoted);
     const char *dollar(const char *, bool quoted);
-    void parameter(char *text, bool quoted);
-    void arguments_apart(bool quoted);
-    void arguments_together();
+    void parameter(const char *text, bool quoted);
+    void all_arguments(bool apart, bool quoted);
     void substitute(const char *commands, bool quoted);
     void value(const char *text, bool quoted);
     void fail(const char *what, const char *why)
@@ -157,25 +156,15 @@ void expansion::value(const char *text, bool quoted)
     }
 }
 
-void expansion::arguments_apart(bool quoted)
+void expansion::all_arguments(bool apart, bool quoted)
 {
     for (int i = 0; i < argument_count; i++) {
-        if (i > 0 && to_ == divided)
+        if (i > 0 && apart && to_ == divided)
             finish_field();
-        else if (i > 0)
-            put(' ', true);
-        if (quoted)
-            started_ = true;
-        value(arguments[i], quoted);
-    }
-}
-
-void expansion::arguments_together()
-{
-    for (int i = 0; i < argument_count; i++) {
-        if (i > 0 && *separators())
+        else if (i > 0 && *separators())
             put(*separators(), true);
-        value(arguments[i], true);
+        started_ = started_ || quoted;
+        value(arguments[i], quoted);
     }
 }
 
@@ -240,8 +229,8 @@ char *in_digits(long long number)
 /* Variables, and what else stands behind a $. Its length; 0: none of them. */
 std::size_t parameter_length(const char *text)
 {
-    const std::size_t length = name_length(text);
-    return length != 0 ? length : *text && strchr("0123456789@*#?$!", *text);
+    const std::size_t length = is_digit(*text) ? strspn(text, "0123456789") : name_length(text);
+    return length != 0 ? length : *text && strchr("@*#?$!", *text);
 }
 
 const char *value_of(const char *name)
@@ -258,7 +247,7 @@ const char *value_of(const char *name)
     case '0':
         return shell_name;
     }
-    if (*name < '0' || *name > '9')
+    if (!is_digit(*name))
         return get_variable(name);
     const long long place = strtoll(name, nullptr, 10);
     return place <= argument_count ? arguments[place - 1] : nullptr;
@@ -268,78 +257,53 @@ const char *value_of(const char *name)
 const char *strip(const char *value, char sign, bool most, const char *pattern)
 {
     const std::size_t all = strlen(value);
-    auto *const copy = static_cast<char *>(take_scratch(all + 1));
+    char *const copy = scratch_text(value, all);
 
     for (std::size_t step = 0; step <= all; step++) {
         const std::size_t gone = most ? all - step : step;
-        memcpy(copy, value, all + 1);
-        if (sign == '%' && matches(pattern, copy + all - gone)) {
-            copy[all - gone] = '\0';
+        char *const cut = copy + (sign == '#' ? gone : all - gone), kept = *cut;
+        const bool found = sign == '%' && matches(pattern, cut);
+        *cut = '\0';
+        if (found)
             return copy;
-        }
-        copy[gone] = '\0';
         if (sign == '#' && matches(pattern, copy))
             return value + gone;
+        *cut = kept;
     }
     return value;
 }
 
 /* What stands in ${...}: a name, or a name and what to make of it. */
-void expansion::parameter(char *text, bool quoted)
+void expansion::parameter(const char *text, bool quoted)
 {
     const bool length = text[0] == '#' && parameter_length(text + 1) != 0;
     text += length;
-    std::size_t end = parameter_length(text);
-    if (*text >= '0' && *text <= '9')
-        end = strspn(text, "0123456789");
-    growing<char> copy;
-    for (std::size_t i = 0; i < end; i++)
-        copy.add(text[i]);
-    const char *const name = copy.terminated();
-    const char *found = value_of(name);
+    const std::size_t end = parameter_length(text);
+    const char *const name = scratch_text(text, end), *found = value_of(name);
 
     const bool filled = text[end] == ':'; /* an empty value is as good as none */
-    const char sign = text[end + filled];
-    const char *word = text + end + filled + (sign != '\0');
+    const char sign = text[end + filled], *const word = text + end + filled + 1;
     const bool there = found && (*found || !filled);
 
-    if (end == 0 || (length && sign) || (filled && !strchr("-+=?", sign)))
+    if (end == 0 || (sign ? !strchr(length ? "" : filled ? "-+=?" : "-+=?%#", sign) : filled))
         return fail(text, "bad substitution");
     if ((*name == '@' || *name == '*') && !sign)
-        return *name == '*' && quoted ? arguments_together() : arguments_apart(quoted);
-    switch (sign) {
-    case '\0':
-        break;
-    case '+':
-        return there ? add(word, quoted) : void();
-    case '-':
-        if (!there)
-            return add(word, quoted);
-        break;
-    case '=':
-        if (!there) {
-            const char *const made = expand_whole(word);
-            failed_ = failed_ || !made;
-            found = made ? set_variable(name, made)->value : nullptr;
-        }
-        break;
-    case '?':
-        if (!there) {
-            const char *const why = expand_whole(word);
-            return fail(name, why && *why ? why : "not set");
-        }
-        break;
-    case '%':
-    case '#': {
+        return all_arguments(*name == '@' || !quoted, quoted);
+    if (sign == '%' || sign == '#') {
         const bool most = *word == sign;
-        const char *const made = expand_pattern(word + most);
-        failed_ = failed_ || !made;
-        if (found && made)
-            found = strip(found, sign, most, made);
-        break;
-    }
-    default:
-        return fail(text, "bad substitution");
+        const char *const pattern = expand_pattern(word + most);
+        failed_ = failed_ || !pattern;
+        if (found && pattern)
+            found = strip(found, sign, most, pattern);
+    } else if (sign && there == (sign == '+')) {
+        if (sign == '-' || sign == '+')
+            return add(word, quoted);
+        found = expand_whole(word);
+        if (sign == '?' || !found)
+            return fail(name, found && *found ? found : "not set");
+        set_variable(name, found);
+    } else if (sign == '+') {
+        return;
     }
     if (!found)
         found = "";
@@ -348,18 +312,16 @@ void expansion::parameter(char *text, bool quoted)
 
 const char *expansion::dollar(const char *at, bool quoted)
 {
-    growing<char> written;
-
     if (*at == '$' && at[1] != '(' && at[1] != '{') {
-        const std::size_t length = parameter_length(at + 1);
-        for (std::size_t i = 1; i <= length; i++)
-            written.add(at[i]);
+        /* $10 is ${1}0. */
+        const std::size_t length = is_digit(at[1]) ? 1 : parameter_length(at + 1);
         if (length != 0)
-            parameter(written.terminated(), quoted);
+            parameter(scratch_text(at + 1, length), quoted);
         else
             put('$', true);
         return at + 1 + length;
     }
+    growing<char> written;
     source in(at);
     parser part(in);
     part.read_part(written, quoted);

@@ -127,12 +127,10 @@ int kill_job(const job *j, int number)
 
 static void signal_job(const job *j, int number)
 {
-    if (j->group != 0)
-        kill(-j->group, number);
-    else if (number == SIGCONT)
+    if (j->group == 0 && number == SIGCONT)
         kill(0, number); /* whom ^Z has stopped, too */
     else
-        signal_members(j, number);
+        kill_job(j, number);
 }
 
 pid_t fork_into(job *j, bool foreground)
@@ -140,7 +138,6 @@ pid_t fork_into(job *j, bool foreground)
     /* In a loop, ^C is for the shell, too: between two commands nobody else would hear it. */
     const bool apart = interactive && !(foreground && loops != 0);
 
-    fflush(stdout);
     const pid_t child = fork();
     if (child == -1) {
         warn("fork");

@@ -121,8 +121,7 @@ void parser::read_word()
 
     while (!complaint_ && !ends_word(in_.peek_joined()))
         read_part(text, false);
-    if (text.count() == 1 && text[0] >= '0' && text[0] <= '9' &&
-        (in_.peek() == '<' || in_.peek() == '>'))
+    if (text.count() == 1 && is_digit(text[0]) && (in_.peek() == '<' || in_.peek() == '>'))
         return read_redirection(text[0] - '0');
     text_ = text.terminated();
     token_ = word;
@@ -346,7 +345,7 @@ command *parser::element()
         made = rest_of_if();
         expect("fi");
     } else if (at("while") || at("until")) {
-        made = loop(at("until"));
+        made = loop();
     } else if (at("for")) {
         made = for_each();
     } else if (at("case")) {
@@ -418,11 +417,13 @@ command *parser::rest_of_if()
     return made;
 }
 
-command *parser::loop(bool until)
+command *parser::loop()
 {
+    const bool until = at("until");
     advance();
     command *made = make(command::repetition, body());
-    made->until = until;
+    if (until)
+        made->left = make(command::negation, made->left);
     expect("do");
     made->right = body();
     expect("done");
@@ -442,10 +443,11 @@ command *parser::for_each()
     made->name = text_;
     advance();
     skip_newlines();
-    made->all_arguments = !at("in");
     if (at("in"))
         for (advance(); token_ == word; advance())
             words.add(text_);
+    else
+        words.add("\"$@\"");
     made->words = words.terminated();
     if (token_ == semicolon)
         advance();

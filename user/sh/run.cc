@@ -1,5 +1,6 @@
 #include "../bin/streams.h"
 #include "../lib/format.h"
+#include "redirect.h"
 #include "shell.h"
 #include <err.h>
 #include <errno.h>
@@ -14,9 +15,6 @@ int loops, leaving_loops;
 bool next_round, ends_at_failure;
 
 static int conditions; /* that are running: somebody looks at their status */
-
-/* From here on descriptors are the shell's own: scripts can only name those below. */
-static constexpr int FIRST_OWN = 10;
 
 int open_commands(const char *name)
 {
@@ -56,169 +54,11 @@ int end_line()
     return end_script();
 }
 
-/* With their words expanded. */
-using redirections = growing<redirection>;
-
-static bool expand_redirections(const redirection *r, redirections &expanded)
-{
-    for (; r; r = r->next) {
-        const char *const word = r->how == redirection::literal    ? r->word
-                                 : r->how == redirection::document ? expand_document(r->word)
-                                                                   : expand_whole(r->word);
-        if (!word)
-            return false;
-        expanded.add({nullptr, r->fd, r->how, word});
-    }
-    return true;
-}
-
-void move_descriptor(int from, int to)
-{
-    if (from != -1 && from != to) {
-        dup2(from, to);
-        close(from);
-    }
-}
-
-/* The text comes through a pipe. What is longer than that is written by a process of its own. */
-static int open_document(const char *text)
-{
-    int ends[2];
-    if (pipe(ends) != 0)
-        return -1;
-    const bool fits = strlen(text) <= 4096;
-    const pid_t writer = fits ? 0 : fork();
-    if (writer == 0)
-        write_all(ends[1], text, strlen(text));
-    if (writer == 0 && !fits)
-        _exit(0);
-    close(ends[1]);
-    return ends[0];
-}
-
-static bool redirect(const redirection &r)
-{
-    const char *const name = r.word;
-
-    if (r.how == redirection::duplicate) {
-        if (strcmp(name, "-") == 0) {
-            close(r.fd);
-            return true;
-        }
-        const bool is_number = name[0] >= '0' && name[0] <= '9' && name[1] == '\0';
-        if (dup2(is_number ? name[0] - '0' : -1, r.fd) != -1)
-            return true;
-        warn("%s", name);
-        return false;
-    }
-
-    static constexpr int flags[] = {O_RDONLY, O_WRONLY | O_CREAT | O_TRUNC,
-                                    O_WRONLY | O_CREAT | O_APPEND};
-    const bool is_text = r.how == redirection::document || r.how == redirection::literal;
-    const int fd = is_text ? open_document(name) : open(name, flags[r.how], 0666);
-    if (fd == -1) {
-        warn("%s", is_text ? "<<" : name);
-        return false;
-    }
-    move_descriptor(fd, r.fd);
-    return true;
-}
-
-namespace
-{
-
-/* For what runs in the shell itself. */
-class redirections_for_now
-{
-public:
-    explicit redirections_for_now(redirections &wanted)
-    {
-        for (const redirection &r : wanted) {
-            saved_.add({r.fd, fcntl(r.fd, F_DUPFD_CLOEXEC, FIRST_OWN)});
-            done_ = done_ && redirect(r);
-        }
-    }
-    ~redirections_for_now() { end(0); }
-    redirections_for_now(const redirections_for_now &) = delete;
-    redirections_for_now &operator=(const redirections_for_now &) = delete;
-
-    explicit operator bool() const { return done_; }
-
-    /* Gives the status, or another one: that a server is full is known when a file is closed. */
-    int end(int status)
-    {
-        int error = 0;
-        for (; saved_.count() != 0; saved_.shorten(saved_.count() - 1)) {
-            const auto [fd, copy] = saved_[saved_.count() - 1];
-            if (close(fd) != 0 && errno != EBADF)
-                error = errno;
-            move_descriptor(copy, fd);
-        }
-        if (error == 0)
-            return status;
-        errno = error;
-        warn("output");
-        return status != 0 ? status : 1;
-    }
-
-    void keep()
-    {
-        for (const descriptor &d : saved_)
-            close(d.copy);
-        saved_.shorten(0);
-    }
-
-private:
-    struct descriptor {
-        int fd, copy;
-    };
-    growing<descriptor> saved_;
-    bool done_ = true;
-};
-
-/* What stands before a command holds only for that one. */
-class assignments_for_now
-{
-public:
-    assignments_for_now() = default;
-    ~assignments_for_now()
-    {
-        for (std::size_t i = saved_.count(); i-- > 0;) {
-            const auto [name, value, exported] = saved_[i];
-            if (value)
-                set_variable(name, value)->exported = exported;
-            else
-                unset_variable(name);
-        }
-    }
-    assignments_for_now(const assignments_for_now &) = delete;
-    assignments_for_now &operator=(const assignments_for_now &) = delete;
-
-    void save(const char *assignment)
-    {
-        growing<char> value;
-        const char *const name = assigned_name(assignment);
-        const variable *old = find_variable(name);
-        if (old)
-            add_text(value, old->value);
-        saved_.add({name, old ? value.terminated() : nullptr, old && old->exported});
-    }
-
-private:
-    struct assignment {
-        const char *name, *value;
-        bool exported;
-    };
-    growing<assignment> saved_;
-};
-
-} // namespace
-
 static char *const *environment()
 {
     growing<char *> all;
     for (const variable *v = variables; v; v = v->next) {
-        if (!v->exported)
+        if (!v->exported || find_variable(v->name) != v)
             continue;
         growing<char> entry;
         add_text(entry, v->name);
@@ -275,11 +115,36 @@ int execute(char *const *words)
     return found ? NOT_PERMITTED : NOT_FOUND;
 }
 
+static int run_program(const command *c, redirections &wanted, char *const *words, bool in_place)
+{
+    job *const j = in_place ? nullptr : new_job(c);
+    const pid_t child = in_place ? 0 : fork_into(j, true);
+
+    if (child == 0)
+        exit(redirect(wanted) ? execute(words) : 2);
+    const int status = wait_for(j);
+    return child == -1 ? end_script() : status;
+}
+
+/* Without words there are only assignments, and files to be made. */
+static int run_builtin(const builtin *own, redirections &wanted, char **words)
+{
+    redirections_for_now redirected(wanted);
+
+    if (!redirected)
+        return own && own->special ? end_script() : 2;
+    if (!own)
+        return substituted_status;
+    if (strcmp(own->name, "exec") == 0 && !words[1])
+        redirected.keep();
+    return redirected.end(status_with_output(own->run(words)));
+}
+
 static int run_simple(const command *c, bool in_place)
 {
     growing<char *> fields;
     redirections wanted;
-    const char *const *first = c->words;
+    const char *const *first = c->words, *const *assigned = first;
 
     substituted_status = 0;
     while (*first && assigned_value(*first))
@@ -299,48 +164,21 @@ static int run_simple(const command *c, bool in_place)
     while (words[0] && strcmp(words[0], "command") == 0 && words[1] && words[1][0] != '-')
         words++;
     const builtin *const own = words[0] ? find_builtin(words[0]) : nullptr;
+
+    /* Before other commands, assignments hold only for those, and hide what has the same name. */
     const bool lasting = !words[0] || (own && own->special);
-    assignments_for_now kept;
-    auto assign_all = [&] {
-        for (const char *const *word = c->words; word != first; word++) {
-            if (!lasting)
-                kept.save(*word);
-            variable *v = assign(*word);
-            if (!v)
-                return false;
-            v->exported = v->exported || words[0];
-        }
-        return true;
-    };
-
-    if (!words[0] || own) {
-        redirections_for_now redirected(wanted);
-        if (!redirected)
-            return own && own->special ? end_script() : 2;
-        if (!assign_all())
-            return end_line();
-        if (own && strcmp(own->name, "exec") == 0 && !words[1])
-            redirected.keep();
-        const int status = own ? own->run(words) : substituted_status;
-        return redirected.end(status_with_output(status));
+    const char *value = "";
+    for (; assigned != first && (value = expand_whole(assigned_value(*assigned))); assigned++) {
+        const char *const name = assigned_name(*assigned);
+        variable *const v = lasting ? set_variable(name, value) : add_variable(name, value);
+        v->exported = v->exported || words[0];
     }
-    if (!assign_all())
-        return end_line();
-
-    auto run_program = [&] {
-        for (const redirection &r : wanted)
-            if (!redirect(r))
-                exit(2);
-        exit(execute(words));
-    };
-    if (in_place)
-        run_program();
-    job *j = new_job(c);
-    const pid_t child = fork_into(j, true);
-    if (child == 0)
-        run_program();
-    const int status = wait_for(j);
-    return child == -1 ? end_script() : status;
+    const int status = !value             ? end_line()
+                       : own || !words[0] ? run_builtin(own, wanted, words)
+                                          : run_program(c, wanted, words, in_place);
+    while (!lasting && assigned != c->words)
+        unset_variable(assigned_name(*--assigned));
+    return status;
 }
 
 static int run_part(const command *, bool in_place);
@@ -425,7 +263,7 @@ static int run_repetition(const command *c)
 
     loops++;
     for (;;) {
-        const bool wanted = (run_condition(c->left) == 0) != c->until;
+        const bool wanted = run_condition(c->left) == 0;
         if (!stopping()) {
             if (!wanted)
                 break;
@@ -443,8 +281,6 @@ static int run_each(const command *c)
     growing<char *> fields;
     int status = 0;
 
-    if (c->all_arguments)
-        expand("\"$@\"", fields);
     for (const char *const *word = c->words; *word; word++)
         if (!expand(*word, fields))
             return end_line();

@@ -29,6 +29,14 @@ void *take_scratch(std::size_t size)
     return taken;
 }
 
+char *scratch_text(const char *from, std::size_t length)
+{
+    auto *const copy = static_cast<char *>(take_scratch(length + 1));
+    memcpy(copy, from, length);
+    copy[length] = '\0';
+    return copy;
+}
+
 scratch_scope::scratch_scope() : top_(top), used_(used) {}
 
 scratch_scope::~scratch_scope()

@@ -16,13 +16,13 @@ extern variable *variables;
 variable *find_variable(const char *name); /* null: there is none */
 const char *get_variable(const char *name);
 variable *set_variable(const char *name, const char *value);
-void unset_variable(const char *name);
+variable *add_variable(const char *name, const char *value); /* hides one of that name ... */
+void unset_variable(const char *name);                       /* ... until it is gone */
 std::size_t name_length(const char *text); /* of the name that it begins with; 0: none */
 
 /* NAME=VALUE: where the value begins; otherwise null. */
 const char *assigned_value(const char *word);
 const char *assigned_name(const char *word);
-variable *assign(const char *word); /* null: its value could not be expanded */
 
 extern char *shell_name; /* $0 */
 extern char **arguments; /* $1 ... up to a null */
@@ -34,6 +34,10 @@ const char *separators();
 inline bool is_blank(char c)
 {
     return c == ' ' || c == '\t' || c == '\n';
+}
+inline bool is_digit(char c)
+{
+    return c >= '0' && c <= '9';
 }
 
 /* --- Words. --- */

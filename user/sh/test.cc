@@ -109,11 +109,22 @@ bool condition::one()
 
 bool condition::about_file(char sign, const char *name)
 {
+    static constexpr struct {
+        char sign;
+        mode_t mask, mode;
+    } kinds[] = {
+        {'f', S_IFMT, S_IFREG},  {'d', S_IFMT, S_IFDIR},  {'b', S_IFMT, S_IFBLK},
+        {'c', S_IFMT, S_IFCHR},  {'p', S_IFMT, S_IFIFO},  {'S', S_IFMT, S_IFSOCK},
+        {'h', S_IFMT, S_IFLNK},  {'L', S_IFMT, S_IFLNK},  {'u', S_ISUID, S_ISUID},
+        {'g', S_ISGID, S_ISGID}, {'k', S_ISVTX, S_ISVTX},
+    };
     struct stat status = {};
     const bool is_link = sign == 'L' || sign == 'h';
     const bool there = (is_link ? lstat : stat)(name, &status) == 0;
-    const mode_t mode = status.st_mode, type = mode & S_IFMT;
 
+    for (const auto &kind : kinds)
+        if (kind.sign == sign)
+            return (status.st_mode & kind.mask) == kind.mode;
     switch (sign) {
     case 'n':
         return *name;
@@ -121,37 +132,12 @@ bool condition::about_file(char sign, const char *name)
         return !*name;
     case 't':
         return isatty(int(number(name)));
-    case 'r':
-        return access(name, R_OK) == 0;
-    case 'w':
-        return access(name, W_OK) == 0;
-    case 'x':
-        return access(name, X_OK) == 0;
-    case 'f':
-        return type == S_IFREG;
-    case 'd':
-        return type == S_IFDIR;
-    case 'b':
-        return type == S_IFBLK;
-    case 'c':
-        return type == S_IFCHR;
-    case 'p':
-        return type == S_IFIFO;
-    case 'S':
-        return type == S_IFSOCK;
-    case 'h':
-    case 'L':
-        return type == S_IFLNK;
     case 's':
         return status.st_size > 0;
-    case 'u':
-        return mode & S_ISUID;
-    case 'g':
-        return mode & S_ISGID;
-    case 'k':
-        return mode & S_ISVTX;
+    case 'e':
+        return there;
     }
-    return there;
+    return access(name, sign == 'r' ? R_OK : sign == 'w' ? W_OK : X_OK) == 0;
 }
 
 long long condition::number(const char *text)

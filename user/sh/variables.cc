@@ -33,18 +33,22 @@ static char *copy_text(const char *text)
     return static_cast<char *>(enough(strdup(text)));
 }
 
+variable *add_variable(const char *name, const char *value)
+{
+    auto *const made = static_cast<variable *>(enough(malloc(sizeof(variable))));
+    *made = {variables, copy_text(name), copy_text(value), false};
+    return variables = made;
+}
+
 variable *set_variable(const char *name, const char *value)
 {
-    char *const copy = copy_text(value);
-    variable *v = find_variable(name);
-    if (v) {
-        free(v->value);
-        v->value = copy;
-        return v;
-    }
-    v = static_cast<variable *>(enough(malloc(sizeof(variable))));
-    *v = {variables, copy_text(name), copy, false};
-    return variables = v;
+    variable *const v = find_variable(name);
+    if (!v)
+        return add_variable(name, value);
+    char *const copy = copy_text(value); /* which may be the old one */
+    free(v->value);
+    v->value = copy;
+    return v;
 }
 
 void unset_variable(const char *name)
@@ -86,7 +90,7 @@ std::size_t name_length(const char *text)
     for (;; length++) {
         const char c = text[length];
         const bool letter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
-        if (!letter && (length == 0 || c < '0' || c > '9'))
+        if (!letter && (length == 0 || !is_digit(c)))
             return length;
     }
 }
@@ -99,16 +103,5 @@ const char *assigned_value(const char *word)
 
 const char *assigned_name(const char *word)
 {
-    const std::size_t length = name_length(word);
-    auto *name = static_cast<char *>(take_scratch(length + 1));
-
-    memcpy(name, word, length);
-    name[length] = '\0';
-    return name;
-}
-
-variable *assign(const char *word)
-{
-    const char *value = expand_whole(assigned_value(word));
-    return value ? set_variable(assigned_name(word), value) : nullptr;
+    return scratch_text(word, name_length(word));
 }
