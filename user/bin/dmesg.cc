@@ -5,7 +5,7 @@
 
 int main(int, char **words)
 {
-    refuse_words(words, "dmesg");
+    options(words, "", "dmesg").need(!words[1]);
     std::size_t size;
     auto *text = static_cast<char *>(read_setting("kern.msgbuf", &size));
     if (!text)

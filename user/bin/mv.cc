@@ -1,4 +1,4 @@
-/* mv PATH... TARGET, within a volume */
+/* mv [-f] PATH... TARGET, within a volume; it never asks */
 #include "target.h"
 
 static const char *move(const char *from, const char *to)
@@ -16,14 +16,11 @@ static const char *move(const char *from, const char *to)
         return "the same file";
     if (rename(from, to) == 0)
         return nullptr;
-    /* Elsewhere it would be copied, and what follows may remove the rest. */
-    if (errno == EXDEV)
-        errx(NOT_UNDERSTOOD, "%s, %s: another volume", from, to);
-    return strerror(errno);
+    return errno == EXDEV ? "another volume, to which only cp goes" : strerror(errno);
 }
 
 int main(int, char **paths)
 {
-    const options none(paths, "", "mv PATH... TARGET");
-    return for_each_target(none, paths, move);
+    const options given(paths, "f", "mv [-f] PATH... TARGET");
+    return for_each_target(given, paths, move);
 }

@@ -1,5 +1,5 @@
 #include "scratch.h"
-#include "options.h"
+#include "shell.h"
 #include <err.h>
 #include <stdlib.h>
 

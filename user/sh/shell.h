@@ -2,8 +2,11 @@
 #pragma once
 
 #include "command.h"
-#include "options.h"
+#include <err.h>
+#include <string.h>
 #include <sys/types.h>
+
+inline constexpr int NOT_UNDERSTOOD = 125;
 
 /* --- Variables. --- */
 
