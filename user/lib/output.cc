@@ -89,14 +89,6 @@ int status_with_output(int status)
     return status != 0 ? status : 1;
 }
 
-int close_output(int status)
-{
-    /* Some file systems, such as a server's, tell only then that there was no room. */
-    if (close(1) != 0 && errno != EBADF && output_error == 0)
-        output_error = errno;
-    return status_with_output(status);
-}
-
 void err(int status, const char *format, ...)
 {
     COMPLAIN(strerror(errno));
