@@ -24,7 +24,7 @@ for line in \
     'grep "[[:digit:]][[:space:]]" g' 'grep "[[:no:]]" g' 'grep -v "^[[:space:]]*#" g' 'grep "x*$" f' \
     'grep "" g' 'grep -c "" e f' 'grep -r deep' 'grep -r deep .' 'grep -rl deep d' 'grep -rc deep d/e' \
     'grep deep d' 'grep -rn o f' 'grep -rh' 'grep -il T f g e' 'cat g | grep two' 'grep two <g' 'grep e e' \
-    'grep two g -n' 'grep -- -n g' 'grep -ivc T g' 'ls | grep -v "[a-f]"' \
+    'grep two g -n' 'grep -- -n g' 'grep -ivc T g' 'grep -i "[^T]WO" g' 'grep -c -i [E-G] g' 'grep -r deep d/' 'ls | grep -v "[a-f]"' \
     '/bin/echo -n x; /bin/echo -e "a\tb\0101\\\\c\q"; /bin/echo -x "a\tb"; /bin/echo -ne "a\n"; /bin/echo; /bin/echo - -n' \
     'sleep 0; sleep' 'sleep 0.01' 'sleep .01s; sleep 0m' 'sleep 1y' 'sleep x' 'date no' '/bin/kill no' \
     '/bin/kill -s no 1' '/bin/kill -0 1'
@@ -39,7 +39,7 @@ for line in \
     'rm -f no f' 'rm d' 'rm -f d' 'rm -r d f no' 'rm -rf d f no' 'rm -f' 'rm' 'rm -Rf d/' 'rm * -r' \
     'rm * -k' 'rm -- -f; rm -rf .' 'rm -f f/no' 'rm -r l; rm -r l/' 'cp f new' 'cp f g' 'cp f d' 'cp f g d' \
     'cp f g h' 'cp d new' 'cp -r d new' 'cp -r d d/e; rm -r d/e/d' 'cp -r d f new' 'cp -r d f' \
-    'cp -r f d/empty/' 'cp -r d/. new' 'mkdir new; cp -r d/. new; cp -R d/* new; cp -r d new' 'cp f no/new' \
+    'cp -r f d/empty/' 'cp -r d/. new' 'mkdir new; cp -r d/. new; cp -R d/* new; cp -r d new' 'cp f no/new' 'cp f new/' 'cp -r d new/' 'mv f new/' 'mv d new/' 'touch new/' 'mkdir new/' 'rm f/' 'cp f d/' \
     'cp f f' 'cp -r d d; rm -r d/d' 'cp f' 'cp no f' 'chmod 700 f d/e; cp f new; cp -r d old' \
     'umask 077; chmod 755 f d; cp -p f new; cp -a d old; cp f other' 'cp -r l new; cp l f' 'cp -y f new' \
     'touch -c new; chmod 400 g; cp -f f g' 'sleep 0.01; cp -p f new; cp f newer; ls -t f new newer' 'mv f g' \

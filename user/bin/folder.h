@@ -84,7 +84,9 @@ struct path_inside {
 
     path_inside(const char *folder, const char *name)
     {
-        snprintf(text, sizeof(text), "%s/%s", folder, name);
+        const std::size_t length = strlen(folder);
+        const char *const slash = length != 0 && folder[length - 1] == '/' ? "" : "/";
+        snprintf(text, sizeof(text), "%s%s%s", folder, slash, name);
     }
 };
 

@@ -8,91 +8,26 @@
 #include <stdlib.h>
 #include <string.h>
 
-inline constexpr int NO_PATTERN = 2; /* the status of a program that is given none */
-
-/* One of some characters, or any number of them. */
-struct pattern_part {
-    bool has[256];
-    bool repeated;
-
-    /* These functions give what is behind what they have read. */
-    const char *read_range(const char *at)
-    {
-        const bool range = at[1] == '-' && at[2] != ']' && at[2] != '\0';
-        const unsigned char from = at[0], to = at[range ? 2 : 0];
-        for (unsigned c = from; c <= to; c++)
-            has[c] = true;
-        return at + (range ? 3 : 1);
-    }
-
-    const char *read_class(const char *at)
-    {
-        static constexpr const char *classes[][2] = {
-            {"[:alnum:]", "0-9A-Za-z"}, {"[:alpha:]", "A-Za-z"}, {"[:blank:]", "\t "},
-            {"[:digit:]", "0-9"},       {"[:lower:]", "a-z"},    {"[:space:]", "\t-\r "},
-            {"[:upper:]", "A-Z"}};
-        for (const auto &[name, ranges] : classes)
-            if (strncmp(at, name, strlen(name)) == 0) {
-                for (const char *range = ranges; *range != '\0';)
-                    range = read_range(range);
-                return at + strlen(name);
-            }
-        errx(NO_PATTERN, "%s: no such characters are known", at);
-    }
-
-    const char *read_set(const char *at)
-    {
-        const bool inverted = *at == '^';
-        at += inverted;
-        do {
-            if (*at == '\0')
-                errx(NO_PATTERN, "a [ has no ]");
-            at = at[0] == '[' && at[1] == ':' ? read_class(at) : read_range(at);
-        } while (*at != ']');
-        for (bool &character : has)
-            character = character != inverted;
-        return at + 1;
-    }
-
-    const char *read(const char *at)
-    {
-        if (*at == '[')
-            return read_set(at + 1);
-        if (*at == '.')
-            memset(has, true, sizeof(has));
-        /* Letters and other signs have meanings elsewhere. */
-        if (*at == '\\' && (*++at == '\0' || !strchr("$*-./[\\]^", *at)))
-            errx(NO_PATTERN, "\\%s: not known in a pattern", at);
-        has[static_cast<unsigned char>(*at)] = true;
-        return at + 1;
-    }
-};
-
 class pattern
 {
 public:
-    /* `plain`: all of it is text. */
+    /* `plain`: all of it is text. What is no pattern ends the program. */
     pattern(const char *text, bool plain, bool any_case)
-        : parts_(static_cast<pattern_part *>(malloc((strlen(text) + 1) * sizeof(pattern_part)))),
-          end_(parts_), from_start_(!plain && *text == '^')
+        : any_case_(any_case), from_start_(!plain && *text == '^'),
+          parts_(static_cast<part *>(malloc((strlen(text) + 1) * sizeof(part)))), end_(parts_)
     {
         if (!parts_)
-            err(NO_PATTERN, "%s", text);
+            err(FAILED, "%s", text);
         for (text += from_start_; *text != '\0' && (plain || strcmp(text, "$") != 0); end_++) {
             *end_ = {};
-            if (plain)
-                end_->has[static_cast<unsigned char>(*text++)] = true;
-            else
-                text = end_->read(text);
-            for (int c = 'A'; any_case && c <= 'Z'; c++)
-                end_->has[c] = end_->has[c - 'A' + 'a'] = end_->has[c] || end_->has[c - 'A' + 'a'];
+            text = plain ? add(text, text) : read_part(text);
             for (; !plain && *text == '*'; text++)
                 end_->repeated = true;
         }
         to_end_ = *text != '\0';
         for (int c = 0; c < 256 && end_ != parts_ && !parts_->repeated; c++)
             if (parts_->has[c])
-                start_ = start_ == NONE ? c : MANY;
+                start_ = start_ == NONE ? c : SEVERAL;
     }
 
     bool is_in(const char *at, const char *end) const
@@ -110,24 +45,90 @@ public:
     }
 
 private:
-    bool matches(const pattern_part *part, const char *at, const char *end) const
+    enum { FAILED = 2 }; /* the program's status */
+    enum { NONE = -1, SEVERAL = -2 };
+
+    /* One of some characters, or any number of them. */
+    struct part {
+        bool has[256];
+        bool repeated;
+    };
+
+    /* To the last part, from one character of the pattern to another. Gives what is behind them. */
+    const char *add(const char *first, const char *last)
     {
-        for (; part != end_; part++, at++) {
-            for (; part->repeated; at++) {
-                if (matches(part + 1, at, end))
-                    return true;
-                if (at == end || !part->has[static_cast<unsigned char>(*at)])
-                    return false;
+        const unsigned to = static_cast<unsigned char>(*last);
+        for (unsigned c = static_cast<unsigned char>(*first); c <= to; c++) {
+            const unsigned small = c | 0x20;
+            end_->has[c] = true;
+            if (any_case_ && small >= 'a' && small <= 'z')
+                end_->has[small] = end_->has[small - 'a' + 'A'] = true;
+        }
+        return last + 1;
+    }
+
+    const char *read_range(const char *at)
+    {
+        return add(at, at[1] == '-' && at[2] != ']' && at[2] != '\0' ? at + 2 : at);
+    }
+
+    const char *read_class(const char *at)
+    {
+        static constexpr const char *classes[][2] = {
+            {"[:alnum:]", "0-9A-Za-z"}, {"[:alpha:]", "A-Za-z"}, {"[:blank:]", "\t "},
+            {"[:digit:]", "0-9"},       {"[:lower:]", "a-z"},    {"[:space:]", "\t-\r "},
+            {"[:upper:]", "A-Z"}};
+        for (const auto &[name, ranges] : classes)
+            if (strncmp(at, name, strlen(name)) == 0) {
+                for (const char *range = ranges; *range != '\0';)
+                    range = read_range(range);
+                return at + strlen(name);
             }
-            if (at == end || !part->has[static_cast<unsigned char>(*at)])
+        errx(FAILED, "%s: no such characters are known", at);
+    }
+
+    const char *read_set(const char *at)
+    {
+        const bool inverted = *at == '^';
+        at += inverted;
+        do {
+            if (*at == '\0')
+                errx(FAILED, "a [ has no ]");
+            at = at[0] == '[' && at[1] == ':' ? read_class(at) : read_range(at);
+        } while (*at != ']');
+        for (bool &character : end_->has)
+            character = character != inverted;
+        return at + 1;
+    }
+
+    const char *read_part(const char *at)
+    {
+        if (*at == '[')
+            return read_set(at + 1);
+        if (*at == '.')
+            memset(end_->has, true, sizeof(end_->has));
+        /* Letters and other signs have meanings elsewhere. */
+        if (*at == '\\' && (*++at == '\0' || !strchr("$*-./[\\]^", *at)))
+            errx(FAILED, "\\%s: not known in a pattern", at);
+        return add(at, at);
+    }
+
+    bool matches(const part *next, const char *at, const char *end) const
+    {
+        for (; next != end_; next++, at++) {
+            for (; next->repeated && !matches(next + 1, at, end); at++)
+                if (at == end || !next->has[static_cast<unsigned char>(*at)])
+                    return false;
+            if (next->repeated)
+                return true;
+            if (at == end || !next->has[static_cast<unsigned char>(*at)])
                 return false;
         }
         return !to_end_ || at == end;
     }
 
-    enum { NONE = -1, MANY = -2 };
-
-    pattern_part *parts_, *end_;
-    bool from_start_, to_end_;
-    int start_ = NONE;
+    const bool any_case_, from_start_;
+    bool to_end_;
+    int start_ = NONE; /* the character that it begins with */
+    part *parts_, *end_;
 };

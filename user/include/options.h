@@ -17,33 +17,14 @@ public:
     options(char **words, const char *letters, const char *usage, int misused = 1)
         : usage_(usage), misused_(misused)
     {
-        char **kept = words + 1;
-        for (char **word = kept; *word; word++) {
-            if (strcmp(*word, "--") == 0) {
-                while (*++word)
-                    *kept++ = *word;
-                break;
-            }
-            if (word[0][0] != '-' || word[0][1] == '\0') {
+        char **kept = words + 1, **word = kept;
+        for (; *word && strcmp(*word, "--") != 0; word++)
+            if (word[0][0] == '-' && word[0][1] != '\0')
+                read_letters(word, letters);
+            else
                 *kept++ = *word;
-                continue;
-            }
-            for (const char *letter = *word + 1; *letter != '\0'; letter++) {
-                const char *known = strchr(letters, *letter);
-                const char *const value = strchr(letters, ':');
-                if (value && *letter >= '0' && *letter <= '9') {
-                    value_ = letter;
-                    break;
-                }
-                if (!known || known == value)
-                    errx(misused, "%s: unknown option; usage: %s", *word, usage);
-                given_[unsigned(*letter)] = true;
-                if (known + 1 == value) {
-                    value_ = letter[1] != '\0' || !word[1] ? letter + 1 : *++word;
-                    break;
-                }
-            }
-        }
+        while (*word && *++word)
+            *kept++ = *word;
         *kept = nullptr;
     }
 
@@ -57,6 +38,25 @@ public:
     }
 
 private:
+    void read_letters(char **&word, const char *letters)
+    {
+        const char *const colon = strchr(letters, ':');
+
+        for (const char *letter = *word + 1; *letter != '\0'; letter++) {
+            if (!colon || *letter < '0' || *letter > '9') {
+                const char *const known = strchr(letters, *letter);
+                if (!known || known == colon)
+                    errx(misused_, "%s: unknown option; usage: %s", *word, usage_);
+                given_[unsigned(*letter)] = true;
+                if (known + 1 != colon)
+                    continue;
+                letter++;
+            }
+            value_ = *letter != '\0' || !word[1] ? letter : *++word;
+            return;
+        }
+    }
+
     const char *const usage_, *value_ = nullptr;
     const int misused_;
     bool given_[128] = {};
