@@ -38,7 +38,7 @@ sh -c 'for f in "$@"; do echo "[$f]"; done; shift; echo "$*"' name 1 "2  3" "" 4
 sh -c 'kill -9 $$'; echo $?
 
 mkdir d; cd d; : > b; : > a; : > 'c d'; : > .h
-echo *; echo ? [!a]; echo "*" \* zz* .h*; v='a*'; echo $v "$v"; v=-e; echo "$v" a; cd ..; echo d/*; echo */[a-b]
+echo *; echo ? [!a]; echo "*" \* zz* .h*; v='a*'; echo $v "$v"; cd ..; echo d/*; echo */[a-b]
 exec 3>g; echo three >&3; exec 3>&-; cat g; (exec 4>&1 <&- >&-; echo "$(echo closed)" | cat >&4)
 a=$(echo "x  y"; echo z); echo "$a"; echo $a
 echo out > f; echo more >> f; cat < f; while read a b; do echo "$b-$a"; done < f

@@ -38,7 +38,7 @@ void interrupt()
 void end_shell(int status)
 {
     leave_terminal();
-    exit(status_with_output(status));
+    exit(close_output(status));
 }
 
 int end_script(int status)
