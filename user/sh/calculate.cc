@@ -18,6 +18,14 @@ constexpr operation operations[] = {
     {"&", 5},  {"+", 9},  {"-", 9},  {"*", 10}, {"/", 10}, {"%", 10},
 };
 
+const operation *find_operation(const char *text)
+{
+    for (const operation &op : operations)
+        if (*op.sign == *text && strncmp(text, op.sign, strlen(op.sign)) == 0)
+            return &op;
+    return nullptr;
+}
+
 class calculation
 {
 public:
@@ -139,10 +147,7 @@ long long calculation::value(int strength)
     long long left = operand();
 
     for (;;) {
-        const operation *found = nullptr;
-        for (const operation &op : operations)
-            if (!found && strncmp(at_, op.sign, strlen(op.sign)) == 0)
-                found = &op;
+        const operation *const found = find_operation(at_);
         if (failed_ || !found || found->strength <= strength)
             return left;
         at_ += strlen(found->sign);

@@ -33,7 +33,8 @@ public:
 private:
     const char *part(const char *, bool quoted);
     const char *dollar(const char *, bool quoted);
-    void parameter(const char *text, bool quoted);
+    void named(const char *parameter, bool quoted);
+    void changed(const char *text, bool quoted);
     void all_arguments(bool apart, bool quoted);
     void substitute(const char *commands, bool quoted);
     void value(const char *text, bool quoted);
@@ -131,9 +132,8 @@ const char *expansion::part(const char *at, bool quoted)
         return at + 1;
     }
     /* Within ${...} there are blanks, and quotes in quotes, which are none of the text. */
-    const char blank[] = {*at, '\0'};
-    if (strchr(" \t\n", *at) && !quoted)
-        value(blank, false);
+    if (is_blank(*at) && !quoted)
+        value(" ", false);
     else if (*at != '"')
         put(*at, quoted);
     return at + 1;
@@ -141,10 +141,11 @@ const char *expansion::part(const char *at, bool quoted)
 
 void expansion::value(const char *text, bool quoted)
 {
-    const char *const ifs = separators();
+    const bool divides = !quoted && to_ == divided;
+    const char *const ifs = divides ? separators() : nullptr;
 
     for (; *text; text++) {
-        if (quoted || to_ != divided || !strchr(ifs, *text)) {
+        if (!divides || !strchr(ifs, *text)) {
             put(*text, quoted);
             continue;
         }
@@ -273,8 +274,16 @@ const char *strip(const char *value, char sign, bool most, const char *pattern)
     return value;
 }
 
-/* What stands in ${...}: a name, or a name and what to make of it. */
-void expansion::parameter(const char *text, bool quoted)
+void expansion::named(const char *parameter, bool quoted)
+{
+    if (*parameter == '@' || *parameter == '*')
+        all_arguments(*parameter == '@' || !quoted, quoted);
+    else if (const char *const found = value_of(parameter))
+        value(found, quoted);
+}
+
+/* What stands in ${...}: a name, and what to make of it. */
+void expansion::changed(const char *text, bool quoted)
 {
     const bool length = text[0] == '#' && parameter_length(text + 1) != 0;
     text += length;
@@ -287,8 +296,8 @@ void expansion::parameter(const char *text, bool quoted)
 
     if (end == 0 || (sign ? !strchr(length ? "" : filled ? "-+=?" : "-+=?%#", sign) : filled))
         return fail(text, "bad substitution");
-    if ((*name == '@' || *name == '*') && !sign)
-        return all_arguments(*name == '@' || !quoted, quoted);
+    if (!sign && !length)
+        return named(name, quoted);
     if (sign == '%' || sign == '#') {
         const bool most = *word == sign;
         const char *const pattern = expand_pattern(word + most);
@@ -316,7 +325,7 @@ const char *expansion::dollar(const char *at, bool quoted)
         /* $10 is ${1}0. */
         const std::size_t length = is_digit(at[1]) ? 1 : parameter_length(at + 1);
         if (length != 0)
-            parameter(scratch_text(at + 1, length), quoted);
+            named(scratch_text(at + 1, length), quoted);
         else
             put('$', true);
         return at + 1 + length;
@@ -332,7 +341,7 @@ const char *expansion::dollar(const char *at, bool quoted)
     written.shorten(written.count() - 1);
     char *const inner = written.terminated() + 2;
     if (written[1] == '{') {
-        parameter(inner, quoted);
+        changed(inner, quoted);
     } else if (*inner == '(') {
         written.shorten(written.count() - 1);
         const char *const text = expand_whole(written.terminated() + 3);
