@@ -47,7 +47,6 @@ private:
     void put(char c, bool quoted)
     {
         started_ = true;
-        after_blank_ = false;
         if (to_ != whole) {
             if (c == '\\' || (quoted && strchr("*?[]!^-", c)))
                 text_.add('\\');
@@ -60,9 +59,8 @@ private:
     growing<char *> &fields_;
     const kind to_;
     growing<char> text_;
-    bool started_ = false;     /* there is a field, even if nothing is in it */
-    bool after_blank_ = false; /* which has ended a field */
-    bool has_signs_ = false;   /* of a pattern */
+    bool started_ = false;   /* there is a field, even if nothing is in it */
+    bool has_signs_ = false; /* of a pattern */
     bool failed_ = false;
 };
 
@@ -143,6 +141,7 @@ void expansion::value(const char *text, bool quoted)
 {
     const bool divides = !quoted && to_ == divided;
     const char *const ifs = divides ? separators() : nullptr;
+    bool after_blank = false; /* which has ended a field */
 
     for (; *text; text++) {
         if (!divides || !strchr(ifs, *text)) {
@@ -151,8 +150,8 @@ void expansion::value(const char *text, bool quoted)
         }
         const bool blank = is_blank(*text);
         /* Each of the others ends a field, if only an empty one. */
-        started_ = started_ || (!blank && !after_blank_);
-        after_blank_ = blank && (started_ || after_blank_);
+        started_ = started_ || (!blank && !after_blank);
+        after_blank = blank && (started_ || after_blank);
         finish_field();
     }
 }
