@@ -98,6 +98,10 @@ $x
 END
 $x
 END
-echo ${#a}
+echo ${#a} $(read -r a <<END; echo ${#a}
+$x
+$x
+END
+)
 sh -c 'cat <<END
 without an end'; echo

@@ -30,12 +30,14 @@ static int open_document(const char *text)
     int ends[2];
     if (pipe(ends) != 0)
         return -1;
-    const bool fits = strlen(text) <= 4096;
-    const pid_t writer = fits ? 0 : fork();
-    if (writer == 0)
-        write_all(ends[1], text, strlen(text));
-    if (writer == 0 && !fits)
+    const std::size_t length = strlen(text);
+    if (length <= 4096) {
+        write_all(ends[1], text, length);
+    } else if (fork() == 0) {
+        close(ends[0]); /* or nobody would tell it that the reader has gone */
+        write_all(ends[1], text, length);
         _exit(0);
+    }
     close(ends[1]);
     return ends[0];
 }
