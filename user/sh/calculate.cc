@@ -13,8 +13,9 @@ struct operation {
 
 /* Longer signs stand before those that they begin with. */
 constexpr operation operations[] = {
-    {"||", 1}, {"&&", 2}, {"==", 3}, {"!=", 3}, {"<=", 4}, {">=", 4}, {"<", 4},
-    {">", 4},  {"+", 5},  {"-", 5},  {"*", 6},  {"/", 6},  {"%", 6},
+    {"||", 1}, {"&&", 2}, {"==", 6}, {"!=", 6}, {"<<", 8}, {">>", 8},
+    {"<=", 7}, {">=", 7}, {"<", 7},  {">", 7},  {"|", 3},  {"^", 4},
+    {"&", 5},  {"+", 9},  {"-", 9},  {"*", 10}, {"/", 10}, {"%", 10},
 };
 
 class calculation
@@ -34,15 +35,9 @@ private:
     /* As far as operations bind more strongly than `strength`. */
     long long value(int strength);
     long long operand();
-    long long variable();
     long long number(const char *text, const char **end);
     long long apply(const operation &, long long a, long long b);
 
-    static bool is_blank(char c) { return c == ' ' || c == '\t' || c == '\n'; }
-    static bool begins_operand(const char *text)
-    {
-        return (*text >= '0' && *text <= '9') || *text == '(' || name_length(text) != 0;
-    }
     void skip_blanks()
     {
         while (is_blank(*at_))
@@ -70,56 +65,32 @@ long long calculation::number(const char *text, const char **end)
     return found;
 }
 
-long long calculation::variable()
-{
-    growing<char> name;
-    for (std::size_t length = name_length(at_); length != 0; length--)
-        name.add(*at_++);
-
-    const struct variable *const v = find_variable(name.terminated());
-    if (v && !v->value)
-        fail("nothing has set a variable");
-    const char *const value = v ? v->value : nullptr;
-    if (!value || *value == '\0')
-        return 0;
-    const char *behind;
-    const long long found = number(value, &behind);
-    while (is_blank(*behind))
-        behind++;
-    if (*behind != '\0')
-        fail("a variable that is no number");
-    return found;
-}
-
 long long calculation::operand()
 {
+    long long found;
+
     skip_blanks();
-    if (*at_ == '-' || *at_ == '+' || *at_ == '!') {
+    if (*at_ && strchr("+-!~", *at_)) {
         const char sign = *at_++;
-        if (sign != '!' && *at_ == sign && name_length(at_ + 1) != 0)
-            fail("variables do not change here");
         const long long of = operand();
-        return sign == '-' ? 0ULL - of : sign == '+' ? of : !of;
+        return sign == '-' ? 0ULL - of : sign == '+' ? of : sign == '!' ? !of : ~of;
     }
     if (*at_ == '(') {
         at_++;
-        const long long inner = value(0);
+        found = value(0);
         if (*at_ == ')')
             at_++;
         else
             fail("a bracket that never ends");
-        skip_blanks();
-        return inner;
+    } else if (const std::size_t length = name_length(at_)) {
+        const char *const value = get_variable(scratch_text(at_, length)), *end = "";
+        at_ += length;
+        found = value && *value ? number(value, &end) : 0;
+        if (*end)
+            fail("a variable that is no number");
+    } else {
+        found = number(at_, &at_);
     }
-    if (name_length(at_) == 0) {
-        const long long found = number(at_, &at_);
-        skip_blanks();
-        return found;
-    }
-    const long long found = variable();
-    const char sign = *at_;
-    if ((sign == '+' || sign == '-') && at_[1] == sign && !begins_operand(at_ + 2))
-        fail("variables do not change here");
     skip_blanks();
     return found;
 }
@@ -129,20 +100,23 @@ long long calculation::apply(const operation &op, long long a, long long b)
 {
     const auto left = static_cast<unsigned long long>(a),
                right = static_cast<unsigned long long>(b);
+    const bool two = op.sign[1];
 
     switch (op.sign[0]) {
     case '|':
-        return a || b;
+        return two ? a || b : a | b;
     case '&':
-        return a && b;
+        return two ? a && b : a & b;
+    case '^':
+        return a ^ b;
     case '=':
         return a == b;
     case '!':
         return a != b;
     case '<':
-        return op.sign[1] ? a <= b : a < b;
+        return !two ? a < b : op.sign[1] == '=' ? a <= b : left << (b & 63);
     case '>':
-        return op.sign[1] ? a >= b : a > b;
+        return !two ? a > b : op.sign[1] == '=' ? a >= b : a >> (b & 63);
     case '+':
         return left + right;
     case '-':
@@ -174,7 +148,7 @@ long long calculation::value(int strength)
         at_ += strlen(found->sign);
 
         const bool counted = counts_;
-        if (found->sign[0] == '&' || found->sign[0] == '|')
+        if (found->strength <= 2)
             counts_ = counts_ && !left == (found->sign[0] == '|');
         const long long right = value(found->strength);
         left = apply(*found, left, right);
