@@ -111,7 +111,7 @@ static int shift_arguments(char **words)
     return 0;
 }
 
-/* read [-r] NAME...: a line, word by word; the last variable gets the rest. */
+/* read [-r] [NAME]...: a line, word by word; the last variable gets the rest. */
 static int read_line(char **words)
 {
     growing<char> line;
@@ -120,9 +120,9 @@ static int read_line(char **words)
 
     const bool raw = words[1] && strcmp(words[1], "-r") == 0;
     words += 1 + raw;
-    for (char **name = words; name == words || *name; name++)
-        if (!*name || !is_name(*name)) {
-            warnx("usage: read [-r] NAME...");
+    for (char **name = words; *name; name++)
+        if (!is_name(*name)) {
+            warnx("read: %s: not a name", *name);
             return 2;
         }
     while ((count = read(0, &c, 1)) == 1 && c != '\n') {

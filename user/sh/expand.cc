@@ -33,7 +33,8 @@ public:
 private:
     const char *part(const char *, bool quoted);
     const char *dollar(const char *, bool quoted);
-    void parameter(const char *text, bool quoted);
+    void named(const char *parameter, bool quoted);
+    void changed(const char *text, bool quoted);
     void all_arguments(bool apart, bool quoted);
     void substitute(const char *commands, bool quoted);
     void value(const char *text, bool quoted);
@@ -46,7 +47,6 @@ private:
     void put(char c, bool quoted)
     {
         started_ = true;
-        after_blank_ = false;
         if (to_ != whole) {
             if (c == '\\' || (quoted && strchr("*?[]!^-", c)))
                 text_.add('\\');
@@ -59,9 +59,8 @@ private:
     growing<char *> &fields_;
     const kind to_;
     growing<char> text_;
-    bool started_ = false;     /* there is a field, even if nothing is in it */
-    bool after_blank_ = false; /* which has ended a field */
-    bool has_signs_ = false;   /* of a pattern */
+    bool started_ = false;   /* there is a field, even if nothing is in it */
+    bool has_signs_ = false; /* of a pattern */
     bool failed_ = false;
 };
 
@@ -131,9 +130,8 @@ const char *expansion::part(const char *at, bool quoted)
         return at + 1;
     }
     /* Within ${...} there are blanks, and quotes in quotes, which are none of the text. */
-    const char blank[] = {*at, '\0'};
-    if (strchr(" \t\n", *at) && !quoted)
-        value(blank, false);
+    if (is_blank(*at) && !quoted)
+        value(" ", false);
     else if (*at != '"')
         put(*at, quoted);
     return at + 1;
@@ -141,17 +139,19 @@ const char *expansion::part(const char *at, bool quoted)
 
 void expansion::value(const char *text, bool quoted)
 {
-    const char *const ifs = separators();
+    const bool divides = !quoted && to_ == divided;
+    const char *const ifs = divides ? separators() : nullptr;
+    bool after_blank = false; /* which has ended a field */
 
     for (; *text; text++) {
-        if (quoted || to_ != divided || !strchr(ifs, *text)) {
+        if (!divides || !strchr(ifs, *text)) {
             put(*text, quoted);
             continue;
         }
         const bool blank = is_blank(*text);
         /* Each of the others ends a field, if only an empty one. */
-        started_ = started_ || (!blank && !after_blank_);
-        after_blank_ = blank && (started_ || after_blank_);
+        started_ = started_ || (!blank && !after_blank);
+        after_blank = blank && (started_ || after_blank);
         finish_field();
     }
 }
@@ -273,8 +273,16 @@ const char *strip(const char *value, char sign, bool most, const char *pattern)
     return value;
 }
 
-/* What stands in ${...}: a name, or a name and what to make of it. */
-void expansion::parameter(const char *text, bool quoted)
+void expansion::named(const char *parameter, bool quoted)
+{
+    if (*parameter == '@' || *parameter == '*')
+        all_arguments(*parameter == '@' || !quoted, quoted);
+    else if (const char *const found = value_of(parameter))
+        value(found, quoted);
+}
+
+/* What stands in ${...}: a name, and what to make of it. */
+void expansion::changed(const char *text, bool quoted)
 {
     const bool length = text[0] == '#' && parameter_length(text + 1) != 0;
     text += length;
@@ -287,8 +295,8 @@ void expansion::parameter(const char *text, bool quoted)
 
     if (end == 0 || (sign ? !strchr(length ? "" : filled ? "-+=?" : "-+=?%#", sign) : filled))
         return fail(text, "bad substitution");
-    if ((*name == '@' || *name == '*') && !sign)
-        return all_arguments(*name == '@' || !quoted, quoted);
+    if (!sign && !length)
+        return named(name, quoted);
     if (sign == '%' || sign == '#') {
         const bool most = *word == sign;
         const char *const pattern = expand_pattern(word + most);
@@ -316,7 +324,7 @@ const char *expansion::dollar(const char *at, bool quoted)
         /* $10 is ${1}0. */
         const std::size_t length = is_digit(at[1]) ? 1 : parameter_length(at + 1);
         if (length != 0)
-            parameter(scratch_text(at + 1, length), quoted);
+            named(scratch_text(at + 1, length), quoted);
         else
             put('$', true);
         return at + 1 + length;
@@ -332,7 +340,7 @@ const char *expansion::dollar(const char *at, bool quoted)
     written.shorten(written.count() - 1);
     char *const inner = written.terminated() + 2;
     if (written[1] == '{') {
-        parameter(inner, quoted);
+        changed(inner, quoted);
     } else if (*inner == '(') {
         written.shorten(written.count() - 1);
         const char *const text = expand_whole(written.terminated() + 3);

@@ -97,7 +97,7 @@ int status_of_ended(const char *name)
 
 static void forget_job(job *gone)
 {
-    if (gone->background)
+    if (gone->known)
         ends[ended++ % KNOWN_ENDS] = {gone->last, gone->status};
     for (job **j = &jobs; *j; j = &(*j)->next)
         if (*j == gone) {
@@ -233,6 +233,7 @@ int wait_for(job *j)
         return 128 + SIGINT;
     const int status = j->status;
     if (j->stopped) {
+        j->known = true;
         fprintf(stderr, "\n");
         print_job(j, "stopped");
         leaving_loops = loops;
@@ -254,7 +255,7 @@ void leave_in_background(job *j)
         forget_job(j);
         return;
     }
-    j->background = true;
+    j->known = true;
     last_background = j->last;
     if (interactive)
         fprintf(stderr, "[%d] %d\n", j->number, j->last);
@@ -276,7 +277,7 @@ void tell_of_jobs()
         next = j->next;
         if (j->live != 0)
             continue;
-        if (interactive)
+        if (interactive && j->known)
             print_job(j, state_of(j));
         forget_job(j);
     }

@@ -374,6 +374,7 @@ void parser::redirections(command *c)
             else
                 closing.add(*at);
         documents_.add({made, closing.terminated(), tabs_});
+        made->word = ""; /* until its lines have been read */
     }
     advance();
 

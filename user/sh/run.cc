@@ -5,6 +5,7 @@
 #include <err.h>
 #include <errno.h>
 #include <fcntl.h>
+#include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <unistd.h>
@@ -50,8 +51,9 @@ int end_script(int status)
 
 int end_line()
 {
+    const int status = interrupted ? 128 + SIGINT : 2;
     interrupted = true;
-    return end_script();
+    return end_script(status);
 }
 
 static char *const *environment()

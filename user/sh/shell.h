@@ -161,7 +161,7 @@ struct job {
     pid_t front; /* the group that had the terminal last: a shell in the job has its own */
     int live;    /* processes that have not ended */
     bool stopped;
-    bool background;    /* $! has named it */
+    bool known;         /* to others: $! has named it, or its number was told */
     pid_t last;         /* it gives the status */
     int status, signal; /* the latter is what ended or stopped it; 0: nothing did */
     char *text;

@@ -10,7 +10,7 @@ int argument_count;
 variable *find_variable(const char *name)
 {
     for (variable *v = variables; v; v = v->next)
-        if (strcmp(v->name, name) == 0)
+        if (*v->name == *name && strcmp(v->name, name) == 0)
             return v;
     return nullptr;
 }
