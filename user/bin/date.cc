@@ -45,10 +45,11 @@ int main(int, char **words)
             err(1, "%s", word);
     }
     clock_gettime(CLOCK_REALTIME, &now);
-    if (word && word[0] == '+')
+    if (word && word[0] == '+') {
         print(word + 1, unsigned(now.tv_sec));
-    else
-        printf("%s", time_text(now.tv_sec));
-    printf("\n");
+        printf("\n");
+    } else {
+        printf("%s\n", time_text(now.tv_sec));
+    }
     return 0;
 }

@@ -90,8 +90,7 @@ struct path_inside {
     }
 };
 
-/* Calls deed(path, name) for all in a folder. Whether that always gave true, and all could be read.
- */
+/* Calls deed(path, name) for all in a folder. Whether all could be read, and each gave true. */
 template <class Deed>
 bool for_each_inside(const char *path, Deed deed)
 {
@@ -102,9 +101,8 @@ bool for_each_inside(const char *path, Deed deed)
         errno = names.error();
         warn("%s", path);
     }
-    for (const char *name : names.sorted()) {
+    for (const char *name : names.sorted())
         if (!is_dots(name))
             all = deed(path_inside(path, name).text, name) && all;
-    }
     return all;
 }

@@ -25,17 +25,8 @@ static void print_name(const char *name, char separator)
     printf("%s%c", shown_name(name + hidden_length, on_terminal).text(), separator);
 }
 
-/* False: there was a line, and the others do not matter. */
-static bool print_line(const line &next, const char *name, unsigned number)
+static void print_line(const line &next, const char *name, unsigned number)
 {
-    if (names_only) {
-        print_name(name, '\n');
-        return false;
-    }
-    if (memchr(next.text, '\0', next.length)) {
-        warnx("%s: lines that are no text are in it", name);
-        return false;
-    }
     if (with_names)
         print_name(name, ':');
     if (numbered)
@@ -43,7 +34,6 @@ static bool print_line(const line &next, const char *name, unsigned number)
     print_all(next.text, next.length, failed);
     if (next.text[next.length - 1] != '\n')
         print_all("\n", 1, failed);
-    return true;
 }
 
 /* Whether all could be read. */
@@ -63,8 +53,17 @@ static bool search(int fd, const char *name)
         if (quiet)
             exit(found);
         count++;
-        if (!count_only && !print_line(next, name, number))
+        if (count_only)
+            continue;
+        if (names_only) {
+            print_name(name, '\n');
             return true;
+        }
+        if (count == 1 && memchr(next.text, '\0', next.length)) {
+            warnx("%s: no text, but it is there", name);
+            return true;
+        }
+        print_line(next, name, number);
     }
     if (in.failed())
         warn("%s", name);

@@ -1,5 +1,4 @@
-/* What head and tail have in common: a number of lines, and headings above the parts of several
- * files. */
+/* What head and tail have in common: a number of lines, and headings above several files. */
 #pragma once
 
 #include "numbers.h"

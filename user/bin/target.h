@@ -45,7 +45,7 @@ int for_each_target(const options &given, char **paths, Deed deed, decltype(&sta
         char inside[2048];
         const last_name name(paths[i]);
         snprintf(inside, sizeof(inside), "%s/%.*s", last, name.length, name.at);
-        const char *const to = folder ? inside : last;
+        const char *const to = folder && !name.is("..") ? inside : last;
         /* What went there just now is not replaced. */
         const bool again = i > 1 && lstat(to, &status) == 0 && has_name(paths + 1, paths + i, name);
         if (!is_done(paths[i], to, again ? "two of the same name" : deed(paths[i], to))) {

@@ -9,10 +9,9 @@ int main(int, char **paths)
 {
     const options given(paths, "c", "touch [-c] PATH...");
     return do_to_each(given, paths, [&](const char *path) {
-        if (utimensat(AT_FDCWD, path, nullptr, 0) == 0)
+        if (utimensat(AT_FDCWD, path, nullptr, 0) == 0 || (errno == ENOENT && given['c']))
             return 0;
-        if (errno != ENOENT)
-            return -1;
-        return given['c'] ? 0 : close(open(path, O_WRONLY | O_CREAT, 0666));
+        const int fd = errno == ENOENT ? open(path, O_WRONLY | O_CREAT, 0666) : -1;
+        return fd == -1 ? -1 : close(fd);
     });
 }

@@ -12,20 +12,22 @@ static bool shown[3];
 static int width = 1; /* of a column */
 
 /* False: not all of it could be read. */
-static bool count(int fd, counts *all)
+static bool count(int fd, counts *result)
 {
     static char buffer[16 * 1024];
+    counts all = {};
     bool in_word = false;
     ssize_t size;
 
-    for (*all = {}; (size = read(fd, buffer, sizeof(buffer))) > 0; all->bytes += size)
+    for (; (size = read(fd, buffer, sizeof(buffer))) > 0; all.bytes += size)
         for (ssize_t i = 0; i < size; i++) {
             const char c = buffer[i];
             const bool blank = c == ' ' || (c >= '\t' && c <= '\r');
-            all->lines += c == '\n';
-            all->words += !blank && !in_word;
+            all.lines += c == '\n';
+            all.words += !blank && !in_word;
             in_word = !blank;
         }
+    *result = all;
     return size == 0;
 }
 

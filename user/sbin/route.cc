@@ -277,7 +277,6 @@ int main(int count, char **words)
             return 0;
         }
     }
-    errx(1,
-         "usage: route [get ADDRESS | add DESTINATION GATEWAY | change DESTINATION GATEWAY | "
-         "delete DESTINATION | watch [COUNT]]");
+    errx(1, "usage: route [get ADDRESS | add DESTINATION GATEWAY | change DESTINATION GATEWAY | "
+            "delete DESTINATION | watch [COUNT]]");
 }
