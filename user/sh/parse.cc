@@ -351,6 +351,8 @@ command *parser::element()
     } else if (at("case")) {
         made = choice();
     } else {
+        if (token_ == word && is_closing(text_))
+            unexpected();
         return simple();
     }
     while (!complaint_ && token_ == redirect)
