@@ -124,7 +124,7 @@ void parser::read_word()
     if (text.count() == 1 && is_digit(text[0]) && (in_.peek() == '<' || in_.peek() == '>'))
         return read_redirection(text[0] - '0');
     text_ = text.terminated();
-    token_ = word;
+    token_ = complaint_ ? end : word;
 }
 
 void parser::read_redirection(int fd)

@@ -397,9 +397,10 @@ int run_all(source &in)
             if (!in.prompts())
                 return status;
             in.discard_line();
-        } else if (c) {
-            status = run(c);
+            continue;
         }
+        if (c)
+            status = run(c);
         if (in.prompts() ? line.ended() && !interrupted && !stays_for_jobs()
                          : line.ended() || stopping())
             return status;
