@@ -92,7 +92,7 @@ int status_of_ended(const char *name)
         for (unsigned i = 1; i <= KNOWN_ENDS; i++)
             if (const auto &end = ends[(ended - i) % KNOWN_ENDS]; end.last == number)
                 return end.status;
-    return 127;
+    return NOT_FOUND;
 }
 
 static void forget_job(job *gone)

@@ -181,7 +181,7 @@ void hear_of_jobs(); /* how they are now */
 void tell_of_jobs();
 const char *state_of(const job *);
 job *find_job(const char *name);       /* null: the latest */
-int status_of_ended(const char *name); /* of a job that is no longer among them; 127: unknown */
+int status_of_ended(const char *name); /* of a job that is no longer among them, or NOT_FOUND */
 int continue_job(job *, bool foreground);
 int kill_job(const job *, int number); /* as kill() does it for one process */
 extern job *jobs;
