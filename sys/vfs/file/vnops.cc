@@ -78,6 +78,29 @@ static bool is_long(const vnode *vp, const uio *uio)
     return uio->uio_resid > VN_LONGEST_PART && (vp->v_type == VREG || vp->v_type == VBLK);
 }
 
+static void set_appender(vnode *vp, lwp *l)
+{
+    mutex_guard guard(*vp->v_interlock);
+    VNODE_TO_VIMPL(vp)->vi_appender = l;
+    cv_broadcast(&vp->v_cv);
+}
+
+/* EINTR: the thread was killed while somebody else added much. */
+static int lock_to_append(vnode *vp)
+{
+    const vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    for (;;) {
+        vn_lock(vp, EXCLUSIVE);
+        if (!vip->vi_appender || vip->vi_appender == curlwp)
+            return 0;
+        VOP_UNLOCK(vp);
+        mutex_guard guard(*vp->v_interlock);
+        while (vip->vi_appender)
+            if (!cv_wait_unless_killed(&vp->v_cv, vp->v_interlock))
+                return EINTR;
+    }
+}
+
 static int vn_read(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
 {
     vnode *vp = vnode_of(fp);
@@ -103,29 +126,6 @@ static int vn_read(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flag
     return is_long(vp, uio) ? vn_move_long(uio, read_part) : vn_move(uio, in_parts::yes, read_part);
 }
 
-static void set_appender(vnode *vp, lwp *l)
-{
-    mutex_guard guard(*vp->v_interlock);
-    VNODE_TO_VIMPL(vp)->vi_appender = l;
-    cv_broadcast(&vp->v_cv);
-}
-
-/* EINTR: the thread was killed while somebody else added much. */
-static int lock_to_append(vnode *vp)
-{
-    const vnode_impl *vip = VNODE_TO_VIMPL(vp);
-    for (;;) {
-        vn_lock(vp, EXCLUSIVE);
-        if (!vip->vi_appender || vip->vi_appender == curlwp)
-            return 0;
-        VOP_UNLOCK(vp);
-        mutex_guard guard(*vp->v_interlock);
-        while (vip->vi_appender)
-            if (!cv_wait_unless_killed(&vp->v_cv, vp->v_interlock))
-                return EINTR;
-    }
-}
-
 static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
 {
     vnode *vp = vnode_of(fp);
@@ -139,8 +139,8 @@ static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int fla
     if (ioflag & IO_SYNC && vp->v_type == VREG)
         ioflag |= IO_NOLOG; /* that comes when the file is unlocked */
 
-    const bool is_long_append = ioflag & IO_APPEND && is_long(vp, uio);
     std::size_t moved = 0;
+    const bool is_long_append = ioflag & IO_APPEND && is_long(vp, uio);
     const auto write_part = [=, &moved](::uio *part) {
         const request_pieces pieces(part);
         uvm_let_others_first("vnwrite");
