@@ -410,6 +410,6 @@ int wapbl_settle(wapbl *wl)
     }
     if (int error = wapbl_commit(wl, commits))
         return error;
-    /* If not, a commit has emptied the disk's cache since the data got there. */
+    /* A commit that has emptied the disk's cache since then has seen to the data, too. */
     return is_late || wl->wl_commits == commits ? wapbl_cache_sync(wl->wl_log.jl_devvp) : 0;
 }
