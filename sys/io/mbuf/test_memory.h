@@ -26,8 +26,8 @@ public:
     scarce_packet_memory &operator=(const scarce_packet_memory &) = delete;
 
 private:
-    static constexpr std::uint64_t SEEMING = 32;
+    static constexpr std::uint64_t SEEMING = 8;
     const std::uint64_t pages_;
 
-    long missing() const { return long((pages_ - SEEMING) * PAGE_SIZE / 16); }
+    long missing() const { return long((pages_ - SEEMING) * PAGE_SIZE / 4); }
 };

@@ -120,6 +120,7 @@ struct socket {
 };
 
 extern "C" {
+extern unsigned long so_leftsize WRITES_GUARDED_BY(softnet_lock); /* all users' `ui_leftsize` */
 extern int somaxconn; /* the longest queue that listen() gives */
 extern int sooptions; /* that new sockets have */
 /* Commands for network interfaces, which every socket takes. The interfaces' room sets it. */
