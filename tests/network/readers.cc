@@ -55,7 +55,11 @@ void readers::arrive(group &of)
 {
     const std::uint16_t port = std::uint16_t(first_port + came_++ % ports);
     reader &one = readers_[port];
-    one = {.of = &of, .seq = came_ * 100000, .looked = time_.now(), .heard = time_.now(), .asked = time_.now()};
+    one = {.of = &of,
+           .seq = came_ * 100000,
+           .looked = time_.now(),
+           .heard = time_.now(),
+           .asked = time_.now()};
     of.came++;
     of.left++;
     say(port, one, tcp_syn);

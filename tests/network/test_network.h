@@ -29,8 +29,8 @@
  * take nothing of the answer but its beginning; how many got that. Who says "talk" goes on to do
  * so.
  *
- * readers PORT COUNT PER_SECOND DISTANCE BYTES SPEED PAUSE: see `readers.h`. Several such groups may
- * come at the same time
+ * readers PORT COUNT PER_SECOND DISTANCE BYTES SPEED PAUSE: a group of honest customers, see
+ * `readers.h`. Others may come at the same time
  *
  * leave: from now on, whatever the board says to one of them resets his connection
  *

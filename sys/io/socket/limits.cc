@@ -36,26 +36,20 @@ int sb_max_set(unsigned long maximum)
     return 0;
 }
 
-/* The system's own sockets serve all, whichever process happens to need one now. */
-static bool is_systems(const socket *so)
-{
-    constexpr pid_t SYSTEM = 0;
-    return so->so_creatorpid == SYSTEM;
-}
-
 static std::uint64_t limit_for(const socket *so)
 {
-    return is_systems(so) ? RLIM_INFINITY : curproc()->p_limit->pl_rlimit[RLIMIT_SBSIZE].rlim_cur;
+    return so_is_systems(so) ? RLIM_INFINITY
+                             : curproc()->p_limit->pl_rlimit[RLIMIT_SBSIZE].rlim_cur;
 }
 
 constinit unsigned long so_leftsize = 0;
 
 /*
- * Of what packets may have, a user's programs may have as much as they leave for all others: half of
- * it if he is alone, and whoever comes later finds as much. The superuser, whom many use, may have
- * twice that. What no program has open does not count, for it can go: see `netinet/tcp/abandoned.cc`.
- * Whatever others fill, that does not bother who has little, nor the system's own sockets: pages may
- * have to go through them to come free.
+ * Of what packets may have, a user's programs may have as much as they leave for all others: half
+ * of it if he is alone, and whoever comes later finds as much. The superuser, whom many use, may
+ * have twice that. What no program has open does not count, for it can go: see
+ * `netinet/tcp/abandoned.cc`. Whatever others fill, that does not bother who has little, nor the
+ * system's own sockets: pages may have to go through them to come free.
  */
 bool so_takes_too_much(const socket *so)
 {
@@ -63,7 +57,7 @@ bool so_takes_too_much(const socket *so)
     const uidinfo *user = so->so_uinfo;
     const long held = long(user->ui_packetsize - user->ui_leftsize);
 
-    return !is_systems(so) &&
+    return !so_is_systems(so) &&
            held / (user->ui_uid == 0 ? 2 : 1) > max(m_left() + long(so_leftsize), little);
 }
 

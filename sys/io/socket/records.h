@@ -25,7 +25,7 @@ inline void sbuncharge(sockbuf *sb, const mbuf *m) REQUIRES(lock_of(sb))
 /* After all that came or went at once. Small messages come and go without the user's hearing. */
 inline void sbcount(sockbuf *sb) REQUIRES(lock_of(sb))
 {
-    constexpr unsigned long LITTLE = 8192;
+    constexpr unsigned long LITTLE = 4096;
 
     if (sb->sb_storage - sb->sb_counted + LITTLE > 2 * LITTLE)
         sbtell_user(sb);

@@ -174,6 +174,13 @@ private:
     socket *so_;
 };
 
+/* The system's own sockets serve all, whichever process happens to need one now. */
+inline bool so_is_systems(const socket *so)
+{
+    constexpr pid_t SYSTEM = 0;
+    return so->so_creatorpid == SYSTEM;
+}
+
 /* What kind of socket, and for whom. */
 struct socket_setup {
     int domain;

@@ -71,10 +71,9 @@ static tcpcb *largest_of(const uidinfo *user) REQUIRES(softnet_lock)
     for (const inpcb &inp : tcbtable.inpt_queue) {
         const socket *so = inp.inp_socket;
         const unsigned long held = so->so_snd.sb_storage + so->so_rcv.sb_storage;
-        if (so->so_uinfo != user || held <= most || so->so_rcv.sb_flags & SB_LOCK)
-            continue;
         tcpcb *tp = intotcpcb(&inp);
-        if (tp && !tp->t_left_on) {
+        if (so->so_uinfo == user && held > most && !(so->so_rcv.sb_flags & SB_LOCK) &&
+            !so_is_systems(so) && tp && !tp->t_left_on) {
             largest = tp;
             most = held;
         }

@@ -1,8 +1,8 @@
 /* What the host answers to single segments, in the states that matter. */
 #include "abi/errno.h"
 #include "io/mbuf/test_memory.h"
-#include "kern/sched/switch.h"
 #include "kern/process/identity/uidinfo.h"
+#include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
 #include "machine/machdep.h"
 #include "netinet/icmp/icmp_var.h"

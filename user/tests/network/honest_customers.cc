@@ -3,8 +3,8 @@
  * minutes. Beside them are some who read nothing, and a user who fills his own sockets. Whoever
  * reads gets every byte.
  */
-#include "server.h"
 #include "measure.h"
+#include "server.h"
 #include "wire.h"
 #include <stdio.h>
 #include <sys/socket.h>
