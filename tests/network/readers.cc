@@ -110,6 +110,7 @@ void readers::look_after(std::uint16_t port, reader &one)
 
 void readers::look()
 {
+    const bool calm = calm_();
     while (!on_their_way_.empty() && on_their_way_.begin()->first <= time_.now()) {
         const packet datagram = std::move(on_their_way_.begin()->second);
         on_their_way_.erase(on_their_way_.begin());
@@ -125,7 +126,7 @@ void readers::look()
         look_after(port, one);
     bool any = !on_their_way_.empty();
     for (const auto &one : groups_) {
-        if (one->done && one->left == 0 && one->came == one->habits.count && calm_())
+        if (one->done && one->left == 0 && one->came == one->habits.count && calm)
             std::exchange(one->done, nullptr)(std::to_string(one->good));
         any |= one->done != nullptr;
     }

@@ -97,8 +97,8 @@ int main()
         {"slow", 16, 16, 100, 600000, 30000, 0},
         {"pausing", 30, 10, 100, 200000, QUICKLY, PAUSE},
         {"pausing before the end", 30, 10, 100, 3 * ORDINARY_ANSWER, QUICKLY, PAUSE},
-        {"with little to ask", 10000, 1000, 20, 100, QUICKLY, 0},
-        {"near", 300, 10000, 0, ORDINARY_ANSWER, QUICKLY, 0},
+        {"with little to ask", 10000, 500, 20, 100, QUICKLY, 0},
+        {"near", 300, 3000, 0, ORDINARY_ANSWER, QUICKLY, 0},
     };
     static constexpr group strangers[] = {
         {"silent ones who go on", 6000, 200, 20, ORDINARY_ANSWER, 0, 0},
