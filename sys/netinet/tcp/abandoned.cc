@@ -1,7 +1,11 @@
 /*
  * Connections that no program has open any more. They go on until the peer has all that was
- * written, and said goodbye, and he may take his time for that. Some have to go only when memory is
- * really short: then it is those whose peers have taken nothing for the longest.
+ * written, and said goodbye, and he may take his time for that.
+ *
+ * Connections have to go only when memory is really short. When packets have all that they may, the
+ * user who has most of it loses some: first of those that his programs have left, the ones whose
+ * peers have taken nothing for the longest, and then what is open. When no page can be had back,
+ * those go that are over, and then what has waited for the longest, whoever left it.
  */
 #include "abi/errno.h"
 #include "io/socket/socket.h"
@@ -50,6 +54,7 @@ static bool has_waited(const tcpcb *tp, unsigned ticks)
     return getticks() - tp->t_progress >= ticks;
 }
 
+/* In the buffers of all his sockets. */
 static const uidinfo *who_has_most() REQUIRES(softnet_lock)
 {
     const uidinfo *user = nullptr;
@@ -81,6 +86,7 @@ static tcpcb *largest_of(const uidinfo *user) REQUIRES(softnet_lock)
     return largest;
 }
 
+/* Whoever has just taken something is not the one who keeps the memory. */
 static tcpcb *next_to_go(const uidinfo *user) REQUIRES(softnet_lock)
 {
     const unsigned moment = unsigned(hz) / 10;
