@@ -1,7 +1,7 @@
 /*
  * Honest customers of a server on the board: each says how many bytes he wants, and takes all of
- * them, in the way of his group. What overtakes something that got lost has to come again. All of it
- * happens on the board's time.
+ * them, in the way of his group. What overtakes something that got lost has to come again. All of
+ * it happens on the board's time.
  */
 #pragma once
 

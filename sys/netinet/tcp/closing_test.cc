@@ -214,6 +214,9 @@ KTEST(packets_of_open_connections)
     peer.connect({.flags = TH_SYN | TH_ACK, .window = 0});
     peer.write(10000);
     have_too_many_packets();
+    KCHECK(peer.tp()); /* the system's own sockets keep what they have */
+    peer.so->so_creatorpid = 1;
+    have_too_many_packets();
     KCHECK(!peer.tp() && peer.so->so_snd.sb_storage == 0);
     KCHECK_EQ(peer.so->so_lasterror, ENOBUFS);
 }
