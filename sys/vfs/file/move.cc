@@ -131,8 +131,7 @@ static int move_by_copy(uio *uio, std::size_t length, move_operation *operation,
 }
 
 /* The pages are brought first. If they do not stay, a part goes by copy, and the rest as before. */
-int vn_bring_and_move(uio *uio, in_parts parts, int error, move_operation *operation,
-                      void *context)
+int vn_bring_and_move(uio *uio, in_parts parts, int error, move_operation *operation, void *context)
 {
     std::size_t brought_at = 0;
     while (uio->uio_missing > 0 && (error == 0 || error == EFAULT) && !is_killed(curlwp)) {

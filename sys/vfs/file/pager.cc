@@ -101,8 +101,8 @@ static void uvn_lost(uvm_object *uobj, int error)
 static int uvn_settle(uvm_object *uobj, voff_t start, voff_t end)
 {
     vnode *vp = vnode_of(uobj);
-    const int error = vn_fsync(vp, curlwp->l_cred, FSYNC_WAIT | FSYNC_DATAONLY | FSYNC_CACHE,
-                               start, end);
+    const int error =
+        vn_fsync(vp, curlwp->l_cred, FSYNC_WAIT | FSYNC_DATAONLY | FSYNC_CACHE, start, end);
     const int lost = vn_take_loss(vp);
     return lost ? lost : error;
 }

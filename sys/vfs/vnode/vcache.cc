@@ -16,8 +16,8 @@
 #include "uvm/pager/vnode.h"
 #include "vfs/name/namecache.h"
 #include "vfs/vnode/dead.h"
-#include "vfs/vnode/print.h"
 #include "vfs/vnode/losses.h"
+#include "vfs/vnode/print.h"
 #include "vfs/vnode/spec.h"
 #include "vfs/vnode/vnode_impl.h"
 #include <span>

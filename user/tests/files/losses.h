@@ -149,9 +149,8 @@ private:
     {
         constexpr unsigned page = 8192;
         const unsigned place = place_of(number_, at), before = place % page;
-        auto *memory =
-            static_cast<char *>(mmap(nullptr, before + count, PROT_READ | PROT_WRITE, MAP_SHARED,
-                                     fd_, place - before));
+        auto *memory = static_cast<char *>(
+            mmap(nullptr, before + count, PROT_READ | PROT_WRITE, MAP_SHARED, fd_, place - before));
         CHECK(memory != MAP_FAILED);
         fill(at, count);
         memcpy(memory + before, expected_ + at, count);
@@ -207,27 +206,29 @@ static void write_with_losses(const char *file, unsigned seed, unsigned steps)
             close_opening(writer, fd);
         });
     children[count++] = in_child([] { /* two threads */
-        static int fd = open_for_losses(2);
-        static thread other;
-        start_thread(&other, [](int) { write_as(3, 2, fd); }, 0);
-        write_as(2, 2, fd);
-        CHECK(join_thread(&other) == 0);
-        close_opening(2, fd);
+                                      static int fd = open_for_losses(2);
+                                      static thread other;
+                                      start_thread(
+                                          &other, [](int) { write_as(3, 2, fd); }, 0);
+                                      write_as(2, 2, fd);
+                                      CHECK(join_thread(&other) == 0);
+                                      close_opening(2, fd);
     });
     children[count++] = in_child([] { /* a child has it from its parent */
-        const int fd = open_for_losses(4);
-        const pid_t child = in_child([fd] { write_as(4, 4, fd); });
-        write_as(5, 4, fd);
-        expect_success(child);
-        close_opening(4, fd);
+                                      const int fd = open_for_losses(4);
+                                      const pid_t child = in_child([fd] { write_as(4, 4, fd); });
+                                      write_as(5, 4, fd);
+                                      expect_success(child);
+                                      close_opening(4, fd);
     });
     children[count++] = in_child([] { /* it comes in a message */
-        int ends[2], fd = open_for_losses(6);
-        CHECK(socketpair(AF_LOCAL, SOCK_STREAM, 0, ends) == 0 && pass(ends[0], &fd, 1) == 1);
-        close(fd);
-        CHECK(take(ends[1], &fd, 1) == 1);
-        write_as(6, 6, fd);
-        close_opening(6, fd);
+                                      int ends[2], fd = open_for_losses(6);
+                                      CHECK(socketpair(AF_LOCAL, SOCK_STREAM, 0, ends) == 0 &&
+                                            pass(ends[0], &fd, 1) == 1);
+                                      close(fd);
+                                      CHECK(take(ends[1], &fd, 1) == 1);
+                                      write_as(6, 6, fd);
+                                      close_opening(6, fd);
     });
     while (count > 0)
         expect_success(children[--count]);
