@@ -100,8 +100,7 @@ static inline bool move(file *fp, const Arguments *args, off_t *offset, register
 {
     constexpr std::uint32_t news = Write ? NOTE_WRITE | NOTE_EXTEND : int{NOTE_READ};
     vnode_impl *vp = VNODE_TO_VIMPL(static_cast<vnode *>(fp->f_data));
-    if ((fp->f_flag & SPECIAL<Write>) | (vp->v_klist->vk_interest & news) |
-            (Write ? fp->f_heard ^ vp->vi_losses : 0) ||
+    if ((fp->f_flag & SPECIAL<Write>) | (vp->v_klist->vk_interest & news) ||
         !rw_enter_free(&vp->vi_lock, RW_WRITER))
         return false;
     const bool done = move_locked<Write>(vp, args, offset, moved);

@@ -13,11 +13,7 @@ void vn_note_loss(vnode *vp, int error)
     vnode_impl *vip = VNODE_TO_VIMPL(vp);
     vip->vi_loss = error;
     vip->vi_losses++;
-}
-
-void vn_begin_to_hear(file *fp)
-{
-    fp->f_heard = vnode_of(fp)->vi_losses_told;
+    vip->vi_due = nullptr; /* so that each write asks */
 }
 
 /* What the system closes for a process that ends, nobody hears the result of. */

@@ -16,10 +16,15 @@ extern "C" {
 /* Some of its data will never be where it belongs. */
 void vn_note_loss(vnode *vp, int error) REQUIRES(vp->v_interlock);
 
-void vn_begin_to_hear(file *); /* it has just been opened */
 int vn_hear_of_loss(file *);
 /* For who has no open file. 0: somebody has heard of all. */
 int vn_take_loss(vnode *);
+}
+
+/* It has just been opened. */
+inline void vn_begin_to_hear(file *fp)
+{
+    fp->f_heard = VNODE_TO_VIMPL(static_cast<vnode *>(fp->f_data))->vi_losses_told;
 }
 
 /* The result of a call: what is lost, if the file has not heard of it, or else the call's error. */
