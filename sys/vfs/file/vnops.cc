@@ -534,27 +534,14 @@ static void update_interest(vnode *vp)
     vp->v_klist->vk_interest = interest;
 }
 
-/* Each change of a file asks all its notes, and nobody else runs meanwhile. */
-static bool has_share_of_notes(vnode *vp, int user)
-{
-    constexpr int SHARE = 500;
-    int count = 0;
-    for (const knote &kn : vp->v_klist->vk_klist)
-        count += kn.kn_hookid == user;
-    return count >= SHARE;
-}
-
 int vn_knote_attach(vnode *vp, knote *kn)
 {
     KASSERT(kn->kn_hook == vp);
     KASSERT(vp->v_klist == &VNODE_TO_VIMPL(vp)->vi_klist);
-    kn->kn_hookid = int(kauth_cred_geteuid(curlwp->l_cred));
     mutex_guard guard(*vp->v_interlock);
-    if (has_share_of_notes(vp, kn->kn_hookid))
-        return ENOMEM;
-    klist_insert(&vp->v_klist->vk_klist, kn);
+    const int error = klist_insert(&vp->v_klist->vk_klist, kn);
     update_interest(vp);
-    return 0;
+    return error;
 }
 
 void vn_knote_detach(vnode *vp, knote *kn)
