@@ -21,6 +21,7 @@
 #include "vfs/file/union_directory.h"
 #include "vfs/mount/mount.h"
 #include "vfs/name/crossing.h"
+#include "vfs/vnode/losses.h"
 #include "vfs/vnode/vnode_impl.h"
 #include "vfs/vnode/vnode_lock.h"
 #include <limits>
@@ -126,19 +127,9 @@ static int vn_read(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flag
     return is_long(vp, uio) ? vn_move_long(uio, read_part) : vn_move(uio, in_parts::yes, read_part);
 }
 
-static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
+static int write_parts(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags, int ioflag)
 {
     vnode *vp = vnode_of(fp);
-    int ioflag = common_ioflags(fp) | IO_UNIT;
-    if (vp->v_type == VREG && fp->f_flag & FAPPEND)
-        ioflag |= IO_APPEND;
-    if (fp->f_flag & FFSYNC || (vp->v_mount && vp->v_mount->mnt_flag & MNT_SYNCHRONOUS))
-        ioflag |= IO_SYNC;
-    else if (fp->f_flag & FDSYNC)
-        ioflag |= IO_DSYNC;
-    if (ioflag & IO_SYNC && vp->v_type == VREG)
-        ioflag |= IO_NOLOG; /* that comes when the file is unlocked */
-
     std::size_t moved = 0;
     const bool is_long_append = ioflag & IO_APPEND && is_long(vp, uio);
     const auto write_part = [=, &moved](::uio *part) {
@@ -184,6 +175,34 @@ static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int fla
     if (VNODE_TO_VIMPL(vp)->vi_appender == curlwp)
         set_appender(vp, nullptr);
     return error;
+}
+
+static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
+{
+    vnode *vp = vnode_of(fp);
+    int ioflag = common_ioflags(fp) | IO_UNIT;
+    if (vp->v_type == VREG && fp->f_flag & FAPPEND)
+        ioflag |= IO_APPEND;
+    if (fp->f_flag & FFSYNC || (vp->v_mount && vp->v_mount->mnt_flag & MNT_SYNCHRONOUS))
+        ioflag |= IO_SYNC;
+    else if (fp->f_flag & FDSYNC)
+        ioflag |= IO_DSYNC;
+    if (ioflag & IO_SYNC && vp->v_type == VREG)
+        ioflag |= IO_NOLOG; /* that comes when the file is unlocked */
+
+    if (int error = vn_hear(fp, 0))
+        return error;
+    const std::size_t wanted = uio->uio_resid;
+    int error = write_parts(fp, offset, uio, cred, flags, ioflag);
+    /* What a full disk has taken stays, and the next call will hear of the rest. */
+    if (error == ENOSPC && uio->uio_resid < wanted && !is_on_server(vp))
+        error = 0;
+    return ioflag & IO_SYNC ? vn_hear(fp, error) : error;
+}
+
+int vn_fsync_file(file *fp, int flags, off_t from, off_t to)
+{
+    return vn_hear(fp, vn_fsync(vnode_of(fp), fp->f_cred, flags, from, to));
 }
 
 int enforce_rlimit_fsize(vnode *vp, uio *uio, int ioflag)
@@ -477,7 +496,7 @@ static int vn_closefile(file *fp)
 {
     if (vnode_of(fp)->v_type == VDIR)
         vn_forget_passed(fp);
-    return vn_close(vnode_of(fp), fp->f_flag, fp->f_cred);
+    return vn_close_file(fp);
 }
 
 constinit const fileops vnops = {
