@@ -23,8 +23,6 @@ struct file_listing {
     std::size_t room;
     int count;              /* records that the caller wants */
     std::size_t needed = 0; /* for all that there are */
-
-    bool has_room() const { return room >= element && count > 0; }
 };
 
 int list_files(file_listing &);

@@ -1,7 +1,6 @@
 /* The open files of all processes, for programs to see: kern.file and kern.file2. */
 #include "abi/errno.h"
 #include "abi/fileinfo.h"
-#include "io/descriptor/call_buffer.h"
 #include "io/descriptor/fd_impl.h"
 #include "io/descriptor/file_listing.h"
 #include "kern/alloc/kmem.h"
@@ -11,9 +10,9 @@
 #include "kern/sysctl/records.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/head.h"
-#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "vfs/vnode/vnode.h"
+#include <bit>
 #include <climits>
 
 enum : int {
@@ -24,18 +23,50 @@ enum : int {
     KERN_FILE_BYPID = 2,  /* every descriptor, of one process or all */
 };
 
-/* A listing marks the files that it has shown, for each to be in it once. Others wait for it. */
-static constinit kmutex sysctl_file_marker_lock = {};
-static constinit unsigned sysctl_file_marker GUARDED_BY(sysctl_file_marker_lock) = 1;
-
 namespace
 {
 
-/* A listing on its way: nothing is copied out while others wait for it, or a process is held. */
+/*
+ * The files that a listing has shown, for each to be in it once. It is a table of addresses, of
+ * which half are free at least. A new file at the address of one that was closed meanwhile is not
+ * shown, nor are those that come when the table has its share.
+ */
+class shown_files
+{
+public:
+    explicit shown_files(unsigned most)
+        : bits_(std::bit_width(2 * most)), places_(kmem_zalloc_array<const file *>(1u << bits_)),
+          left_(most)
+    {
+    }
+    ~shown_files() { kmem_free_array(places_, 1u << bits_); }
+    shown_files(const shown_files &) = delete;
+    shown_files &operator=(const shown_files &) = delete;
+
+    /* Whether this is the first time. */
+    bool add(const file *fp)
+    {
+        unsigned i = reinterpret_cast<std::uintptr_t>(fp) * 0x9e3779b1u >> (32 - bits_);
+        while (places_[i] && places_[i] != fp)
+            i = (i + 1) & ((1u << bits_) - 1);
+        if (places_[i] || left_ == 0)
+            return false;
+        places_[i] = fp;
+        left_--;
+        return true;
+    }
+
+private:
+    const unsigned bits_;
+    const file **const places_;
+    unsigned left_;
+};
+
+/* A listing on its way: nothing is copied out while a process is held. */
 struct listing_walk {
     file_listing &ls;
     sysctl_records records;
-    unsigned marker; /* 0: files are listed again and again */
+    shown_files shown; /* when files are listed once */
 };
 
 } // namespace
@@ -50,6 +81,7 @@ static void describe_image(const file_listing &ls, const proc *, unsigned, const
 
     memcpy(image, fp, sizeof(file));
     memset(static_cast<void *>(&image->f_lock), 0, sizeof(image->f_lock));
+    image->f_heard = 0; /* a mark of listings has its place there */
     if (ls.expose)
         return;
     show_address(ls, word(offsetof(file, f_cred)), fp->f_cred);
@@ -87,18 +119,17 @@ static void list_open_file(listing_walk &walk, const proc *p, unsigned fd, const
                            file *fp) REQUIRES(p->p_fd->fd_lock)
 {
     file_listing &ls = walk.ls;
-    const bool wanted = ls.has_room();
+    const bool wanted = ls.room >= ls.element && ls.count > 0;
     ls.needed += ls.element;
     if (ls.count > 0 && ls.count != INT_MAX)
         ls.count--;
+    if (!wanted)
+        return;
 
+    ls.room -= ls.element;
+    void *record = walk.records.add();
     mutex_guard guard(fp->f_lock);
-    if (wanted) {
-        ls.room -= ls.element;
-        ls.describe(ls, p, fd, ff, fp, walk.records.add());
-    }
-    if (walk.marker != 0)
-        fp->f_marker = walk.marker;
+    ls.describe(ls, p, fd, ff, fp, record);
 }
 
 /* From this descriptor on. The result is the next one, if the walk has to pause, or else -1. */
@@ -111,12 +142,12 @@ static int list_descriptors(listing_walk &walk, const proc *p, unsigned fd)
     for (; fd < fdp->fd_dt->dt_nfiles; fd++) {
         const fdfile *ff = fdp->fd_dt->dt_ff[fd];
         file *fp = ff ? ff->ff_file : nullptr;
-        if (!fp || (walk.marker != 0 && fp->f_marker == walk.marker) ||
-            (ls.wants && !ls.wants(ls, fp)))
+        if (!fp || (ls.wants && !ls.wants(ls, fp)))
             continue;
-        if (ls.has_room() && walk.records.is_full())
+        if (walk.records.is_full())
             return int(fd);
-        list_open_file(walk, p, fd, ff, fp);
+        if (!ls.once || walk.shown.add(fp))
+            list_open_file(walk, p, fd, ff, fp);
     }
     return -1;
 }
@@ -151,7 +182,7 @@ static int list_process(listing_walk &walk, proc *p) LETS_GO(proc_lock)
             fd = list_descriptors(walk, p, unsigned(fd));
             mutex_enter(&proc_lock);
         }
-        if (fd < 0 || walk.marker != 0) /* or many have been opened since it began */
+        if (fd < 0)
             return 0;
         mutex_exit(&proc_lock);
         const int error = walk.records.copy_out();
@@ -161,43 +192,17 @@ static int list_process(listing_walk &walk, proc *p) LETS_GO(proc_lock)
     }
 }
 
-static int walk_processes(listing_walk &walk)
-{
-    return proclist_foreach_call(
-        &allproc,
-        [](proc *p, void *argument)
-            LETS_GO(proc_lock) { return list_process(*static_cast<listing_walk *>(argument), p); },
-        &walk);
-}
-
-static void next_marker() REQUIRES(sysctl_file_marker_lock)
-{
-    if (++sysctl_file_marker != 0)
-        return;
-    mutex_guard guard(filelist_lock);
-    for (file &fp : filehead)
-        fp.f_marker = 0;
-    sysctl_file_marker = 1;
-}
-
 int list_files(file_listing &ls)
 {
-    /* Files that are listed once all have their records before the first is copied out. */
-    const std::size_t most = ls.once ? min(ls.room / ls.element, std::size_t{nfiles + 10}) : 0;
-    call_memory memory;
-    if (int error = memory.take(most * ls.size))
-        return error;
-
-    listing_walk walk = {ls, {ls.request->l, ls.size, ls.element, ls.to, most}, 0};
-    int error;
-    if (ls.once) {
-        mutex_guard guard(sysctl_file_marker_lock);
-        walk.marker = sysctl_file_marker;
-        error = walk_processes(walk);
-        next_marker();
-    } else {
-        error = walk_processes(walk);
-    }
+    listing_walk walk = {
+        ls, {ls.request->l, ls.size, ls.element, ls.to}, shown_files(ls.once ? nfiles + 10 : 0)};
+    int error = proclist_foreach_call(
+        &allproc,
+        [](proc *p, void *argument) LETS_GO(proc_lock) {
+            auto &walk = *static_cast<listing_walk *>(argument);
+            return list_process(walk, p);
+        },
+        &walk);
     if (!error)
         error = walk.records.copy_out();
     ls.to = walk.records.end();
@@ -282,7 +287,6 @@ static int sysctl_kern_file2(const sysctl_request *r, const sysctlnode *node)
 
 void sysctl_file_init()
 {
-    mutex_init(&sysctl_file_marker_lock, MUTEX_DEFAULT, IPL_NONE);
     static constexpr sysctl_item items[] = {
         {.number = KERN_FILE, .name = "file", .type = CTLTYPE_STRUCT, .handler = sysctl_kern_file},
         {.number = KERN_FILE2,

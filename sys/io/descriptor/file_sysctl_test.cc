@@ -1,6 +1,5 @@
 #include "abi/fileinfo.h"
 #include "kern/auth/cred.h"
-#include "kern/process/identity/uidinfo.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/test/ktest.h"
 #include "kern/test/open_files.h"
@@ -21,7 +20,6 @@ class unprivileged
 public:
     unprivileged() : before_(cred_of(curlwp)), user_(kauth_cred_alloc())
     {
-        uid_find(100);
         kauth_cred_seteuid(user_, 100);
         head_of(curlwp)->l_cred = user_;
     }
@@ -80,7 +78,7 @@ KTEST(files_are_listed_once_or_by_descriptor)
     fd_putfile(0);
 }
 
-/* Longer than what is copied out at once. */
+/* Longer than what is copied out at once, and than the first table of files that were shown. */
 KTEST(long_listings_have_each_file_in_its_place)
 {
     static constexpr int FILES = 60;
