@@ -410,10 +410,10 @@ static void send_changes(vnode *vp)
 {
     if (vp->v_type != VREG)
         return;
-    vflush_ahead(vp, 0);
+    vn_write_pages(vp);
     if (vn_lock(vp, LK_EXCLUSIVE | LK_NOWAIT) != 0)
         return;
-    VOP_FSYNC(vp, cred_of(curlwp), FSYNC_WAIT, 0, 0);
+    VOP_FSYNC(vp, cred_of(curlwp), FSYNC_WAIT | FSYNC_NOPAGES, 0, 0);
     VOP_UNLOCK(vp);
 }
 
