@@ -77,9 +77,10 @@ static void start_runs(vnode *vp, buf *master, off_t start, uio_rw direction)
 /* Who waits for a transfer does not wait for all that is written without haste, too. */
 static int priority_of(int flags)
 {
-    if (curlwp == uvm.pagedaemon_lwp)
+    const bool is_awaited = flags & (PGO_SYNCIO | PGO_AWAITED);
+    if (curlwp == uvm.pagedaemon_lwp || (is_awaited && flags & PGO_LAZY))
         return BPRIO_TIMELIMITED;
-    return flags & (PGO_SYNCIO | PGO_AWAITED) ? BPRIO_TIMECRITICAL : BPRIO_NONCRITICAL;
+    return is_awaited ? BPRIO_TIMECRITICAL : BPRIO_NONCRITICAL;
 }
 
 int genfs_do_io(vnode *vp, off_t offset, vaddr_t address, std::size_t length, int flags,

@@ -114,7 +114,7 @@ static void keep_pace(vnode *vp, off_t from, off_t to)
     constexpr off_t piece = MAXPHYS, ahead = transfers * piece;
     if ((from ^ to) >= piece && to > ahead &&
         (read_unlocked(vp->v_numoutput) >= 2 * transfers || uvm_has_much_changed()))
-        vn_write_pages(vp, max(from - ahead, off_t{0}) & -piece, (to - ahead) & -piece);
+        vn_write_pages(vp, FSYNC_LAZY, max(from - ahead, off_t{0}) & -piece, (to - ahead) & -piece);
 }
 
 static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)

@@ -164,7 +164,7 @@ static void write_held(vnode *vp, off_t from = 0, off_t to = 0)
 {
     vhold(vp);
     vrele(vp);
-    vn_write_pages(vp, from, to);
+    vn_write_pages(vp, FSYNC_LAZY, from, to);
 }
 
 void vfs_write_files(mount *mp)

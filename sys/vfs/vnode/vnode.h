@@ -283,9 +283,10 @@ int vflushbuf(vnode *, int flags, off_t from = 0, off_t to = 0);
 /*
  * What stands now in a part of a local file, or in all of it, is on the disk then. The file is not
  * locked, so that others go on to use it: what they write meanwhile may be left. It need only be
- * held, and is taken for an unused one where its file system is to be unmounted.
+ * held, and is taken for an unused one where its file system is to be unmounted. FSYNC_LAZY: nobody
+ * is in a hurry.
  */
-int vn_write_pages(vnode *, off_t from = 0, off_t to = 0);
+int vn_write_pages(vnode *, int flags, off_t from = 0, off_t to = 0);
 /* The pages, and what describes the file: VOP_FSYNC() for those who have not locked it, and waits.
  */
 int vn_fsync(vnode *, kauth_cred *, int flags, off_t from = 0, off_t to = 0);

@@ -245,12 +245,13 @@ static bool has_refused_blocks(vnode *vp)
     return false;
 }
 
-int vn_write_pages(vnode *vp, off_t from, off_t to)
+int vn_write_pages(vnode *vp, int flags, off_t from, off_t to)
 {
     const off_t end = to == 0 ? vp->v_size : min(to, vp->v_size);
     if (vp->v_type != VREG || is_on_server(vp) || from >= end)
         return 0;
-    return put_pages(vp, trunc_page(from), round_page(end), PGO_CLEANIT | PGO_SYNCIO);
+    return put_pages(vp, trunc_page(from), round_page(end),
+                     PGO_CLEANIT | PGO_SYNCIO | (flags & FSYNC_LAZY ? int{PGO_LAZY} : 0));
 }
 
 /*
@@ -288,7 +289,7 @@ int vflushbuf(vnode *vp, int flags, off_t from, off_t to)
 
 int vn_fsync(vnode *vp, kauth_cred *cred, int flags, off_t from, off_t to)
 {
-    int error = vn_write_pages(vp, from, to);
+    int error = vn_write_pages(vp, flags, from, to);
     vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
     /* A disk's blocks may belong to another file system, with a journal of its own. */
     const int later = vp->v_type == VBLK ? 0 : int{FSYNC_NOLOG};

@@ -410,7 +410,7 @@ static void send_changes(vnode *vp)
 {
     if (vp->v_type != VREG)
         return;
-    vn_write_pages(vp);
+    vn_write_pages(vp, 0);
     if (vn_lock(vp, LK_EXCLUSIVE | LK_NOWAIT) != 0)
         return;
     VOP_FSYNC(vp, cred_of(curlwp), FSYNC_WAIT | FSYNC_NOPAGES, 0, 0);

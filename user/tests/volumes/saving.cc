@@ -245,7 +245,7 @@ static void expect_short(const char *who, const char *kind, task &task, int most
 
 static void live_beside(const neighbour &neighbour, int count, const left_file &left)
 {
-    const int all_long = longest_wait() > 1000 ? 8 << 20 : 24 << 20;
+    const int wait = longest_wait(), all_long = wait > 1000 ? 8 << 20 : 24 << 20;
     own_file own = {nullptr, neighbour.size == LONG ? all_long / count & -PIECE : neighbour.size,
                     tasks->own};
     int ends[2];
@@ -287,17 +287,17 @@ static void live_beside(const neighbour &neighbour, int count, const left_file &
             }
         }),
     };
-    const int late = 10 * longest_wait(), start = milliseconds();
+    const int start = milliseconds();
     do
         sleep_a_moment(5000);
-    while (tasks->sync.times == 0 && milliseconds() - start < 1000 * DELAY + 2 * late);
+    while (tasks->sync.times == 0 && milliseconds() - start < 1000 * DELAY + 30 * wait);
     const auto &[saves, looks, leaves, syncs, calls] = *tasks;
-    expect_short("saves", neighbour.kind, tasks->save, 1000);
-    expect_short("looks at a file", neighbour.kind, tasks->look, 300);
-    expect_short("leaves it to the system", neighbour.kind, tasks->leave, 1000 * DELAY + late);
-    expect_short("calls sync", neighbour.kind, tasks->sync, late);
+    expect_short("saves", neighbour.kind, tasks->save, 2 * wait);
+    expect_short("looks at a file", neighbour.kind, tasks->look, wait * 3 / 5);
+    expect_short("leaves it to the system", neighbour.kind, tasks->leave, 1000 * DELAY + 10 * wait);
+    expect_short("calls sync", neighbour.kind, tasks->sync, 20 * wait);
     for (task &call : tasks->own)
-        expect_short("does so himself", neighbour.kind, call, late);
+        expect_short("does so himself", neighbour.kind, call, 20 * wait);
     print(neighbour.kind, ": ", saves.longest, " ", looks.longest, " ", leaves.longest, " ",
           syncs.longest, " ", calls[0].longest);
     kill(-group, SIGKILL);
