@@ -77,10 +77,13 @@ static void start_runs(vnode *vp, buf *master, off_t start, uio_rw direction)
 /* Who waits for a transfer does not wait for all that is written without haste, too. */
 static int priority_of(int flags)
 {
-    const bool is_awaited = flags & (PGO_SYNCIO | PGO_AWAITED);
-    if (curlwp == uvm.pagedaemon_lwp || (is_awaited && flags & PGO_LAZY))
+    if (curlwp == uvm.pagedaemon_lwp)
         return BPRIO_TIMELIMITED;
-    return is_awaited ? BPRIO_TIMECRITICAL : BPRIO_NONCRITICAL;
+    if (flags & PGO_AWAITED)
+        return BPRIO_TIMECRITICAL;
+    if (flags & PGO_LAZY || !(flags & PGO_SYNCIO))
+        return BPRIO_NONCRITICAL;
+    return flags & PGO_MUCH ? BPRIO_TIMELIMITED : BPRIO_TIMECRITICAL;
 }
 
 int genfs_do_io(vnode *vp, off_t offset, vaddr_t address, std::size_t length, int flags,

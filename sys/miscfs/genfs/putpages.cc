@@ -78,7 +78,6 @@ private:
     bool wasclean_ = false, cleanall_ = false, modified_ = false;
     int error_ = 0;
     bool has_written_ = false; /* since the last rest */
-    int on_their_way_ = 0;     /* transfers that nobody has waited for */
     vm_page *cluster_[CLUSTER];
 };
 
@@ -104,23 +103,14 @@ void page_writer::start_transaction()
         transaction_.done();
 }
 
-/*
- * A long file takes long. Others may want the file system suspended meanwhile, and those who read
- * need addresses for their transfers, too, and a disk that is not busy for seconds to come.
- */
+/* A long file takes long, and others may want the file system suspended meanwhile. */
 void page_writer::rest()
 {
-    constexpr int most = 32;
     if (preempt_needed())
         preempt();
     if (!std::exchange(has_written_, false))
         return;
     transaction_.done();
-    if (async_ && ++on_their_way_ == most) {
-        mutex_guard guard(*vp_->v_interlock);
-        wait_for_writes();
-        on_their_way_ = 0;
-    }
     start_transaction();
 }
 
@@ -277,8 +267,8 @@ page_writer::step page_writer::visit(vm_page *pg)
     }
     written_ = next_ = pg->offset + off_t{npages - before} * PAGE_SIZE;
     unlock_object();
-    const bool is_long = ++transfers_ > 4; /* others are in a hurry, too */
-    error_ = ops_->gop_write(vp_, cluster_, npages, working_ | (is_long ? int{PGO_LAZY} : 0));
+    const int much = ++transfers_ > 4 ? int{PGO_MUCH} : 0;
+    error_ = ops_->gop_write(vp_, cluster_, npages, working_ | much);
     uvm_page_array_clear(&array_);
     has_written_ = in_steps_;
     lock_object();

@@ -520,7 +520,7 @@ static int ffs_gop_write(vnode *vp, vm_page **pages, int npages, int flags)
 {
     const off_t from = pages[0]->offset;
     if (ffs_is_fresh(VTOI(vp), from, from + off_t{npages} * PAGE_SIZE))
-        flags = (flags | PGO_AWAITED) & ~PGO_LAZY;
+        flags |= PGO_AWAITED;
     return genfs_gop_write(vp, pages, npages, flags);
 }
 

@@ -28,7 +28,6 @@
 #include "vfs/mount/root.h"
 #include "vfs/mount/walk.h"
 #include "vfs/name/namei.h"
-#include "vfs/vnode/syncer.h"
 #include <bit>
 
 static constexpr int SUPERBLOCK_MAGICS[] = {FS_UFS1_MAGIC, FS_UFS2_MAGIC, FS_UFS2EA_MAGIC};
@@ -760,8 +759,6 @@ static int ffs_mount(mount *mp, user_ptr<const char> path, void *data, std::size
     int error = may_use(mp, devvp);
     if (error == 0 && !update)
         error = is_in_use(devvp) ? EBUSY : name_device(mp, path, args);
-    if (error == 0 && !update)
-        error = vfs_syncer_start(mp);
     if (error) {
         vrele(devvp);
         return error;

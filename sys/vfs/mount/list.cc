@@ -345,13 +345,8 @@ static int flush_vnode(vnode *vp, vnode *skip, int flags)
 static int flush_once(mount *mp, vnode *skip, int flags)
 {
     int busy = 0;
-    unsigned next_yield = getticks();
     vnode_walk walk(mp);
     for (;;) {
-        if (int(getticks() - next_yield) >= 0) {
-            yield();
-            next_yield = getticks() + hz / 10;
-        }
         preempt_point();
         vnode *vp = next_vnode(walk.marker(), nullptr, nullptr, true);
         if (!vp)

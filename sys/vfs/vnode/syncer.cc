@@ -32,8 +32,8 @@ struct syncer_slot {
 };
 
 /*
- * A wheel, and the thread that turns it. The root has one, together with what is in memory; each
- * other disk and each server has its own, so that a silent one keeps nothing from others.
+ * A wheel, and the thread that turns it. The root has one, and each other mount its own, so that a
+ * silent disk or server keeps nothing from others.
  */
 struct syncer {
     syncer_slot slots[syncer_last];
@@ -164,7 +164,7 @@ static void write_held(vnode *vp, off_t from = 0, off_t to = 0)
 {
     vhold(vp);
     vrele(vp);
-    vn_write_pages(vp, FSYNC_LAZY, from, to);
+    vn_write_pages(vp, 0, from, to);
 }
 
 void vfs_write_files(mount *mp)

@@ -12,7 +12,7 @@ inline constexpr int SYNCER_PRIORITY = PRI_XCALL - 3 * schedppq;
 extern "C" {
 [[noreturn]] void sched_sync(void *); /* its thread */
 
-/* This mount has a thread of its own, which may wait for a server or a disk. */
+/* This mount has a thread of its own, which may wait for a server or a disk: all but the root. */
 int vfs_syncer_start(mount *);
 void vfs_syncer_wake(const mount *); /* vnodes of such a mount are to go; soon, not at once */
 void vfs_syncer_hurry();             /* all such mounts take their turns at once */

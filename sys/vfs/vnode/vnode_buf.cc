@@ -225,15 +225,20 @@ static int wait_for_writes(vnode *vp, bool all)
     return std::exchange(VNODE_TO_VIMPL(vp)->vi_write_error, 0);
 }
 
-/* Until no block is on its way, whoever writes pages meanwhile. */
+/*
+ * Until no block is on its way, whoever writes pages meanwhile. Each one is taken, since a wake-up
+ * is only for the next who wants it.
+ */
 static void wait_for_blocks(vnode *vp)
 {
     mutex_guard guard(bufcache_lock);
-    for (buf *bp = vp->v_cleanblkhd.first(); bp;)
-        if (bp->b_cflags & BC_BUSY && bbusy(bp, false, 0, nullptr) == EPASSTHROUGH)
-            bp = vp->v_cleanblkhd.first();
-        else
-            bp = buflists::next(bp);
+    int error = 0;
+    for (buf *bp = vp->v_cleanblkhd.first(); bp && (error == 0 || error == EPASSTHROUGH);) {
+        error = bbusy(bp, false, 0, nullptr);
+        if (error == 0)
+            brelsel(bp, BC_VFLUSH);
+        bp = error ? vp->v_cleanblkhd.first() : buflists::next(bp);
+    }
 }
 
 static bool has_refused_blocks(vnode *vp)
@@ -285,6 +290,33 @@ int vflushbuf(vnode *vp, int flags, off_t from, off_t to)
         vprint("vflushbuf: dirty", vp);
         kpause("flushbuf", false, 1, nullptr); /* somebody else is busy with them, and needs time */
     }
+}
+
+void vn_wait_for_pages(vnode *vp, off_t from, off_t to)
+{
+    if (vp->v_type != VREG || vp->v_numoutput == 0)
+        return;
+    uvm_page_array pages;
+    off_t at = trunc_page(from);
+    rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
+    uvm_page_array_init(&pages, &vp->v_uobj,
+                        UVM_PAGE_ARRAY_FILL_DIRTY | UVM_PAGE_ARRAY_FILL_WRITEBACK);
+    for (;;) {
+        vm_page *pg = uvm_page_array_fill_and_peek(&pages, at, 0);
+        if (!pg || pg->offset >= to)
+            break;
+        at = pg->offset;
+        if (pg->flags & PG_BUSY) {
+            uvm_pagewait(pg, vp->v_uobj.vmobjlock, "filewr");
+            uvm_page_array_clear(&pages);
+            rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
+        } else {
+            at += PAGE_SIZE;
+            uvm_page_array_advance(&pages);
+        }
+    }
+    uvm_page_array_fini(&pages);
+    rw_exit(vp->v_uobj.vmobjlock);
 }
 
 int vn_fsync(vnode *vp, kauth_cred *cred, int flags, off_t from, off_t to)

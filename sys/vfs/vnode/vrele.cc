@@ -624,17 +624,12 @@ void vrele_flush(mount *mp)
 {
     KASSERT(fstrans_is_owner(mp));
     auto *marker = VNODE_TO_VIMPL(vnalloc_marker(nullptr));
-    unsigned next_yield = getticks();
     mutex_enter(&vdrain_lock);
     walk_lru(LRU_VRELE, marker, [&](vnode_impl *vip) LETS_GO(vdrain_lock) {
         if (vip->v_mount != mp)
             return true;
         take_to_release(vip);
         vrelel(vip, 0, LK_EXCLUSIVE);
-        if (int(getticks() - next_yield) >= 0) {
-            yield();
-            next_yield = getticks() + hz / 10;
-        }
         mutex_enter(&vdrain_lock);
         return true;
     });
