@@ -62,9 +62,8 @@ bool ffs_is_short_of_space(const fs *fs)
     const std::int64_t blocks = (MAXBSIZE >> fs->fs_bshift) + 8;
     const std::int64_t pending = ffs_dbtofrag(fs, fs->fs_pendingblocks);
     const std::int64_t for_users = free_space(fs, fs->fs_minfree);
-    return pending > 0 &&
-           (fs->fs_cstotal.cs_nbfree < blocks ||
-            (for_users < ffs_blkstofrags(fs, blocks) && for_users + pending > 0));
+    return pending > 0 && (fs->fs_cstotal.cs_nbfree < blocks ||
+                           (for_users < ffs_blkstofrags(fs, blocks) && for_users + pending > 0));
 }
 
 bool ffs_may_use_reserve(kauth_cred *cred)

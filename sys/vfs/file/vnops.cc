@@ -104,13 +104,13 @@ static int vn_read(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flag
 }
 
 /*
- * Whoever goes through a long file waits for what he wrote half a megabyte ago, while others can
- * have the file: who cuts it waits for all that is on its way, and memory is needed for other
- * things, too.
+ * Whoever goes through a long file waits for what he wrote a quarter of a megabyte ago, while
+ * others can have the file: who cuts it waits for all that is on its way, and memory is needed for
+ * other things, too.
  */
 static void keep_pace(vnode *vp, off_t from, off_t to)
 {
-    constexpr int transfers = 8; /* each is counted twice */
+    constexpr int transfers = 4; /* each is counted twice */
     constexpr off_t piece = MAXPHYS, ahead = transfers * piece;
     if ((from ^ to) >= piece && to > ahead &&
         (read_unlocked(vp->v_numoutput) >= 2 * transfers || uvm_has_much_changed()))

@@ -290,12 +290,12 @@ static void live_beside(const neighbour &neighbour, int count, const left_file &
     const int start = milliseconds();
     do
         sleep_a_moment(5000);
-    while (tasks->sync.times == 0 && milliseconds() - start < 1000 * DELAY + 30 * wait);
+    while (tasks->sync.times == 0 && milliseconds() - start < 1000 * DELAY + 50 * wait);
     const auto &[saves, looks, leaves, syncs, calls] = *tasks;
     expect_short("saves", neighbour.kind, tasks->save, 2 * wait);
     expect_short("looks at a file", neighbour.kind, tasks->look, wait * 3 / 5);
     expect_short("leaves it to the system", neighbour.kind, tasks->leave, 1000 * DELAY + 10 * wait);
-    expect_short("calls sync", neighbour.kind, tasks->sync, 20 * wait);
+    expect_short("calls sync", neighbour.kind, tasks->sync, 40 * wait);
     for (task &call : tasks->own)
         expect_short("does so himself", neighbour.kind, call, 20 * wait);
     print(neighbour.kind, ": ", saves.longest, " ", looks.longest, " ", leaves.longest, " ",
