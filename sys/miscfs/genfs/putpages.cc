@@ -73,6 +73,7 @@ private:
     uvm_page_array array_;
     int working_ = 0; /* the flags, without cleaning as long as nothing is dirty */
     off_t next_ = 0;
+    off_t written_ = 0; /* so far; what has changed again is left to whoever comes next */
     bool wasclean_ = false, cleanall_ = false, modified_ = false;
     int error_ = 0;
     bool has_written_ = false; /* since the last rest */
@@ -201,7 +202,7 @@ int page_writer::gather(vm_page *pg, int *before)
     if (ops_ && ops_->gop_putrange)
         ops_->gop_putrange(vp_, offset, &low, &high);
     constexpr off_t half = MAXPHYS / 2;
-    low = max(low, offset > half ? trunc_page(offset - half) : off_t{0});
+    low = max(max(low, written_), trunc_page(offset - half));
 
     const unsigned room = unsigned((offset - low) / PAGE_SIZE);
     unsigned back = room;
@@ -283,7 +284,7 @@ page_writer::step page_writer::visit(vm_page *pg)
         uvm_obj_page_set_writeback(cluster_[i]);
         treat(cluster_[i], true);
     }
-    next_ = pg->offset + off_t{npages - before} * PAGE_SIZE;
+    written_ = next_ = pg->offset + off_t{npages - before} * PAGE_SIZE;
     unlock_object();
     error_ = ops_->gop_write(vp_, cluster_, npages, working_);
     uvm_page_array_clear(&array_);

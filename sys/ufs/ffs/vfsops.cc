@@ -406,7 +406,7 @@ static int ffs_flushfiles(mount *mp, int flags)
 {
     if (int error = vflush(mp, nullptr, flags))
         return error;
-    const int error = ffs_flush_device(mp, FSCRED, FSYNC_WAIT);
+    const int error = ffs_flush_device(mp, FSYNC_WAIT);
     return flags & FORCECLOSE ? 0 : error;
 }
 

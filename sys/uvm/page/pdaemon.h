@@ -52,6 +52,12 @@ inline void uvm_let_others_first(const char *wmesg)
         uvm_wait_for_turn(wmesg);
 }
 
+/* Files have so much that no disk has yet that others may not get the memory they need. */
+inline bool uvm_has_much_changed()
+{
+    return curcpu()->ci_data.cpu_counts[CPU_COUNT_FILEDIRTY] > uvmexp.npages / 8;
+}
+
 /* One sweep over what is used least. */
 void uvmpd_scan();
 

@@ -18,6 +18,7 @@
 
 #include "kern/sync/condvar.h"
 #include "kern/sync/mutex.h"
+#include "kern/sync/rounds.h"
 #include "kern/sync/rwlock.h"
 #include "kern/thread/workqueue.h"
 #include "uvm/pager/buf.h"
@@ -72,6 +73,7 @@ struct wapbl {
     wapbl_user wl_user;
     journal_log wl_log;
 
+    rounds wl_rounds; /* of commits */
     krwlock wl_rwlock;
     /* As the log's header on the disk has them. */
     off_t wl_head GUARDED_BY(wl_rwlock);
@@ -83,7 +85,7 @@ struct wapbl {
     int wl_error WRITES_GUARDED_BY(wl_mtx);
     unsigned wl_lock_count GUARDED_BY(wl_mtx);     /* transactions */
     unsigned wl_commits WRITES_GUARDED_BY(wl_mtx); /* until now */
-    bool wl_is_committing GUARDED_BY(wl_mtx);      /* another one has begun */
+    bool wl_is_flushing GUARDED_BY(wl_mtx); /* the next one has begun to empty the disk's cache */
 
     std::size_t wl_bufbytes_max;                /* most bytes that locked blocks may take */
     std::size_t wl_bufbytes GUARDED_BY(wl_mtx); /* bytes of blocks that have changed */

@@ -271,6 +271,10 @@ static vnode *next_vnode(vnode_iterator_t marker, vnode_filter_t *filter, void *
     do {
         KASSERT(vnis_marker(marker));
         mutex_enter(mp->mnt_vnodelock);
+        if (marker->v_usecount == 0) { /* it has been unmounted */
+            mutex_exit(mp->mnt_vnodelock);
+            return nullptr;
+        }
         vnode *vp = mp->mnt_vnodelist.next(marker);
         mp->mnt_vnodelist.remove(marker);
         marker->v_usecount = 0;

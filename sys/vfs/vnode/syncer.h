@@ -23,8 +23,9 @@ extern std::int64_t filedelay;
 extern std::int64_t dirdelay;
 extern std::int64_t metadelay; /* blocks of a mounted device, and file systems with a journal */
 
-/* Most of what has changed in the mount's files, while no file system is kept busy for that. */
-void vn_syncer_flush_ahead(const mount *);
+/* What has changed in the files of a local mount. It need only be referenced: it is not kept busy.
+ */
+void vfs_write_files(mount *);
 
 void vn_syncer_add_to_worklist(vnode *vp, int delay) REQUIRES(vp->v_interlock);
 void vn_syncer_remove_from_worklist(vnode *vp) REQUIRES(vp->v_interlock);

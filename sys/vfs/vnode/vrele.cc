@@ -398,12 +398,9 @@ static void revoke_device(vtype type, dev_t dev, mount **suspended, mount *curre
  */
 static void send_changes(vnode *vp)
 {
-    if (vp->v_type != VREG)
+    if (vp->v_type != VREG || vn_write_pages(vp) != 0 || vn_lock(vp, LK_EXCLUSIVE | LK_NOWAIT) != 0)
         return;
-    vflush_ahead(vp, 0);
-    if (vn_lock(vp, LK_EXCLUSIVE | LK_NOWAIT) != 0)
-        return;
-    VOP_FSYNC(vp, cred_of(curlwp), FSYNC_WAIT, 0, 0);
+    VOP_FSYNC(vp, cred_of(curlwp), FSYNC_WAIT | FSYNC_NOPAGES, 0, 0);
     VOP_UNLOCK(vp);
 }
 
