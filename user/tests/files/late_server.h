@@ -839,6 +839,7 @@ static inline void mount_server(const char *path, int version, int type, unsigne
 
 static inline void unmount_server(const char *path)
 {
-    while (unmount(path, 0) != 0 && errno == EBUSY)
-        poll(nullptr, 0, 100); /* files that were removed while they were open go by and by */
+    /* Files that were removed while they were open go by and by; and it may tell of a loss. */
+    while (unmount(path, 0) != 0)
+        poll(nullptr, 0, 100);
 }

@@ -28,6 +28,17 @@ static void write_to_full_disk()
     CHECK(write(fd, "", 1) == 1 && close(fd) == 0); /* each loss is told once */
 }
 
+/* Nobody has heard what became of it when its writer ended. */
+static void leave_something_to_unmount()
+{
+    disk->faults.refusals = 1;
+    expect_success(in_child([] {
+        CHECK(write(open("/mnt/file", O_WRONLY), "x", 1) == 1); /* and does not close it */
+    }));
+    disk->faults.refusals = 0;
+    CHECK(unmount("/mnt", 0) == -1 && errno == ENOSPC);
+}
+
 static void use_server(int version, int type, unsigned seed)
 {
     static constexpr unsigned one_in[] = {50, 150, 400};
@@ -35,6 +46,7 @@ static void use_server(int version, int type, unsigned seed)
     mount_server("/mnt", version, type, 32768, 0);
     make_file("/mnt/file");
     write_to_full_disk();
+    leave_something_to_unmount();
     disk->faults.refusals = one_in[seed % 3];
     print("version ", version, ", one WRITE in ", disk->faults.refusals, " fails: seed ", seed);
     write_with_losses("/mnt/file", seed, 30);
