@@ -7,7 +7,9 @@
 #include "vfs/journal/io.h"
 #include "vfs/journal/journal.h"
 #include "vfs/mount/walk.h"
+#include "vfs/vnode/losses.h"
 #include "vfs/vnode/spec.h"
+#include <utility>
 
 int ffs_write_clean(ufsmount *ump)
 {
@@ -34,13 +36,17 @@ int ffs_write_clean(ufsmount *ump)
     return ffs_sbupdate(ump, MNT_WAIT);
 }
 
-int ffs_flush_device(const mount *mp, int flags)
+int ffs_flush_device(mount *mp, int flags)
 {
     ufsmount *ump = VFSTOUFS(mp);
     /* With the device locked, the file system would be busy that has its name. */
     int error = vflushbuf(ump->um_devvp, flags);
     if (error == 0 && !(flags & FSYNC_NOLOG))
         error = journal_flush(mp, flags & FSYNC_WAIT);
+    if (!error && flags & FSYNC_WAIT) {
+        const int lost = vn_take_loss(ump->um_devvp), lost_before = std::exchange(mp->mnt_loss, 0);
+        error = lost ? lost : lost_before;
+    }
     if (error)
         ffs_want_check(ump);
     return error;

@@ -102,6 +102,7 @@ struct unread_inode {
 struct ufsmount {
     mount *um_mountp;
     vnode *um_devvp;
+    unsigned um_losses; /* that this had when it was mounted */
     dev_t um_dev;
     fs *um_fs;
     kmutex um_lock; /* the counters of the superblock and the summary */

@@ -21,6 +21,7 @@
 #include "vfs/file/union_directory.h"
 #include "vfs/mount/mount.h"
 #include "vfs/name/crossing.h"
+#include "vfs/vnode/losses.h"
 #include "vfs/vnode/vnode_impl.h"
 #include "vfs/vnode/vnode_lock.h"
 #include <limits>
@@ -117,19 +118,9 @@ static void keep_pace(vnode *vp, off_t from, off_t to)
         vn_write_pages(vp, FSYNC_LAZY, max(from - ahead, off_t{0}) & -piece, (to - ahead) & -piece);
 }
 
-static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
+static int write_parts(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags, int ioflag)
 {
     vnode *vp = vnode_of(fp);
-    int ioflag = common_ioflags(fp) | IO_UNIT;
-    if (vp->v_type == VREG && fp->f_flag & FAPPEND)
-        ioflag |= IO_APPEND;
-    if (fp->f_flag & FFSYNC || (vp->v_mount && vp->v_mount->mnt_flag & MNT_SYNCHRONOUS))
-        ioflag |= IO_SYNC;
-    else if (fp->f_flag & FDSYNC)
-        ioflag |= IO_DSYNC;
-    if (ioflag & IO_SYNC && vp->v_type == VREG)
-        ioflag |= IO_NOLOG; /* that comes when the file is unlocked */
-
     std::size_t moved = 0;
     const auto write_part = [=, &moved](::uio *part) {
         const request_pieces pieces(part);
@@ -167,6 +158,34 @@ static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int fla
             return error;
     }
     return vn_move_long(uio, write_part);
+}
+
+static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
+{
+    vnode *vp = vnode_of(fp);
+    int ioflag = common_ioflags(fp) | IO_UNIT;
+    if (vp->v_type == VREG && fp->f_flag & FAPPEND)
+        ioflag |= IO_APPEND;
+    if (fp->f_flag & FFSYNC || (vp->v_mount && vp->v_mount->mnt_flag & MNT_SYNCHRONOUS))
+        ioflag |= IO_SYNC;
+    else if (fp->f_flag & FDSYNC)
+        ioflag |= IO_DSYNC;
+    if (ioflag & IO_SYNC && vp->v_type == VREG)
+        ioflag |= IO_NOLOG; /* that comes when the file is unlocked */
+
+    if (int error = vn_hear(fp, 0))
+        return error;
+    const std::size_t wanted = uio->uio_resid;
+    int error = write_parts(fp, offset, uio, cred, flags, ioflag);
+    /* What a full disk has taken stays, and the next call will hear of the rest. */
+    if (error == ENOSPC && uio->uio_resid < wanted && !is_on_server(vp))
+        error = 0;
+    return ioflag & IO_SYNC ? vn_hear(fp, error) : error;
+}
+
+int vn_fsync_file(file *fp, int flags, off_t from, off_t to)
+{
+    return vn_hear(fp, vn_fsync(vnode_of(fp), fp->f_cred, flags, from, to));
 }
 
 int enforce_rlimit_fsize(vnode *vp, uio *uio, int ioflag)
@@ -460,7 +479,7 @@ static int vn_closefile(file *fp)
 {
     if (vnode_of(fp)->v_type == VDIR)
         vn_forget_passed(fp);
-    return vn_close(vnode_of(fp), fp->f_flag, fp->f_cred);
+    return vn_close_file(fp);
 }
 
 constinit const fileops vnops = {
@@ -531,27 +550,14 @@ static void update_interest(vnode *vp)
     vp->v_klist->vk_interest = interest;
 }
 
-/* Each change of a file asks all its notes, and nobody else runs meanwhile. */
-static bool has_share_of_notes(vnode *vp, int user)
-{
-    constexpr int SHARE = 500;
-    int count = 0;
-    for (const knote &kn : vp->v_klist->vk_klist)
-        count += kn.kn_hookid == user;
-    return count >= SHARE;
-}
-
 int vn_knote_attach(vnode *vp, knote *kn)
 {
     KASSERT(kn->kn_hook == vp);
     KASSERT(vp->v_klist == &VNODE_TO_VIMPL(vp)->vi_klist);
-    kn->kn_hookid = int(kauth_cred_geteuid(curlwp->l_cred));
     mutex_guard guard(*vp->v_interlock);
-    if (has_share_of_notes(vp, kn->kn_hookid))
-        return ENOMEM;
-    klist_insert(&vp->v_klist->vk_klist, kn);
+    const int error = klist_insert(&vp->v_klist->vk_klist, kn);
     update_interest(vp);
-    return 0;
+    return error;
 }
 
 void vn_knote_detach(vnode *vp, knote *kn)

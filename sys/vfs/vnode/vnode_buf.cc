@@ -10,12 +10,12 @@
 #include "uvm/page/page.h"
 #include "vfs/journal/journal.h"
 #include "vfs/mount/fstrans.h"
+#include "vfs/vnode/losses.h"
 #include "vfs/vnode/print.h"
 #include "vfs/vnode/spec.h"
 #include "vfs/vnode/syncer.h"
 #include "vfs/vnode/vnode_impl.h"
 #include "vfs/vnode/vnode_lock.h"
-#include <utility>
 
 static void take_off_list(buf *bp) REQUIRES(bufcache_lock)
 {
@@ -133,7 +133,7 @@ again:
 static bool has_nothing_cached(const vnode *vp)
 {
     return vp->v_uobj.uo_npages == 0 && !has_blocks(vp) && vp->v_numoutput == 0 &&
-           !(vp->v_iflag & VI_ONWORKLST) && VNODE_TO_VIMPL(vp)->vi_write_error == 0;
+           !(vp->v_iflag & VI_ONWORKLST);
 }
 
 int vinvalbuf(vnode *vp, int flags, kauth_cred *cred, lwp *, bool catch_signals, int timeout)
@@ -160,11 +160,6 @@ int vinvalbuf(vnode *vp, int flags, kauth_cred *cred, lwp *, bool catch_signals,
 int vflush_and_forget(vnode *vp)
 {
     int error, tries = 4; /* a disk that refuses a write may take it the next time */
-    vnode_impl *vip = VNODE_TO_VIMPL(vp);
-    {
-        mutex_guard guard(*vp->v_interlock);
-        vip->vi_has_lost = vip->vi_write_error != 0;
-    }
     do
         error = vinvalbuf(vp, V_SAVE, nullptr, curlwp, false, 0);
     while (error && --tries > 0);
@@ -173,9 +168,8 @@ int vflush_and_forget(vnode *vp)
         [[maybe_unused]] const int failed = vinvalbuf(vp, 0, nullptr, curlwp, false, 0);
         KASSERTMSG(failed == 0, "vinvalbuf failed: %d", failed);
     }
-    mutex_guard guard(*vp->v_interlock);
-    vip->vi_write_error = 0;
-    return error == 0 && vip->vi_has_lost ? int{EIO} : error;
+    const int lost = vn_take_loss(vp);
+    return error ? error : lost;
 }
 
 int vtruncbuf(vnode *vp, daddr_t from, bool catch_signals, int timeout)
@@ -216,13 +210,14 @@ static int write_dirty(vnode *vp, bool wait)
     return 0;
 }
 
-/* An error, if data was lost since somebody last asked. */
-static int wait_for_writes(vnode *vp, bool all)
+/* An error, if data was lost since there were so many losses. */
+static int wait_for_writes(vnode *vp, bool all, unsigned losses)
 {
+    const vnode_impl *vip = VNODE_TO_VIMPL(vp);
     mutex_guard guard(*vp->v_interlock);
     while (all && vp->v_numoutput != 0)
         cv_wait(&vp->v_cv, vp->v_interlock);
-    return std::exchange(VNODE_TO_VIMPL(vp)->vi_write_error, 0);
+    return vip->vi_losses != losses ? vip->vi_loss : 0;
 }
 
 /*
@@ -267,6 +262,7 @@ int vflushbuf(vnode *vp, int flags, off_t from, off_t to)
 {
     const bool wait = flags & FSYNC_WAIT, journalled = journalled_mount(vp);
     const bool has_pages = vp->v_type == VREG && flags & FSYNC_NOPAGES;
+    const unsigned losses = VNODE_TO_VIMPL(vp)->vi_losses;
     if (has_nothing_cached(vp))
         return 0;
     int error = 0;
@@ -281,8 +277,8 @@ int vflushbuf(vnode *vp, int flags, off_t from, off_t to)
         const bool all = to == 0 && !has_pages;
         if (!all && !journalled)
             wait_for_blocks(vp);
-        const int earlier = wait_for_writes(vp, all);
-        error = error ? error : write_error ? write_error : earlier;
+        const int lost = wait_for_writes(vp, all, losses);
+        error = error ? error : write_error ? write_error : lost;
         if (error || journalled || !has_dirty_blocks(vp))
             return error;
         if (has_refused_blocks(vp))

@@ -24,10 +24,8 @@ struct uidinfo {
     volatile unsigned ui_filecnt;
     volatile unsigned ui_sentfilecnt; /* open files in messages */
     volatile unsigned ui_waitingcnt;  /* connections that nobody has accepted */
-    volatile unsigned ui_bigpipecnt;  /* pipes with a big buffer */
     volatile unsigned ui_tracecnt;    /* trace files */
     volatile unsigned ui_timercnt;    /* of event queues */
-    volatile unsigned ui_nestedcnt;   /* notes about event queues */
     volatile unsigned ui_aiocnt;      /* asynchronous requests that wait */
     volatile unsigned ui_ptycnt;      /* masters of pseudo-terminals */
     volatile unsigned ui_groupcnt;    /* multicast groups that the user was the first to join */
