@@ -11,7 +11,8 @@
  * 64 KiB at a time.
  *
  * Each part of a request is like a call of its own: others may read and write between two of them.
- * But up to 64 KiB that a program adds to a local file stay together.
+ * But what a program adds to a file stays together as long as its pages are in memory, and up to
+ * 64 KiB that it adds to a local file do so in any case.
  */
 #pragma once
 

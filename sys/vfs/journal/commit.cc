@@ -241,18 +241,13 @@ static buf *take_logged(wapbl *wl)
     }
 }
 
-/* Who wants one of these blocks waits for all that the disk got before it: that is never much. */
 static void send_home(wapbl *wl)
 {
-    constexpr int most = 32;
     while (buf *bp = take_logged(wl)) {
         bp->b_flags &= ~B_LOCKED;
         bp->b_flags |= B_ASYNC;
         bp->b_iodone = wapbl_biodone;
         bwrite(bp); /* whoever has the file system suspended may wait for it */
-        mutex_guard guard(wl->wl_mtx);
-        while (wl->wl_homing >= most)
-            cv_wait(&wl->wl_changed, &wl->wl_mtx);
     }
 }
 
@@ -415,6 +410,6 @@ int wapbl_settle(wapbl *wl)
     }
     if (int error = wapbl_commit(wl, commits))
         return error;
-    /* If not, a commit has emptied the disk's cache since the data got there. */
+    /* A commit that has emptied the disk's cache since then has seen to the data, too. */
     return is_late || wl->wl_commits == commits ? wapbl_cache_sync(wl->wl_log.jl_devvp) : 0;
 }

@@ -372,6 +372,9 @@ KTEST(files_without_a_name_leave_room_for_changes)
     wapbl_fail(wl, EIO);
     wapbl_unregister_inode(wl, INODES);
     KCHECK_EQ(wl->wl_inohashcnt, listed);
+    /* Nor may anything be written that builds on what is missing on the disk now. */
+    static std::uint8_t data[UNIT];
+    KCHECK_EQ(wapbl_write(data, UNIT, volume.vp, 0), EIO);
     volume.stop();
 }
 
