@@ -6,6 +6,7 @@
 #include "ufs/ffs/mount.h"
 #include "vfs/journal/io.h"
 #include "vfs/journal/journal.h"
+#include "vfs/mount/fstrans.h"
 #include "vfs/mount/walk.h"
 #include "vfs/vnode/losses.h"
 #include "vfs/vnode/spec.h"
@@ -63,10 +64,11 @@ static bool ffs_sync_selector(void *context, vnode *vp)
             (has_dirty_blocks(vp) || vp->v_iflag & VI_ONWORKLST || vp->v_numoutput > 0));
 }
 
-/* Who does not wait has written the pages, and who does has the file system to himself. */
+/* Who has the file system suspended writes all that is left, and others have written the pages. */
 static int sync_vnode(vnode *vp, int waitfor, kauth_cred *cred)
 {
-    const int flags = FSYNC_NOLOG | (waitfor == MNT_WAIT ? FSYNC_WAIT : FSYNC_NOPAGES);
+    const int flags = FSYNC_NOLOG | (waitfor == MNT_WAIT ? int{FSYNC_WAIT} : 0) |
+                      (fstrans_is_owner(vp->v_mount) ? 0 : int{FSYNC_NOPAGES});
     if (vn_lock(vp, LK_EXCLUSIVE | (waitfor == MNT_LAZY ? int{LK_NOWAIT} : 0)))
         return 0;
     int error;

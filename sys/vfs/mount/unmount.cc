@@ -55,7 +55,7 @@ static int sync_ahead(mount *mp, int flags, lwp *l)
     vfs_write_files(mp);
     if (int error = vfs_busy(mp))
         return error;
-    const int error = VFS_SYNC(mp, mp->mnt_flag & MNT_LOCAL ? MNT_NOWAIT : MNT_WAIT, l->l_cred);
+    const int error = VFS_SYNC(mp, MNT_WAIT, l->l_cred);
     vfs_unbusy(mp);
     return error;
 }

@@ -245,7 +245,7 @@ static void expect_short(const char *who, const char *kind, task &task, int most
 
 static void live_beside(const neighbour &neighbour, int count, const left_file &left)
 {
-    const int wait = longest_wait(), all_long = wait > 1000 ? 8 << 20 : 24 << 20;
+    const int wait = longest_wait(500), all_long = wait > 1000 ? 8 << 20 : 24 << 20;
     own_file own = {nullptr, neighbour.size == LONG ? all_long / count & -PIECE : neighbour.size,
                     tasks->own};
     int ends[2];
