@@ -70,6 +70,9 @@ static int read_record(inode *ip)
     if (int error = bread(ip->i_ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, 0, bp.out()))
         return error;
     ffs_load_record(ip->i_ump, ip->i_din, bp, ip->i_slot);
+    /* The file may have had a vnode before, which has left its record there. */
+    if (bp->b_oflags & BO_DELWRI && !ip->i_ump->um_mountp->mnt_wapbl)
+        ip->i_state |= IN_RECORD_LATE | IN_GROWTH_LATE;
     return 0;
 }
 

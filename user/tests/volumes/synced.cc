@@ -66,6 +66,14 @@ static void add_to(const volatile int *newest)
     }
 }
 
+/* Whoever opens one finds only what the disk has of it, or what is on its way there. */
+static void forget_files()
+{
+    const int most = setting("kern.maxvnodes");
+    change_setting("kern.maxvnodes", 1);
+    CHECK(change_setting("kern.maxvnodes", most) == 0);
+}
+
 static int work()
 {
     const int seed = open("seed", O_RDONLY);
@@ -83,13 +91,15 @@ static int work()
         const unsigned what = random_below(10), i = random_below(FILES), o = random_below(OTHERS);
         if (what < 4) {
             static constexpr int flags[] = {0, 0, O_SYNC, O_DSYNC};
-            const int fd = open(name('f', i), O_RDWR | flags[what]);
             const unsigned count = 1 + random_below(random_below(3) ? 3000 : 20000);
-            if (what == 3 && step % 2) { /* then it is the same data once more */
+            if (step % 3 == 0 || what == 3) { /* then it is the same data once more */
                 const int hasty = open(name('f', i), O_RDWR);
                 append(hasty, i, sizes[i], count);
                 close(hasty);
+                if (step % 2)
+                    forget_files();
             }
+            const int fd = open(name('f', i), O_RDWR | flags[what]);
             if (append(fd, i, sizes[i], count) && (count & 1 ? futimens(fd, nullptr) : 0) == 0 &&
                 (what == 0   ? fsync(fd)
                  : what == 1 ? (step % 2 ? fdatasync(fd) : sync_by_mapping(fd, sizes[i] + count))
