@@ -65,22 +65,10 @@ int ffs_settle_data(vnode *vp)
     return vp->v_mount->mnt_wapbl ? 0 : wapbl_cache_sync(VTOI(vp)->i_ump->um_devvp);
 }
 
-/*
- * Without a journal, the last fragments may have moved since the file's pages were written: what
- * had never had a record went by memory alone. Only the first blocks can be fragments.
- */
-static int write_moved_pages(vnode *vp)
-{
-    return ffs_write_pages(vp, 0, ffs_lblktosize(VTOI(vp)->fs(), UFS_NDADDR), PGO_SYNCIO);
-}
-
 /* A part of a file goes with all indirect blocks: they are few. */
 static int ffs_fsync(vop_fsync_args *ap)
 {
     vnode *vp = ap->a_vp;
-    if (ap->a_flags & FSYNC_NOPAGES && vp->v_type == VREG && !vp->v_mount->mnt_wapbl)
-        if (int error = write_moved_pages(vp))
-            return error;
     const bool whole = vp->v_type != VREG;
     if (int error = vflushbuf(vp, ap->a_flags, whole ? 0 : ap->a_offlo, whole ? 0 : ap->a_offhi))
         return error;

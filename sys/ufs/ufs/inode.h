@@ -34,7 +34,7 @@ enum : std::uint32_t {
     IN_LAZY_DIRTY = 0x10,    /* can wait until a sync, or until the vnode goes, as times can */
     IN_END_CLEAN = 0x20,     /* no block lies behind the end of the file: it may grow */
     IN_UNNAMED = 0x40,       /* no name leads to it, and the journal knows that */
-    IN_NEW_TAIL = 0x80,      /* no record names the last fragments yet */
+    IN_NEW_TAIL = 0x80,      /* the disk has neither the last fragments' data nor their record */
     IN_RECORD_LATE = 0x100,  /* without a journal: nobody has waited for the record */
     IN_GROWTH_LATE = 0x200,  /* nobody has waited for all that leads to the data */
     IN_STILL_FREE = 0x400,   /* the disk knows no more of the file than its generation */
