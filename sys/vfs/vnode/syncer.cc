@@ -189,15 +189,15 @@ static bool write_description(vnode *vp)
 }
 
 /*
- * What describes a file comes after its pages. In how many seconds the next visit is due: at once,
- * while there is more of a long file.
+ * What describes a file comes after its pages. A long file takes four visits, since others wait.
+ * In how many seconds the next one is due.
  */
 static std::int64_t sync_vnode(vnode_impl *vp) LETS_GO(syncer_data_lock)
 {
     if (vcache_tryvget(vp) != 0)
         return lockdelay;
     mutex_exit(&syncer_data_lock);
-    const off_t from = vp->vi_synced, to = from + max(off_t{1 << 20}, vp->v_size / 64);
+    const off_t from = vp->vi_synced, to = from + max(off_t{1 << 20}, vp->v_size / 4 + 1);
     write_held(vp, from, to);
     vp->vi_synced = to < vp->v_size ? to : 0;
     std::int64_t delay = vp->vi_synced ? 0 : lockdelay;
@@ -211,13 +211,9 @@ static std::int64_t sync_vnode(vnode_impl *vp) LETS_GO(syncer_data_lock)
     return delay;
 }
 
-/*
- * What is due now. That may take longer than a second: then others are due, too, and long files go
- * on behind them.
- */
+/* What is due now, which may take longer than the second until the next turn. */
 static void turn_wheel(syncer *s)
 {
-    const time_t now = time_second;
     sync_mounts(s);
 
     mutex_guard guard(syncer_data_lock);
@@ -225,14 +221,8 @@ static void turn_wheel(syncer *s)
     s->delayno = (s->delayno + 1) % syncer_last;
     while (vnode_impl *vip = slot.vnodes.first()) {
         const std::int64_t delay = sync_vnode(vip);
-        if (slot.vnodes.first() != vip)
-            continue;
-        if (delay == 0 && time_second == now) {
-            slot.vnodes.remove(vip);
-            slot.vnodes.push_back(vip);
-        } else {
+        if (slot.vnodes.first() == vip)
             add_to_worklist(vip, delay);
-        }
     }
 }
 
