@@ -1,5 +1,6 @@
 /* Functions: commands with a name, arguments and variables of their own. */
 #include "shell.h"
+#include <err.h>
 
 int calls, returning = -1, outer_loops;
 
@@ -32,6 +33,11 @@ int call_function(char **words)
     const int loops_before = outer_loops;
     growing<char *> before;
 
+    /* The stack has room for some more. */
+    if (calls == 1000) {
+        warnx("%s: calls itself again and again", words[0]);
+        return end_line();
+    }
     for (char **argument = arguments; *argument; argument++)
         before.add(scratch_text(*argument, strlen(*argument)));
     set_arguments(words + 1);
