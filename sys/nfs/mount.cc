@@ -20,7 +20,6 @@
 #include "uvm/pager/pager.h"
 #include "uvm/uio.h"
 #include "vfs/mount/fstrans.h"
-#include "vfs/vnode/syncer.h"
 #include <utility>
 
 static constinit unsigned nfs_mount_count = 0; /* so far: it numbers their statistics */
@@ -158,8 +157,6 @@ int mountnfs(mount *mp, const nfs_args &args, const nfs_remote &from)
     if (!error && nfs_niothreads < 0)
         error = nfs_set_niothreads(first_threads);
     if (!error)
-        error = vfs_syncer_start(mp);
-    if (!error)
         error = set_up_connection(nmp, args, from);
     if (error) {
         free_nfsmnt(nmp);
@@ -285,6 +282,8 @@ int nfs_unmount(mount *mp, int flags)
     int error = !by_force && vrefcnt(root) > 1 ? EBUSY : 0;
     if (!error)
         error = vflush(mp, root, by_force ? int{FORCECLOSE} : 0);
+    if (!error && !by_force)
+        error = std::exchange(mp->mnt_loss, 0);
     VOP_UNLOCK(root);
     if (error) {
         nfs_force(nmp, false);

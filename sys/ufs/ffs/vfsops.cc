@@ -28,7 +28,7 @@
 #include "vfs/mount/root.h"
 #include "vfs/mount/walk.h"
 #include "vfs/name/namei.h"
-#include "vfs/vnode/syncer.h"
+#include "vfs/vnode/vnode_impl.h"
 #include <bit>
 
 static constexpr int SUPERBLOCK_MAGICS[] = {FS_UFS1_MAGIC, FS_UFS2_MAGIC, FS_UFS2EA_MAGIC};
@@ -353,6 +353,7 @@ static int ffs_mountfs(vnode *devvp, mount *mp) REQUIRES(mp->mnt_updating)
     auto *ump = kmem_new<ufsmount>();
     ump->um_mountp = mp;
     ump->um_devvp = devvp;
+    ump->um_losses = VNODE_TO_VIMPL(devvp)->vi_losses;
     ump->um_dev = spec_node_dev(devvp);
     init_locks(ump);
     int error = set_up_volume(ump, mp);
@@ -404,7 +405,7 @@ static int ffs_flushfiles(mount *mp, int flags)
 {
     if (int error = vflush(mp, nullptr, flags))
         return error;
-    const int error = ffs_flush_device(mp, FSCRED, FSYNC_WAIT);
+    const int error = ffs_flush_device(mp, FSYNC_WAIT);
     return flags & FORCECLOSE ? 0 : error;
 }
 
@@ -760,8 +761,6 @@ static int ffs_mount(mount *mp, user_ptr<const char> path, void *data, std::size
     int error = may_use(mp, devvp);
     if (error == 0 && !update)
         error = is_in_use(devvp) ? EBUSY : name_device(mp, path, args);
-    if (error == 0 && !update)
-        error = vfs_syncer_start(mp);
     if (error) {
         vrele(devvp);
         return error;

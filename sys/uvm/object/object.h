@@ -29,6 +29,8 @@ struct uvm_pagerops {
     /* Entered with the object locked for writing, left with it unlocked. */
     int (*pgo_put)(uvm_object *, voff_t start, voff_t end, int flags);
     void (*pgo_markdirty)(vm_page *);
+    /* What was to be put will never be there. With the object locked. */
+    void (*pgo_lost)(uvm_object *, int error);
     /* What was put there is found again, whatever happens to the system. */
     int (*pgo_settle)(uvm_object *, voff_t start, voff_t end);
 };
@@ -49,7 +51,8 @@ enum : int {
     PGO_NOTIMES = 0x1000,
     PGO_RECLAIM = 0x2000, /* the vnode is losing its file */
     PGO_NODELOCKHELD = 0x4000,
-    PGO_LAZY = 0x8000, /* there is time */
+    PGO_LAZY = 0x8000,  /* put: nobody waits for it */
+    PGO_MUCH = 0x10000, /* put: others, who want less, come first */
 };
 
 /* A slot of a page array that the caller does not want filled. */

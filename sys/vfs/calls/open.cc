@@ -10,6 +10,7 @@
 #include "vfs/file/vnops.h"
 #include "vfs/name/cwd.h"
 #include "vfs/name/namei.h"
+#include "vfs/vnode/losses.h"
 #include "vfs/vnode/spec.h"
 
 /*
@@ -50,6 +51,7 @@ int open_setfp(lwp *l, file *fp, vnode *vp, int fd, int flags)
     fp->f_type = DTYPE_VNODE;
     fp->f_ops = operations_of(vp);
     fp->f_data = vp;
+    vn_begin_to_hear(fp);
     if (flags & (O_EXLOCK | O_SHLOCK))
         if (int error = lock_whole_file(fp, vp, flags)) {
             vn_close(vp, fp->f_flag, fp->f_cred);

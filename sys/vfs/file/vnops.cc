@@ -9,17 +9,20 @@
 #include "kern/base/assert.h"
 #include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "uvm/page/pdaemon.h"
+#include "uvm/pager/pager.h"
 #include "uvm/uio.h"
 #include "vfs/file/move.h"
 #include "vfs/file/resident.h"
 #include "vfs/file/union_directory.h"
 #include "vfs/mount/mount.h"
 #include "vfs/name/crossing.h"
+#include "vfs/vnode/losses.h"
 #include "vfs/vnode/vnode_impl.h"
 #include "vfs/vnode/vnode_lock.h"
 #include <limits>
@@ -77,6 +80,29 @@ static bool is_long(const vnode *vp, const uio *uio)
     return uio->uio_resid > VN_LONGEST_PART && (vp->v_type == VREG || vp->v_type == VBLK);
 }
 
+static void set_appender(vnode *vp, lwp *l)
+{
+    mutex_guard guard(*vp->v_interlock);
+    VNODE_TO_VIMPL(vp)->vi_appender = l;
+    cv_broadcast(&vp->v_cv);
+}
+
+/* EINTR: the thread was killed while somebody else added much. */
+static int lock_to_append(vnode *vp)
+{
+    const vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    for (;;) {
+        vn_lock(vp, EXCLUSIVE);
+        if (!vip->vi_appender || vip->vi_appender == curlwp)
+            return 0;
+        VOP_UNLOCK(vp);
+        mutex_guard guard(*vp->v_interlock);
+        while (vip->vi_appender)
+            if (!cv_wait_unless_killed(&vp->v_cv, vp->v_interlock))
+                return EINTR;
+    }
+}
+
 static int vn_read(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
 {
     vnode *vp = vnode_of(fp);
@@ -102,6 +128,71 @@ static int vn_read(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flag
     return is_long(vp, uio) ? vn_move_long(uio, read_part) : vn_move(uio, in_parts::yes, read_part);
 }
 
+/*
+ * Whoever goes through a long file waits for what he wrote a quarter of a megabyte ago, while
+ * others can have the file: who cuts it waits for all that is on its way, and memory is needed for
+ * other things, too.
+ */
+static void keep_pace(vnode *vp, off_t from, off_t to)
+{
+    constexpr int transfers = 4; /* each is counted twice */
+    constexpr off_t piece = MAXPHYS, ahead = transfers * piece;
+    if ((from ^ to) >= piece && to > ahead &&
+        (read_unlocked(vp->v_numoutput) >= 2 * transfers || uvm_has_much_changed()))
+        vn_write_pages(vp, FSYNC_LAZY, max(from - ahead, off_t{0}) & -piece, (to - ahead) & -piece);
+}
+
+static int write_parts(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags, int ioflag)
+{
+    vnode *vp = vnode_of(fp);
+    std::size_t moved = 0;
+    const bool is_long_append = ioflag & IO_APPEND && is_long(vp, uio);
+    const auto write_part = [=, &moved](::uio *part) {
+        const request_pieces pieces(part);
+        uvm_let_others_first("vnwrite");
+        if (!(ioflag & IO_APPEND))
+            vn_lock(vp, EXCLUSIVE);
+        else if (int error = lock_to_append(vp))
+            return error;
+        part->uio_offset = start_of_part(fp, offset, flags, moved);
+        const std::size_t count = part->uio_resid;
+        int error = enforce_rlimit_fsize(vp, part, ioflag);
+        /* Of a little data, all is mostly there: it is simply tried. */
+        if (error == 0 && (count <= PAGE_SIZE || vp->v_type != VREG || vn_has_pages(part)))
+            error = VOP_WRITE(vp, part, ioflag, cred);
+        if (part->uio_missing > 0 && part->uio_resid == count)
+            pieces.put_back(part);
+        if (is_long_append) /* nobody waits for a program's pages */
+            set_appender(vp, part->uio_missing > 0 ? nullptr : curlwp);
+        moved += count - part->uio_resid;
+        if (flags & FOF_UPDATE_OFFSET) {
+            if (!(ioflag & IO_APPEND))
+                advance_offset(offset, count - part->uio_resid);
+            else if (count > 0)
+                *offset = part->uio_offset;
+        }
+        if (ioflag & IO_NOLOG && error == 0 && part->uio_resid < count)
+            return vn_unlock_and_settle(vp, FSYNC_WAIT | FSYNC_CACHE);
+        VOP_UNLOCK(vp);
+        keep_pace(vp, part->uio_offset - off_t(count - part->uio_resid), part->uio_offset);
+        return error;
+    };
+    if (!is_long(vp, uio))
+        return vn_move(uio, in_parts::yes, write_part);
+    if (!vn_has_addresses(uio))
+        return EFAULT;
+    {
+        vnode_lock_guard guard(vp);
+        uio->uio_offset = start_of_part(fp, offset, flags, 0);
+        if (int error = enforce_rlimit_fsize(vp, uio, ioflag))
+            return error;
+    }
+    const int error = vn_move_long(uio, write_part);
+    if (VNODE_TO_VIMPL(vp)->vi_appender == curlwp)
+        set_appender(vp, nullptr);
+    return error;
+}
+
 static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
 {
     vnode *vp = vnode_of(fp);
@@ -115,42 +206,19 @@ static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int fla
     if (ioflag & IO_SYNC && vp->v_type == VREG)
         ioflag |= IO_NOLOG; /* that comes when the file is unlocked */
 
-    std::size_t moved = 0;
-    const auto write_part = [=, &moved](::uio *part) {
-        const request_pieces pieces(part);
-        uvm_let_others_first("vnwrite");
-        vn_lock(vp, EXCLUSIVE);
-        part->uio_offset = start_of_part(fp, offset, flags, moved);
-        const std::size_t count = part->uio_resid;
-        int error = enforce_rlimit_fsize(vp, part, ioflag);
-        /* Of a little data, all is mostly there: it is simply tried. */
-        if (error == 0 && (count <= PAGE_SIZE || vp->v_type != VREG || vn_has_pages(part)))
-            error = VOP_WRITE(vp, part, ioflag, cred);
-        if (part->uio_missing > 0 && part->uio_resid == count)
-            pieces.put_back(part);
-        moved += count - part->uio_resid;
-        if (flags & FOF_UPDATE_OFFSET) {
-            if (!(ioflag & IO_APPEND))
-                advance_offset(offset, count - part->uio_resid);
-            else if (count > 0)
-                *offset = part->uio_offset;
-        }
-        if (ioflag & IO_NOLOG && error == 0 && part->uio_resid < count)
-            return vn_unlock_and_settle(vp, FSYNC_WAIT | FSYNC_CACHE);
-        VOP_UNLOCK(vp);
+    if (int error = vn_hear(fp, 0))
         return error;
-    };
-    if (!is_long(vp, uio))
-        return vn_move(uio, in_parts::yes, write_part);
-    if (!vn_has_addresses(uio))
-        return EFAULT;
-    {
-        vnode_lock_guard guard(vp);
-        uio->uio_offset = start_of_part(fp, offset, flags, 0);
-        if (int error = enforce_rlimit_fsize(vp, uio, ioflag))
-            return error;
-    }
-    return vn_move_long(uio, write_part);
+    const std::size_t wanted = uio->uio_resid;
+    int error = write_parts(fp, offset, uio, cred, flags, ioflag);
+    /* What a full disk has taken stays, and the next call will hear of the rest. */
+    if (error == ENOSPC && uio->uio_resid < wanted && !is_on_server(vp))
+        error = 0;
+    return ioflag & IO_SYNC ? vn_hear(fp, error) : error;
+}
+
+int vn_fsync_file(file *fp, int flags, off_t from, off_t to)
+{
+    return vn_hear(fp, vn_fsync(vnode_of(fp), fp->f_cred, flags, from, to));
 }
 
 int enforce_rlimit_fsize(vnode *vp, uio *uio, int ioflag)
@@ -444,7 +512,7 @@ static int vn_closefile(file *fp)
 {
     if (vnode_of(fp)->v_type == VDIR)
         vn_forget_passed(fp);
-    return vn_close(vnode_of(fp), fp->f_flag, fp->f_cred);
+    return vn_close_file(fp);
 }
 
 constinit const fileops vnops = {

@@ -228,18 +228,8 @@ private:
 static inline bool has_data(const vnode *vp)
 {
     return vp->v_uobj.uo_npages > 0 || vp->v_numoutput > 0 || has_blocks(vp) ||
-           vp->v_iflag & (VI_PAGES | VI_ONWORKLST) || VNODE_TO_VIMPL(vp)->vi_write_error ||
+           vp->v_iflag & (VI_PAGES | VI_ONWORKLST) || VNODE_TO_VIMPL(vp)->vi_losses ||
            vp->v_type == VBLK || vp->v_type == VCHR;
-}
-
-/* Nobody can ask about the file any more: whoever unmounts the volume hears of the loss. */
-static void pass_on_write_error(vnode *vp, int error)
-{
-    vnode *devvp = nullptr;
-    if (vp->v_type != VREG || VOP_BMAP(vp, 0, &devvp, nullptr, nullptr) || devvp == vp)
-        return;
-    mutex_guard guard(*devvp->v_interlock);
-    VNODE_TO_VIMPL(devvp)->vi_write_error = error;
 }
 
 /*
@@ -281,8 +271,8 @@ void vcache_reclaim(vnode *vp, bool inactive)
 
     fstrans_start(mp);
     if (has_data(vp))
-        if (int error = vflush_and_forget(vp))
-            pass_on_write_error(vp, error);
+        if (int error = vflush_and_forget(vp); error && vp->v_type != VBLK)
+            mp->mnt_loss = error;
     lf_purge(&vip->vi_locks, vp);
     if (vp->v_type == VBLK || vp->v_type == VCHR)
         spec_node_revoke(vp);
@@ -408,12 +398,10 @@ static void revoke_device(vtype type, dev_t dev, mount **suspended, mount *curre
  */
 static void send_changes(vnode *vp)
 {
-    if (vp->v_type != VREG)
+    if (vp->v_type != VREG || vn_write_pages(vp, 0) != 0 ||
+        vn_lock(vp, LK_EXCLUSIVE | LK_NOWAIT) != 0)
         return;
-    vflush_ahead(vp, 0);
-    if (vn_lock(vp, LK_EXCLUSIVE | LK_NOWAIT) != 0)
-        return;
-    VOP_FSYNC(vp, cred_of(curlwp), FSYNC_WAIT, 0, 0);
+    VOP_FSYNC(vp, cred_of(curlwp), FSYNC_WAIT | FSYNC_NOPAGES, 0, 0);
     VOP_UNLOCK(vp);
 }
 
@@ -624,17 +612,12 @@ void vrele_flush(mount *mp)
 {
     KASSERT(fstrans_is_owner(mp));
     auto *marker = VNODE_TO_VIMPL(vnalloc_marker(nullptr));
-    unsigned next_yield = getticks();
     mutex_enter(&vdrain_lock);
     walk_lru(LRU_VRELE, marker, [&](vnode_impl *vip) LETS_GO(vdrain_lock) {
         if (vip->v_mount != mp)
             return true;
         take_to_release(vip);
         vrelel(vip, 0, LK_EXCLUSIVE);
-        if (int(getticks() - next_yield) >= 0) {
-            yield();
-            next_yield = getticks() + hz / 10;
-        }
         mutex_enter(&vdrain_lock);
         return true;
     });

@@ -268,15 +268,6 @@ static void work_beside(const char *what, void (*others)(), int limit)
     }
 }
 
-/* How old a change becomes before the system writes it. */
-static void set_delay(std::int64_t seconds)
-{
-    int path[CTL_MAXNAME];
-    sysctlnode node;
-    const int length = find_setting("vfs.sync.filedelay", path, &node);
-    CHECK(sysctl(path, length, nullptr, nullptr, &seconds, sizeof(seconds)) == 0);
-}
-
 static int work()
 {
     set_longest_wait(longest_wait(LONGEST_WAIT));
@@ -294,9 +285,9 @@ static int work()
     work_beside("fsync_range", sync_page, 0);
     work_beside("writing over", write_over, 0);
     revoke_used_database();
-    set_delay(1);
+    set_file_delay(1);
     work_beside("the system", leave_to_system, 0);
-    set_delay(30);
+    set_file_delay(30);
     return 0;
 }
 
