@@ -4,11 +4,12 @@
 
 int calls, returning = -1, outer_loops;
 
-static struct function {
+struct function {
     function *next;
     const char *name;
     const command *body;
-} * functions;
+};
+static function *functions;
 
 const command *find_function(const char *name)
 {
