@@ -335,6 +335,37 @@ static void idle_threads()
     CHECK(priority_of_child() > before - 5);
 }
 
+/* Whoever has started many jobs goes on at once, with several commands together, or ends a job. */
+static void jobs_in_the_background()
+{
+    pid_t jobs[20], commands[4];
+    long long longest = 0;
+
+    for (pid_t &job : jobs)
+        job = in_child([] {
+            for (;;)
+                continue;
+        });
+    for (int round = 0; round < 20; round++) {
+        const long long start = nanoseconds();
+        for (pid_t &command : commands)
+            command = in_child([] { work(1000); });
+        for (const pid_t command : commands)
+            expect_success(command);
+        const long long took = nanoseconds() - start;
+        longest = took > longest ? took : longest;
+    }
+    CHECK(longest < 500000000);
+
+    const long long start = nanoseconds();
+    end_child(jobs[0]);
+    CHECK(nanoseconds() - start < 500000000);
+    for (int i = 1; i < 20; i++)
+        kill(jobs[i], SIGKILL);
+    for (int i = 1; i < 20; i++)
+        CHECK(waitpid(jobs[i], nullptr, 0) == jobs[i]);
+}
+
 static thread late;
 static int ends[2], answer;
 using way_to_wait = int (*)();
@@ -389,6 +420,7 @@ int main()
 {
     idle_threads();
     waking_a_nice_process();
+    jobs_in_the_background();
     told_in_time();
     CHECK(start_thread(&other, wait_for_end, 0) == 0);
     parameters();
