@@ -140,9 +140,9 @@ void sched_nice(proc *p, int nice)
 }
 
 /*
- * Children that begin in the same second have used nothing yet, and together would go before
- * everybody else. So each is taken for one that has used a tick more than the next younger one. The
- * newest goes first: somebody waits for it, who has started many and goes on.
+ * Children that have begun lately have used nothing yet, and together would go before everybody
+ * else. So each is taken for one that has used a tick more than the next younger one. The newest
+ * goes first: somebody waits for it, who has started many and goes on.
  */
 void sched_proc_fork(proc *parent, proc *child)
 {
@@ -151,7 +151,7 @@ void sched_proc_fork(proc *parent, proc *child)
     child->p_estcpu = child->p_estcpu_inherited = use;
     child->p_estcpu_time = child->p_forktime = sched_pstats_ticks;
     for (proc &elder : parent->p_children) {
-        if (elder.p_forktime != sched_pstats_ticks)
+        if (sched_pstats_ticks - elder.p_forktime > 1)
             continue;
         use = cap_estcpu(use + ESTCPU_TICK);
         elder.p_estcpu = max(elder.p_estcpu, use);

@@ -102,8 +102,10 @@ KTEST(newest_of_children_that_begin_together_goes_first)
     parent.p_estcpu = 4096;
     mutex_guard guard(proc_lock);
     begin(children[0]);
-    children[0].p_forktime--;
-    for (unsigned i = 1; i < std::size(children); i++)
+    children[0].p_forktime -= 2;
+    begin(children[1]);
+    children[1].p_forktime--;
+    for (unsigned i = 2; i < std::size(children); i++)
         begin(children[i]);
     KCHECK_EQ(children[0].p_estcpu, 4096u);
     for (unsigned i = 1; i < std::size(children); i++)
