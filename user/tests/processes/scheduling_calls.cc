@@ -335,6 +335,35 @@ static void idle_threads()
     CHECK(priority_of_child() > before - 5);
 }
 
+static thread leaver, friend_of_it, collector;
+static lwpid_t collected;
+
+/* A signal ends the wait for a thread just when that ends. Whoever waits for any gets it. */
+static void end_of_a_wait()
+{
+    struct sigaction action = {{end_at_once}, {}, 0};
+    sigaction(SIGUSR1, &action, nullptr);
+    const auto leave = [](int) {
+        wait_for_end(0);
+        thread_call(SYS__lwp_kill, friend_of_it.id, SIGUSR1);
+    };
+    const auto wait_for_it = [](int) {
+        CHECK(join_thread(&leaver) == -EINTR);
+        wait_for_end(0);
+    };
+    const auto collect = [](int) { thread_call(SYS__lwp_wait, 0, &collected); };
+    CHECK(start_thread(&leaver, leave, 0) == 0 && set(leaver.id, SCHED_FIFO, 9) == 0);
+    CHECK(start_thread(&friend_of_it, wait_for_it, 0) == 0);
+    sleep_milliseconds(30);
+    CHECK(start_thread(&collector, collect, 0) == 0 && set(collector.id, SCHED_FIFO, 8) == 0);
+    sleep_milliseconds(30);
+    store(stage, 1);
+    sleep_milliseconds(100);
+    CHECK(load(collected) == leaver.id);
+    CHECK(join_thread(&friend_of_it) == 0 && join_thread(&collector) == 0);
+    stage = 0;
+}
+
 /* Whoever has started many jobs goes on at once, with several commands together, or ends a job. */
 static void jobs_in_the_background()
 {
@@ -420,6 +449,7 @@ int main()
 {
     idle_threads();
     waking_a_nice_process();
+    end_of_a_wait();
     jobs_in_the_background();
     told_in_time();
     CHECK(start_thread(&other, wait_for_end, 0) == 0);
