@@ -96,6 +96,7 @@ static void write_behind()
     memset(data, 'x', sizeof(data));
     fail_write(1);
     CHECK(pwrite(fd, data, sizeof(data), 0) == sizeof(data));
+    sync();
     CHECK(fsync(fd) == 0);
     void *pages = mmap(nullptr, sizeof(data), PROT_READ, MAP_SHARED, fd, 0);
     CHECK(msync(pages, sizeof(data), MS_SYNC | MS_INVALIDATE) == 0);
