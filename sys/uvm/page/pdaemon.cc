@@ -142,13 +142,11 @@ static bool pools_are_empty()
 }
 
 /* Who begins to wait just now is seen the next time. */
-static void let_waiters_try(bool more_came)
+static void let_waiters_try(bool needsfree)
 {
     static constinit int fruitless = 0;
 
-    /* Where hardly anything can be had back, a few pages would be gone at once. */
-    const int enough = uvm_reclaimable() ? uvmexp.resv_kernel : uvmexp.freemin;
-    if (uvm_availmem(false) > enough) {
+    if (uvm_availmem(false) > uvmexp.resv_kernel) {
         fruitless = 0;
         nobody_can_end = false;
         note_progress();
@@ -156,7 +154,7 @@ static void let_waiters_try(bool more_came)
          * Who waits though there is memory needs something of others: certain pages, or what they
          * are just adding to a pool. If all he did were to try again, they would never run.
          */
-        if (!more_came && read_unlocked(uvm_pagedaemon_waiters) != 0)
+        if (!needsfree && read_unlocked(uvm_pagedaemon_waiters) != 0)
             kpause("pgdaemon", false, 1, nullptr);
     } else if (uvmexp.paging > 0 && uvm_reclaimable() && !nothing_moves()) {
         return; /* uvm_pageout_done() does it */
@@ -195,21 +193,17 @@ void uvm_pageout(void *)
         }
         uvmpdpol_tune();
 
-        const int freed = uvmexp.freed;
         const auto is_short = [] {
             return uvm_availmem(false) + uvmexp.paging < uvmexp.free_target;
         };
-        const bool was_short = is_short();
-        if (was_short || uvm_km_va_starved_p())
+        if (is_short() || uvm_km_va_starved_p())
             uvmpd_empty_pools();
         const bool needsfree = is_short();
-        if (needsfree)
-            uvm_find_greediest();
         if (needsfree || uvmpdpol_needsscan_p())
             uvmpd_scan();
         if (needsfree || uvm_km_va_starved_p())
             uvmpd_drain_pools(false);
-        let_waiters_try(was_short && (!needsfree || uvmexp.freed != freed));
+        let_waiters_try(needsfree);
     }
 }
 
@@ -255,10 +249,9 @@ void uvm_pageout_done(int npages)
     uvmexp_add(&uvmexp.paging, -npages);
 
     mutex_spin_guard guard(uvmpd_lock);
-    const int available = uvm_availmem(false);
-    if (available > uvmexp.resv_kernel)
+    if (uvm_availmem(false) > uvmexp.resv_kernel)
         wake_waiters();
-    if (available <= uvmexp.resv_kernel || available + uvmexp.paging < uvmexp.free_target)
+    else
         wakeup(&uvm.pagedaemon);
 }
 
@@ -286,9 +279,8 @@ void uvm_wait_for_turn(const char *wmesg)
     uvm_find_greediest();
     if (!uvm_holds_most(curlwp))
         return;
-    /* Where nothing can be had back, somebody has to end, and that sooner rather than later. */
     while (uvm_availmem(false) < uvmexp.free_target && getticks() - last_turn < LONGEST &&
-           uvm_reclaimable() && !is_killed(curlwp))
+           !is_killed(curlwp))
         uvm_wait(wmesg);
     last_turn = getticks();
 }
