@@ -146,7 +146,9 @@ static void let_waiters_try(bool needsfree)
 {
     static constinit int fruitless = 0;
 
-    if (uvm_availmem(false) > uvmexp.resv_kernel) {
+    /* Where hardly anything can be had back, a few pages would be gone at once. */
+    const int enough = uvm_reclaimable() ? uvmexp.resv_kernel : uvmexp.freemin;
+    if (uvm_availmem(false) > enough) {
         fruitless = 0;
         nobody_can_end = false;
         note_progress();
@@ -279,8 +281,9 @@ void uvm_wait_for_turn(const char *wmesg)
     uvm_find_greediest();
     if (!uvm_holds_most(curlwp))
         return;
+    /* Where nothing can be had back, somebody has to end, and that sooner rather than later. */
     while (uvm_availmem(false) < uvmexp.free_target && getticks() - last_turn < LONGEST &&
-           !is_killed(curlwp))
+           uvm_reclaimable() && !is_killed(curlwp))
         uvm_wait(wmesg);
     last_turn = getticks();
 }
