@@ -50,7 +50,7 @@ for unit in 0 1 2; do
 done
 
 pair=0
-for name in {p,q}{{0..9},{a..f}}; do
+for name in {p..w}{{0..9},{a..f}}; do
     devices+=("tty$name,char,major=4,minor=$pair,mode=666" "pty$name,char,major=5,minor=$pair,mode=666")
     pair=$((pair + 1))
 done

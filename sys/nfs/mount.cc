@@ -285,6 +285,8 @@ int nfs_unmount(mount *mp, int flags)
     int error = !by_force && vrefcnt(root) > 1 ? EBUSY : 0;
     if (!error)
         error = vflush(mp, root, by_force ? int{FORCECLOSE} : 0);
+    if (!error && !by_force)
+        error = std::exchange(mp->mnt_loss, 0);
     VOP_UNLOCK(root);
     if (error) {
         nfs_force(nmp, false);

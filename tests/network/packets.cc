@@ -210,15 +210,17 @@ static void fill_in_segment_checksum(packet &bytes, std::size_t at)
 packet make_tcp(std::uint32_t from, std::uint32_t to, const tcp_segment &what,
                 std::string_view data)
 {
-    constexpr std::size_t header = 20;
+    const std::size_t header = what.mss ? 24 : 20;
     packet segment;
     append16(segment, what.from_port);
     append16(segment, what.to_port);
     append32(segment, what.seq);
     append32(segment, what.ack);
-    append16(segment, header / 4 << 12 | what.flags);
+    append16(segment, unsigned(header / 4 << 12 | what.flags));
     append16(segment, what.window);
     append32(segment, 0);
+    if (what.mss)
+        append32(segment, 0x02040000u | what.mss);
     append(segment, data);
     packet bytes = make_ipv4({.from = from, .to = to, .protocol = tcp_protocol}, segment);
     fill_in_segment_checksum(bytes, bytes.size() - segment.size());

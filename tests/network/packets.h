@@ -59,6 +59,7 @@ struct tcp_segment {
     std::uint8_t flags;
     std::uint16_t window;
     std::uint16_t length = 0; /* of its data */
+    std::uint16_t mss = 0;    /* an option; 0: there is none */
 };
 packet make_tcp(std::uint32_t from, std::uint32_t to, const tcp_segment &, std::string_view data);
 std::optional<tcp_segment> segment_in(const packet &datagram);

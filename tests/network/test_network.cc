@@ -37,7 +37,10 @@ test_network::wire::wire(clock &time, packet_port::framing kind, std::uint64_t s
 test_network::test_network(clock &time, std::span<packet_port> ports, packet_port::framing kind,
                            std::unique_ptr<far_end> end, std::uint64_t seed)
     : time_(time), kind_(kind), dice_(scatter(seed)), end_(std::move(end)),
-      next_([this] { go_on(); })
+      next_([this] { go_on(); }),
+      readers_(
+          time, [this](const packet &datagram) { send_datagram(0, datagram); },
+          [this] { return wires_[0]->port.backlog() == 0; })
 {
     for (unsigned i = 0; i < ports.size(); i++) {
         packet_port &port = ports[i];
@@ -93,7 +96,7 @@ void test_network::from_board(unsigned number, packet bytes)
         time_.after(0, next_);
     } else if (datagram.empty() || is_command(datagram)) {
         end_->receive(number, bytes);
-    } else if (is_for_customer(number, datagram)) {
+    } else if (readers_.take(datagram) || is_for_customer(number, datagram)) {
         /* The far end knows nothing of them. */
     } else if (spare_far_end_ || uses_port(datagram, task_port)) {
         /* Its way ends here: the far end did not send what caused it. */
@@ -157,6 +160,12 @@ void test_network::obey(const std::string &text, far_end::answer reply)
     if (name == "longest")
         return reply(std::to_string(end_->longest_datagram()));
 
+    if (name == "readers") {
+        reading_habits habits = {};
+        words >> habits.port >> habits.count >> habits.per_second >> habits.distance >>
+            habits.bytes >> habits.speed >> habits.pause;
+        return readers_.come(habits, std::move(reply));
+    }
     if (name == "leave") {
         customers_leave_ = true;
         return reply("ok");

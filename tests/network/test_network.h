@@ -29,6 +29,9 @@
  * take nothing of the answer but its beginning; how many got that. Who says "talk" goes on to do
  * so.
  *
+ * readers PORT COUNT PER_SECOND DISTANCE BYTES SPEED PAUSE: a group of honest customers, see
+ * `readers.h`. Others may come at the same time
+ *
  * leave: from now on, whatever the board says to one of them resets his connection
  *
  * run COMMAND: a shell command of this machine, in the board's network; its exit status
@@ -43,6 +46,7 @@
 #include "lossy_wire.h"
 #include "machine/capture_file.h"
 #include "packets.h"
+#include "readers.h"
 
 #include <optional>
 #include <sstream>
@@ -115,6 +119,7 @@ private:
     unsigned customer_ = 0;      /* the port of the last one that came */
     std::string order_;          /* what they say */
     bool customers_leave_ = false;
+    readers readers_;
 };
 
 } // namespace board

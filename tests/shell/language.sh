@@ -38,7 +38,7 @@ sh -c 'for f in "$@"; do echo "[$f]"; done; shift; echo "$*"' name 1 "2  3" "" 4
 sh -c 'kill -9 $$'; echo $?
 
 mkdir d; cd d; : > b; : > a; : > 'c d'; : > .h
-echo *; echo ? [!a]; echo "*" \* zz* .h*; v='a*'; echo $v "$v"; v=-e; echo "$v" a; cd ..; echo d/*; echo */[a-b]
+echo *; echo ? [!a]; echo "*" \* zz* .h*; v='a*'; echo $v "$v"; cd ..; echo d/*; echo */[a-b]
 exec 3>g; echo three >&3; exec 3>&-; cat g; (exec 4>&1 <&- >&-; echo "$(echo closed)" | cat >&4)
 a=$(echo "x  y"; echo z); echo "$a"; echo $a
 echo out > f; echo more >> f; cat < f; while read a b; do echo "$b-$a"; done < f
@@ -68,3 +68,40 @@ y="it's  *"; export x=$y; set >vars; x=; . ./vars; echo "$x"; rm vars
 echo $(echo a # b) it's
 ) c
 sleep 0 & while kill -0 $! 2>/dev/null; do :; done; echo ended
+
+# Texts stand behind the line that they are for.
+cat <<END; cat <<'END' | cat -; cat <<-END
+$x "$(echo quoted "in" there)" `echo old` \$x \\ "\"" '$((1+1))' \
+joined ${nosuch:-word}
+END
+$x \$x \\ $(nosuch) \
+END
+		without	tabs
+	END
+while read -r a; do cat <<A; done <<B
+<$a>
+A
+1
+2
+B
+x=$(cat <<END
+a ) in $(cat <<DEEPER
+deeper
+DEEPER
+)
+END
+); echo "$x"; case $x in *deeper*) cat <<END;; esac
+in a case
+END
+x=0123456789abcdef; for i in 1 2 3 4 5 6 7 8 9 10 11; do x=$x$x; done; wc -c <<END; read -r a <<END
+$x
+END
+$x
+END
+echo ${#a} $(read -r a <<END; echo ${#a}
+$x
+$x
+END
+)
+sh -c 'cat <<END
+without an end'; echo

@@ -1,31 +1,40 @@
-/* cat [FILE]...: the files one after another, or the standard input, which is also called -. */
+/* cat [-n] [FILE]...: the files one after another, or the standard input, which is also called - */
+#include "lines.h"
 #include "options.h"
 #include "streams.h"
+#include <stdio.h>
 
-static char buffer[16 * 1024];
-
-static bool copy(int from, const char *name)
+static bool copy(int from)
 {
+    static char buffer[16 * 1024];
     ssize_t count;
+
     while ((count = read(from, buffer, sizeof(buffer))) > 0)
-        if (!write_all(1, buffer, count))
-            err(1, "standard output");
-    if (count < 0)
-        warn("%s", name);
+        print_all(buffer, count);
     return count == 0;
+}
+
+static bool copy_with_numbers(int from)
+{
+    static unsigned number;
+    lines in(from);
+
+    for (line next; in.next(&next);) {
+        printf("%6u\t", ++number);
+        print_all(next.text, next.length);
+    }
+    return !in.failed();
 }
 
 int main(int, char **names)
 {
-    bool all = true;
-
-    options(names, "", "cat [FILE]...");
-    if (!names[1])
-        return is_own_output(0, "standard input") || !copy(0, "standard input");
-    while (*++names) {
-        const int fd = open_input(*names);
-        all = fd != -1 && !is_own_output(fd, *names) && copy(fd, *names) && all;
-        close(fd);
-    }
-    return !all;
+    const options given(names, "n", "cat [-n] [FILE]...");
+    return !read_each(names, [&](int fd, const char *name) {
+        if (is_own_output(fd, name))
+            return false;
+        const bool all = given['n'] ? copy_with_numbers(fd) : copy(fd);
+        if (!all)
+            warn("%s", name);
+        return all;
+    });
 }

@@ -1,31 +1,55 @@
-/* date [+%s | SECONDS]: the time, UTC, or as seconds since 1970; or sets it to those */
+/*
+ * date [-u] [+FORMAT | SECONDS]: the time, UTC; or sets it to so many seconds since 1970. The
+ * format knows %Y, %m, %d, %H, %M, %S, %s, %F and %T.
+ */
 #include "calendar.h"
 #include "numbers.h"
 #include "options.h"
 #include <climits>
-#include <err.h>
 #include <time.h>
+
+static void print(const char *format, unsigned since_1970)
+{
+    static constexpr char letters[] = "YmdHMSs";
+    const calendar time(since_1970);
+    const unsigned numbers[] = {time.year,   time.month,  time.day,  time.hour,
+                                time.minute, time.second, since_1970};
+
+    for (; *format; format++) {
+        if (*format != '%')
+            printf("%c", *format);
+        else if (*++format == 'F')
+            print("%Y-%m-%d", since_1970);
+        else if (*format == 'T')
+            print("%H:%M:%S", since_1970);
+        else if (*format && strchr(letters, *format))
+            printf("%02u", numbers[strchr(letters, *format) - letters]);
+        else
+            errx(1, "%%%s: not known in a format", format);
+    }
+}
 
 int main(int, char **words)
 {
+    const options given(words, "u", "date [-u] [+FORMAT | SECONDS]");
+    const char *const word = words[1];
     timespec now = {};
 
-    const bool as_seconds = words[1] && strcmp(words[1], "+%s") == 0;
-    if (words[1] && !as_seconds) {
+    given.need(!word || !words[2]);
+    if (word && word[0] != '+') {
         /* No smaller number is a time of today: 12241845 would be Christmas Eve. */
         long long seconds;
-        if (words[2] || !read_number(words[1], 1'000'000'000, UINT_MAX, &seconds))
-            errx(NOT_UNDERSTOOD, "usage: date [+%%s | SECONDS], as many as have passed since 1970");
+        given.need(read_number(word, 1'000'000'000, UINT_MAX, &seconds));
         now.tv_sec = seconds;
         if (clock_settime(CLOCK_REALTIME, &now) != 0)
-            err(1, "%s", words[1]);
+            err(1, "%s", word);
     }
     clock_gettime(CLOCK_REALTIME, &now);
-    if (as_seconds) {
-        printf("%lld\n", static_cast<long long>(now.tv_sec));
-        return 0;
+    if (word && word[0] == '+') {
+        print(word + 1, unsigned(now.tv_sec));
+        printf("\n");
+    } else {
+        printf("%s\n", time_text(now.tv_sec));
     }
-
-    printf("%s\n", time_text(now.tv_sec));
     return 0;
 }

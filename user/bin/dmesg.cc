@@ -1,11 +1,12 @@
 /* dmesg: what the kernel has printed since it started. */
 #include "options.h"
+#include "streams.h"
 #include <sys/sysctl.h>
 #include <unistd.h>
 
 int main(int, char **words)
 {
-    refuse_words(words, "dmesg");
+    options(words, "", "dmesg").need(!words[1]);
     std::size_t size;
     auto *text = static_cast<char *>(read_setting("kern.msgbuf", &size));
     if (!text)
@@ -16,5 +17,6 @@ int main(int, char **words)
     for (std::size_t i = 0; i < size; i++)
         if (text[i] != '\0')
             *to++ = text[i];
-    return write(1, text, to - text) != to - text;
+    print_all(text, to - text);
+    return 0;
 }

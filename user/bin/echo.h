@@ -4,15 +4,43 @@
 #include "../lib/format.h"
 #include <string.h>
 
-/* In one piece: several may write to a file at once. */
+/* Adds what a backslash and the characters behind it stand for, and gives the last of them. */
+inline const char *add_escaped(written_text &text, const char *at)
+{
+    static constexpr char letters[] = "\\abefnrtv", characters[] = "\\\a\b\033\f\n\r\t\v";
+
+    if (at[1] == '0') {
+        const char *const end = at + 4;
+        char octal = 0;
+        for (at++; at != end && at[1] >= '0' && at[1] < '8'; at++)
+            octal = char(8 * octal + at[1] - '0');
+        text.add(octal);
+        return at;
+    }
+    const char *const letter = at[1] != '\0' ? strchr(letters, at[1]) : nullptr;
+    text.add(letter ? characters[letter - letters] : '\\');
+    return letter ? at + 1 : at;
+}
+
+/* echo [-en] [WORD]... In one piece: several may write to a file at once. */
 inline void echo(char **words, const volatile bool &stopped)
 {
-    const bool line = !words[1] || strcmp(words[1], "-n") != 0;
+    bool line = true, escapes = false;
     written_text text(1);
 
-    for (words += line ? 1 : 2; *words; words++) {
+    /* Any other word with a dash is text. */
+    for (; words[1] && words[1][0] == '-' && words[1][1] != '\0'; words++) {
+        if (words[1][1 + strspn(words[1] + 1, "enE")] != '\0')
+            break;
+        line = line && !strchr(words[1], 'n');
+        escapes = escapes || strchr(words[1], 'e');
+    }
+    while (*++words) {
         for (const char *at = *words; *at && !stopped; at++)
-            text.add(*at);
+            if (escapes && *at == '\\')
+                at = add_escaped(text, at);
+            else
+                text.add(*at);
         if (words[1])
             text.add(' ');
     }

@@ -2,7 +2,9 @@
 #pragma once
 
 #include <dirent.h>
+#include <err.h>
 #include <errno.h>
+#include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
 
@@ -71,3 +73,36 @@ private:
     unsigned count_ = 0, room_ = 0;
     int error_;
 };
+
+inline bool is_dots(const char *name)
+{
+    return strcmp(name, ".") == 0 || strcmp(name, "..") == 0;
+}
+
+struct path_inside {
+    char text[2048]; /* longer than any path may be */
+
+    path_inside(const char *folder, const char *name)
+    {
+        const std::size_t length = strlen(folder);
+        const char *const slash = length != 0 && folder[length - 1] == '/' ? "" : "/";
+        snprintf(text, sizeof(text), "%s%s%s", folder, slash, name);
+    }
+};
+
+/* Calls deed(path, name) for all in a folder. Whether all could be read, and each gave true. */
+template <class Deed>
+bool for_each_inside(const char *path, Deed deed)
+{
+    folder names(path);
+    bool all = names.error() == 0;
+
+    if (!all) {
+        errno = names.error();
+        warn("%s", path);
+    }
+    for (const char *name : names.sorted())
+        if (!is_dots(name))
+            all = deed(path_inside(path, name).text, name) && all;
+    return all;
+}

@@ -1,92 +1,124 @@
 /*
- * grep [-cvF] TEXT [FILE]...: the lines that have the text in them. It knows no patterns, and takes
- * what would be one elsewhere only with -F.
+ * grep [-Fcilnqrv] PATTERN [FILE]...: the lines in which the pattern is found; with -v those in
+ * which it is not, with -n also their numbers, with -c how many, with -l only names of files, with
+ * -q nothing but the status. -F takes the pattern for text, -i capitals for small letters, -r
+ * folders for all in them.
  */
+#include "folder.h"
 #include "lines.h"
 #include "options.h"
+#include "pattern.h"
 #include "shown_name.h"
 #include "streams.h"
 #include <stdio.h>
 
 enum outcome : int { found, none, failed }; /* the program's status */
 
-static const char *wanted;
-static bool inverted, count_only;
+static bool count_only, names_only, inverted, numbered, quiet, recursive;
+static bool with_names, on_terminal;
+static int hidden_length; /* of the folder's name, where nobody has given one */
+static const pattern *wanted;
+static outcome result = none;
 
-static bool has_text(const line &in)
+static void print_name(const char *name, char separator)
 {
-    const std::size_t length = strlen(wanted);
-    const char *at = in.text, *const end = in.text + in.length - 1;
-
-    while (std::size_t(end - at) >= length) {
-        if (memcmp(at, wanted, length) == 0)
-            return true;
-        at = static_cast<const char *>(memchr(at + 1, wanted[0], end - at));
-        if (!at)
-            return false;
-    }
-    return false;
+    printf("%s%c", shown_name(name + hidden_length, on_terminal).text(), separator);
 }
 
-/* `prefix` is the file's name, if there are several. */
-static outcome search(int fd, const char *name, const char *prefix)
+static void print_line(const line &next, const char *name, unsigned number)
 {
-    static constexpr char separator[] = ":";
-    const shown_name shown(prefix);
-    unsigned count = 0;
-    lines from(fd);
+    if (with_names)
+        print_name(name, ':');
+    if (numbered)
+        printf("%u:", number);
+    print_all(next.text, next.length, failed);
+    if (next.text[next.length - 1] != '\n')
+        print_all("\n", 1, failed);
+}
 
-    if (!count_only && is_own_output(fd, name))
-        return failed;
+/* Whether all could be read. */
+static bool search(int fd, const char *name)
+{
+    unsigned number = 0, count = 0;
+    lines in(fd);
 
-    for (line next; from.next(&next);) {
-        if (has_text(next) == inverted)
+    if (!count_only && !quiet && !names_only && is_own_output(fd, name))
+        return false;
+    for (line next; in.next(&next);) {
+        const bool ends = next.text[next.length - 1] == '\n';
+        number++;
+        if (wanted->is_in(next.text, next.text + next.length - ends) == inverted)
             continue;
+        result = found;
+        if (quiet)
+            exit(found);
         count++;
         if (count_only)
             continue;
-        if (prefix[0])
-            printf("%s%s", shown.text(), separator);
-        if (!write_all(1, next.text, next.length))
-            err(failed, "standard output");
+        if (names_only) {
+            print_name(name, '\n');
+            return true;
+        }
+        if (count == 1 && memchr(next.text, '\0', next.length)) {
+            warnx("%s: no text, but it is there", name);
+            return true;
+        }
+        print_line(next, name, number);
     }
-    if (from.failed())
+    if (in.failed())
         warn("%s", name);
-    if (count_only)
-        printf("%s%s%u\n", shown.text(), prefix[0] ? separator : "", count);
-    return from.failed() ? failed : count != 0 ? found : none;
+    if (count_only) {
+        if (with_names)
+            print_name(name, ':');
+        printf("%u\n", count);
+    }
+    return !in.failed();
 }
 
-static bool is_pattern(const char *text)
+static bool search_path(const char *path)
 {
-    const std::size_t length = strlen(text);
-    return strpbrk(text, ".[\\") || text[0] == '^' || (length != 0 && text[length - 1] == '$') ||
-           (length != 0 && strchr(text + 1, '*'));
+    struct stat status;
+
+    if (recursive && stat(path, &status) == 0 && S_ISDIR(status.st_mode)) {
+        with_names = true;
+        return for_each_inside(path, [](const char *inside, const char *) {
+            /* A link may lead above, and a device never end. */
+            struct stat status;
+            const bool searched =
+                lstat(inside, &status) != 0 || S_ISREG(status.st_mode) || S_ISDIR(status.st_mode);
+            return !searched || search_path(inside);
+        });
+    }
+    const int fd = open_input(path);
+    const bool all = fd != -1 && search(fd, path);
+    close(fd);
+    return all;
 }
 
 int main(int, char **words)
 {
-    const options given(words, "cvF", "grep [-cvF] TEXT [FILE]...");
-    count_only = given[0];
-    inverted = given[1];
-    given.need(words[1]);
-    words++;
-    if (!given[2] && is_pattern(*words))
-        errx(NOT_UNDERSTOOD, "%s: this knows no patterns; -F takes it for a text", *words);
-    if (strchr(*words, '\n'))
-        errx(NOT_UNDERSTOOD, "this knows one text, and no list of them");
-    wanted = *words;
-    if (!words[1])
-        return search(0, "standard input", "");
+    static char here[] = ".", input[] = "-";
 
-    const bool several = words[2];
-    bool any = false, all = true;
-    while (*++words) {
-        const int fd = open_input(*words);
-        const outcome result = fd == -1 ? failed : search(fd, *words, several ? *words : "");
-        any = any || result == found;
-        all = all && result != failed;
-        close(fd);
-    }
-    return !all ? failed : any ? found : none;
+    const options given(words, "Fcilnqrv", "grep [-Fcilnqrv] PATTERN [FILE]...", failed);
+    given.need(words[1]);
+    count_only = given['c'];
+    names_only = given['l'];
+    numbered = given['n'];
+    quiet = given['q'];
+    recursive = given['r'];
+    inverted = given['v'];
+    on_terminal = isatty(1);
+    if (strchr(words[1], '\n'))
+        errx(failed, "this knows one pattern, and no list of them");
+    const pattern read(words[1], given['F'], given['i']);
+    wanted = &read;
+
+    char *alone[] = {recursive ? here : input, nullptr};
+    char **const paths = words[2] ? words + 2 : alone;
+    hidden_length = recursive && !words[2] ? strlen("./") : 0;
+    with_names = words[2] && words[3];
+    bool all = true;
+    for (char **path = paths; *path; path++)
+        all = search_path(*path) && all;
+    return all ? result : failed;
 }

@@ -2,12 +2,9 @@
 #pragma once
 
 #include "numbers.h"
-#include "options.h"
 #include <climits>
 #include <err.h>
 #include <signal.h>
-#include <stdio.h>
-#include <stdlib.h>
 #include <string.h>
 
 struct signal_name {
@@ -28,52 +25,50 @@ inline int signal_called(const char *text)
 
     if (read_number(text, 0, INT_MAX, &number))
         return int(number);
-    if (strncmp(text, "SIG", 3) == 0)
+    if (strncasecmp(text, "SIG", 3) == 0)
         text += 3;
     for (const signal_name &s : signal_names)
-        if (strcmp(s.name, text) == 0)
+        if (strcasecmp(s.name, text) == 0)
             return s.number;
     return -1;
 }
 
 /*
- * kill [-SIGNAL] PROCESS...; `kill_named` does what kill() does, for other names of processes, and
- * gives NO_NAME for the rest.
+ * kill [-SIGNAL | -s SIGNAL] PROCESS...; `kill_named` does what kill() does, for other names of
+ * processes, and gives NO_NAME for the rest.
  */
 inline constexpr int NO_NAME = 1;
 inline int kill_each(char **words, int (*kill_named)(const char *name, int number))
 {
     int number = SIGTERM, status = 0;
 
-    if (words[1] && words[1][0] == '-') {
-        number = signal_called(*++words + 1);
+    if (words[1] && words[1][0] == '-' && words[1][1] != '-') {
+        words++;
+        const char *const name = strcmp(*words, "-s") == 0 && words[1] ? *++words : *words + 1;
+        number = signal_called(name);
         if (number < 0) {
-            warnx("%s: no such signal", *words + 1);
-            return NOT_UNDERSTOOD;
+            warnx("%s: no such signal", name);
+            return 1;
         }
     }
+    if (words[1] && strcmp(words[1], "--") == 0)
+        words++;
     if (!words[1]) {
         warnx("usage: kill [-SIGNAL] PROCESS...");
         return 2;
     }
-    auto send = [kill_named](const char *word, int signal) {
+    while (const char *const word = *++words) {
         long long process;
-        const int result = kill_named(word, signal);
-        if (result != NO_NAME || !read_number(word, INT_MIN, INT_MAX, &process))
-            return result;
-        return kill(pid_t(process), signal);
-    };
-    /* Before any gets it: among the words of a table, numbers may be anything. */
-    for (char **word = words; *++word;)
-        if (send(*word, 0) == NO_NAME) {
-            warnx("%s: no process", *word);
-            return NOT_UNDERSTOOD;
-        }
-    while (*++words) {
-        if (send(*words, number) != 0) {
-            warn("%s", *words);
-            status = 1;
-        }
+        int result = kill_named(word, number);
+        if (result == NO_NAME && read_number(word, INT_MIN, INT_MAX, &process))
+            result = kill(pid_t(process), number);
+        if (result == 0)
+            continue;
+        status = 1;
+        if (result == NO_NAME)
+            warnx("%s: not a process", word);
+        else
+            warn("%s", word);
     }
     return status;
 }

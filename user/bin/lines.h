@@ -6,7 +6,7 @@
 #include <unistd.h>
 
 struct line {
-    const char *text; /* with its end, which the last one may lack in the file */
+    const char *text; /* with its end, which the last one may lack */
     std::size_t length;
 };
 
@@ -34,13 +34,13 @@ public:
             if (!make_room())
                 return false;
             const ssize_t count = read(fd_, buffer_ + end_, room_ - end_);
-            failed_ = failed_ || count < 0;
-            if (count > 0)
-                end_ += count;
-            else if (end_ == 0 || failed_)
-                return false;
-            else
-                buffer_[end_++] = '\n';
+            failed_ = count < 0;
+            if (count <= 0) {
+                *next = {buffer_, end_};
+                at_ = end_;
+                return !failed_ && next->length != 0;
+            }
+            end_ += count;
         }
     }
 

@@ -1,20 +1,26 @@
-/* ln [-s] PATH... [TARGET] */
+/*
+ * ln [-fns] PATH... [TARGET]; -f replaces what has the name, and -n does not go into the folder
+ * that a link leads to
+ */
 #include "target.h"
-
-static const char *complaint_of(int result)
-{
-    return result == 0 ? nullptr : strerror(errno);
-}
 
 int main(int, char **paths)
 {
-    const options given(paths, "s", "ln [-s] PATH... [TARGET]");
+    const options given(paths, "fns", "ln [-fns] PATH... [TARGET]");
+    const auto make = given['s'] ? symlink : link;
     static char here[] = ".";
     char *alone[] = {paths[0], paths[1], here, nullptr};
     if (paths[1] && !paths[2])
         paths = alone;
-    return for_each_target(
-        given, paths,
-        given[0] ? [](const char *to, const char *name) { return complaint_of(symlink(to, name)); }
-                 : [](const char *to, const char *name) { return complaint_of(link(to, name)); });
+
+    auto make_link = [&](const char *path, const char *name) -> const char * {
+        struct stat source, target;
+        const bool replaces = given['f'] && lstat(name, &target) == 0;
+        if (replaces && lstat(path, &source) == 0 && is_same_file(source, target))
+            return "the same file";
+        if (replaces && unlink(name) != 0)
+            return strerror(errno);
+        return make(path, name) == 0 ? nullptr : strerror(errno);
+    };
+    return for_each_target(given, paths, make_link, given['n'] ? lstat : stat);
 }

@@ -29,7 +29,7 @@ static void print_below(const char *parent, int depth)
 
 int main(int, char **words)
 {
-    refuse_words(words, "lsdev");
+    options(words, "", "lsdev").need(!words[1]);
     read_devices();
     print_below("", 0);
     return 0;

@@ -47,7 +47,7 @@ static int mount_remote(const char *name, const char *folder, int flags)
     nfs_source source;
     if (find_nfs_source(name, &source) != 0) {
         if (errno == EINVAL)
-            errx(NOT_UNDERSTOOD, "%s: not an address and a path", name);
+            errx(1, "%s: not an address and a path", name);
         return -1;
     }
     return mount("nfs", folder, flags, &source.args, sizeof(source.args));
@@ -55,24 +55,21 @@ static int mount_remote(const char *name, const char *folder, int flags)
 
 int main(int count, char **words)
 {
-    int flags = 0;
-
     if (count == 1)
         return list();
-    static constexpr char usage[] = "mount [-ru] DEVICE|ADDRESS:PATH FOLDER";
-    const options given(words, "ru", usage);
-    if (given[0])
+    const options given(words, "ru", "mount [-ru] DEVICE|ADDRESS:PATH FOLDER");
+    int flags = 0;
+    if (given['r'])
         flags |= MNT_RDONLY;
-    if (given[1])
+    if (given['u'])
         flags |= MNT_UPDATE;
-    if (count_words(words) != 3)
-        given.refuse();
+    given.need(count_words(words) == 3);
     words++;
     const bool remote = words[0][0] != '/' && strchr(words[0], ':');
     /* What should have been mounted must not be looked for in the folder below. */
     struct stat status;
     if (!remote && (stat(words[0], &status) != 0 || (status.st_mode & S_IFMT) != S_IFBLK))
-        errx(NOT_UNDERSTOOD, "%s: not a disk", words[0]);
+        errx(1, "%s: not a disk", words[0]);
     if ((remote ? mount_remote : mount_volume)(words[0], words[1], flags) != 0)
         err(1, "%s on %s", words[0], words[1]);
     return 0;

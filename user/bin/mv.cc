@@ -1,5 +1,30 @@
-/* mv PATH... TARGET, within a volume */
+/* mv [-f] PATH... TARGET; it never asks */
 #include "target.h"
+#include <sys/wait.h>
+
+static bool run(const char *const *words)
+{
+    int status;
+
+    const pid_t child = fork();
+    if (child == 0) {
+        execve(words[0], words, environ);
+        err(1, "%s", words[0]);
+    }
+    return child != -1 && waitpid(child, &status, 0) == child && status == 0;
+}
+
+/* A rename would replace what has the name there, too. */
+static const char *move_to_volume(const char *from, const char *to)
+{
+    const char *const copy[] = {"/bin/cp", "-a", "--", from, to, nullptr};
+    const char *const remove[] = {"/bin/rm", "-r", "--", from, nullptr};
+
+    struct stat target;
+    if (lstat(to, &target) == 0 && (S_ISDIR(target.st_mode) ? rmdir : unlink)(to) != 0)
+        return strerror(errno);
+    return run(copy) && run(remove) ? nullptr : "it stays here, too";
+}
 
 static const char *move(const char *from, const char *to)
 {
@@ -16,14 +41,11 @@ static const char *move(const char *from, const char *to)
         return "the same file";
     if (rename(from, to) == 0)
         return nullptr;
-    /* Elsewhere it would be copied, and what follows may remove the rest. */
-    if (errno == EXDEV)
-        errx(NOT_UNDERSTOOD, "%s, %s: another volume", from, to);
-    return strerror(errno);
+    return errno == EXDEV ? move_to_volume(from, to) : strerror(errno);
 }
 
 int main(int, char **paths)
 {
-    const options none(paths, "", "mv PATH... TARGET");
-    return for_each_target(none, paths, move);
+    const options given(paths, "f", "mv [-f] PATH... TARGET");
+    return for_each_target(given, paths, move);
 }

@@ -46,17 +46,15 @@ int main(int, char **words)
     sockaddr_in sin = {};
     long long port;
 
-    given.need(words[1]);
-    if (count_words(words) != 3 || inet_pton(AF_INET, words[1], &sin.sin_addr) != 1 ||
-        !read_number(words[2], 1, 65535, &port))
-        given.refuse();
+    given.need(count_words(words) == 3 && inet_pton(AF_INET, words[1], &sin.sin_addr) == 1 &&
+               read_number(words[2], 1, 65535, &port));
     sin.sin_len = sizeof(sin);
     sin.sin_family = AF_INET;
     sin.sin_port = std::uint16_t(port);
     const auto *address = reinterpret_cast<const sockaddr *>(&sin);
 
     int fd = socket(AF_INET, SOCK_STREAM, 0);
-    if (given[0])
+    if (given['l'])
         fd = await_connection(fd, address, sizeof(sin));
     else if (connect(fd, address, sizeof(sin)) != 0)
         err(1, "%s port %s", words[1], words[2]);

@@ -1,4 +1,7 @@
-/* ps: all processes, what they wait for, the time that they have computed, and their memory. */
+/*
+ * ps: all processes, what they wait for, the time that they have computed, and their memory, also
+ * for those who ask for that with aux or -ef
+ */
 #include "abi/procinfo.h"
 #include "options.h"
 #include <stdio.h>
@@ -7,7 +10,8 @@
 
 int main(int, char **words)
 {
-    refuse_words(words, "ps");
+    options(words, "Aaeflux", "ps [aux]")
+        .need(!words[1] || words[1][strspn(words[1], "aeflux")] == '\0');
     static constexpr const char *states[] = {"",     "new",  "runs",   "sleeps",   "stopped",
                                              "dead", "dead", "on CPU", "suspended"};
     std::size_t size;

@@ -1,4 +1,4 @@
-/* rm [-r] PATH... */
+/* rm [-fRr] PATH... */
 #include "folder.h"
 #include "options.h"
 #include "paths.h"
@@ -26,7 +26,7 @@ static bool remove_contents(int fd)
     bool all = true;
 
     for (const char *name : names) {
-        if (strcmp(name, ".") == 0 || strcmp(name, "..") == 0)
+        if (is_dots(name))
             continue;
         snprintf(where + length, sizeof(where) - length, "/%s", name);
         all = remove_all(fd, name) && all;
@@ -78,34 +78,47 @@ static void open_many()
 static const char *reason_to_keep(const char *path)
 {
     const last_name name(path);
-    struct stat status;
 
     if (name.length == 0 || name.is(".") || name.is(".."))
         return "not this folder";
-    if (is_link_with_slash(path))
-        return "a link, and no folder";
-    return lstat(path, &status) != 0 ? strerror(errno) : nullptr;
+    return is_link_with_slash(path) ? "a link, and no folder" : nullptr;
+}
+
+static bool remove_with_contents(const char *path)
+{
+    if (const char *reason = reason_to_keep(path)) {
+        warnx("%s: %s", path, reason);
+        return false;
+    }
+    /* Without the slashes behind it: a link that comes there now would be followed. */
+    const last_name name(path);
+    snprintf(where, sizeof(where), "%.*s", int(name.at - path) + name.length, path);
+    return remove_all(AT_FDCWD, where);
+}
+
+static bool remove_file(const char *path, const struct stat &status)
+{
+    errno = EISDIR;
+    if (!S_ISDIR(status.st_mode) && unlink(path) == 0)
+        return true;
+    warn("%s", path);
+    return false;
 }
 
 int main(int, char **paths)
 {
-    const options given(paths, "r", "rm [-r] PATH...");
+    const options given(paths, "fRr", "rm [-fRr] PATH...");
+    const bool recursive = given['r'] || given['R'];
     bool all = true;
 
-    given.need(paths[1]);
-    if (given[0])
+    given.need(paths[1] || given['f']);
+    if (recursive)
         open_many();
     while (const char *path = *++paths) {
-        const char *reason = given[0] ? reason_to_keep(path) : nullptr;
-        if (reason) {
-            warnx("%s: %s", path, reason);
-            all = false;
-        } else if (given[0]) {
-            /* Without the slashes behind it: a link that comes there now would be followed. */
-            const last_name name(path);
-            snprintf(where, sizeof(where), "%.*s", int(name.at - path) + name.length, path);
-            all = remove_all(AT_FDCWD, where) && all;
-        } else if (unlink(path) != 0) {
+        struct stat status;
+        if (lstat(path, &status) == 0) {
+            all = (recursive ? remove_with_contents(path) : remove_file(path, status)) && all;
+        } else if (!given['f'] || (errno != ENOENT && errno != ENOTDIR)) {
             warn("%s", path);
             all = false;
         }

@@ -19,6 +19,13 @@ inline bool write_all(int to, const char *data, ssize_t size)
     return true;
 }
 
+/* To the standard output, or the program ends. */
+inline void print_all(const char *data, ssize_t size, int failed = 1)
+{
+    if (!write_all(1, data, size))
+        err(failed, "standard output");
+}
+
 inline bool is_same_file(const struct stat &a, const struct stat &b)
 {
     return a.st_dev == b.st_dev && a.st_ino == b.st_ino;
@@ -55,4 +62,25 @@ inline int open_input(const char *name)
     if (fd == -1)
         warn("%s", name);
     return fd;
+}
+
+/*
+ * Calls deed(fd, name) for each file, or for the standard input if there is none. Whether all could
+ * be read; `deed` complains itself.
+ */
+template <class Deed>
+bool read_each(char **names, Deed deed)
+{
+    static char input[] = "-";
+    char *alone[] = {names[0], input, nullptr};
+    bool all = true;
+
+    if (!names[1])
+        names = alone;
+    while (const char *name = *++names) {
+        const int fd = open_input(name);
+        all = fd != -1 && deed(fd, name) && all;
+        close(fd);
+    }
+    return all;
 }

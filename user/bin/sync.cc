@@ -4,7 +4,7 @@
 
 int main(int, char **words)
 {
-    refuse_words(words, "sync");
+    options(words, "", "sync").need(!words[1]);
     sync();
     return 0;
 }

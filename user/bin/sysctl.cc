@@ -1,4 +1,4 @@
-/* sysctl [NAME[=VALUE]]...: settings of the kernel, all of them or all below a name */
+/* sysctl [-aw] [NAME[=VALUE]]...: settings of the kernel, all of them or all below a name */
 #include "abi/loadavg.h"
 #include "abi/uvmexp.h"
 #include "calendar.h"
@@ -146,7 +146,7 @@ int main(int, char **names)
     int path[CTL_MAXNAME], status = 0;
     sysctlnode node;
 
-    const options none(names, "", "sysctl [NAME[=VALUE]]...");
+    options(names, "aw", "sysctl [-aw] [NAME[=VALUE]]...");
     if (!names[1])
         print_all(path, 0, "");
     while (char *name = *++names) {

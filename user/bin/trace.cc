@@ -17,7 +17,7 @@ int main(int count, char **words)
     constexpr int version = 2;
 
     if (count < 3 || words[1][0] == '-')
-        errx(NOT_UNDERSTOOD, "usage: trace FILE COMMAND [WORD]...");
+        errx(1, "usage: trace FILE COMMAND [WORD]...");
     const char *const file = words[1], *const command = words[2];
     /* A new one: who forgets to name it names the command here. */
     const int fd = open(file, O_WRONLY | O_CREAT | O_EXCL, 0600);

@@ -34,7 +34,7 @@ static const char *find_folder(const char *path)
 int main(int, char **paths)
 {
     const options given(paths, "f", "umount [-f] FOLDER|DEVICE...");
-    const int how = given[0] ? int{MNT_FORCE} : 0;
+    const int how = given['f'] ? int{MNT_FORCE} : 0;
     return do_to_each(given, paths, [how](const char *path) {
         if (unmount(path, how) == 0)
             return 0;

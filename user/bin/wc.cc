@@ -9,11 +9,12 @@ struct counts {
 };
 
 static bool shown[3];
-static char buffer[16 * 1024];
+static int width = 1; /* of a column */
 
 /* False: not all of it could be read. */
 static bool count(int fd, counts *result)
 {
+    static char buffer[16 * 1024];
     counts all = {};
     bool in_word = false;
     ssize_t size;
@@ -37,50 +38,58 @@ static void print(const counts &all, const char *name)
 
     for (int i = 0; i < 3; i++)
         if (shown[i]) {
-            printf("%s%llu", before, numbers[i]);
+            printf("%s%*llu", before, width, numbers[i]);
             before = " ";
         }
     printf("%s%s\n", name[0] ? " " : "", shown_name(name).text());
 }
 
+/* The sum of all files has room, and what is no file gets some. */
+static void choose_width(char *const *names)
+{
+    long long bytes = 0;
+    int least = 1;
+    struct stat status;
+
+    do {
+        const bool input = !names[0] || strcmp(names[0], "-") == 0;
+        if ((input ? fstat(0, &status) : stat(names[0], &status)) != 0)
+            continue;
+        if (S_ISREG(status.st_mode))
+            bytes += status.st_size;
+        else
+            least = 7;
+    } while (names[0] && *++names);
+    for (; bytes >= 10; bytes /= 10)
+        width++;
+    if (width < least)
+        width = least;
+}
+
 int main(int, char **words)
 {
-    static constexpr char letters[] = "lwc";
-    bool any = false;
+    const options given(words, "clw", "wc [-clw] [FILE]...");
+    const bool several = words[1] && words[2];
     counts total = {};
+    int columns = 0;
 
-    const options given(words, letters, "wc [-clw] [FILE]...");
     for (int i = 0; i < 3; i++)
-        any |= shown[i] = given[i];
-    for (bool &column : shown)
-        column = column || !any;
+        columns += shown[i] = given["lwc"[i]];
+    if (columns == 0)
+        shown[0] = shown[1] = shown[2] = true;
+    if (several || columns != 1)
+        choose_width(words + 1);
 
-    if (!*++words) {
+    const bool all_read = read_each(words, [&](int fd, const char *name) {
         counts all;
-        const bool read = count(0, &all);
+        const bool read = count(fd, &all);
         if (!read)
-            warn("standard input");
-        print(all, "");
-        return !read;
-    }
-    const bool several = words[1];
-    int status = 0;
-    for (; *words; words++) {
-        const int fd = open_input(*words);
-        if (fd == -1) {
-            status = 1;
-            continue;
-        }
-        counts all;
-        if (!count(fd, &all)) {
-            warn("%s", *words);
-            status = 1;
-        }
-        close(fd);
-        print(all, *words);
+            warn("%s", name);
+        print(all, words[1] ? name : "");
         total = {total.lines + all.lines, total.words + all.words, total.bytes + all.bytes};
-    }
+        return read;
+    });
     if (several)
         print(total, "total");
-    return status;
+    return !all_read;
 }

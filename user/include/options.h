@@ -1,64 +1,66 @@
 /*
- * The options that stand before everything else: single letters behind a dash. What a tool does not
- * know it refuses, instead of taking it for a path; and so it does with options that stand behind
- * the first path, where other systems take them, too: `rm * -i` must not remove all.
+ * The options of a tool: single letters behind a dash, before or behind its other words. What comes
+ * behind `--` is no option.
  */
 #pragma once
 
 #include <err.h>
 #include <string.h>
 
-/*
- * The status of a program that was asked for what it does not know, but others of its name may. The
- * shell does not go on then: what follows may rely on it.
- */
-inline constexpr int NOT_UNDERSTOOD = 125;
-
 class options
 {
 public:
-    /* Moves `words` on, so that words[1] is the first one that is no option. */
-    options(char **&words, const char *letters, const char *usage) : usage_(usage)
+    /*
+     * Leaves the other words, from words[1] on. A letter with a colon behind it has a value, for
+     * which a number may stand alone: -n 5, -n5, -5. `misused` is the status after a wrong call.
+     */
+    options(char **words, const char *letters, const char *usage, int misused = 1)
+        : usage_(usage), misused_(misused)
     {
-        for (; words[1] && words[1][0] == '-' && words[1][1] != '\0'; words++) {
-            if (strcmp(words[1], "--") == 0) {
-                words++;
-                return;
-            }
-            for (const char *letter = words[1] + 1; *letter != '\0'; letter++) {
-                const char *known = strchr(letters, *letter);
-                if (!known)
-                    refuse();
-                given_ |= 1u << (known - letters);
-            }
-        }
-        for (char **later = words; *later && *++later;)
-            if (later[0][0] == '-' && later[0][1] != '\0')
-                refuse();
+        char **kept = words + 1, **word = kept;
+        for (; *word && strcmp(*word, "--") != 0; word++)
+            if (word[0][0] == '-' && word[0][1] != '\0')
+                read_letters(word, letters);
+            else
+                *kept++ = *word;
+        while (*word && *++word)
+            *kept++ = *word;
+        *kept = nullptr;
     }
 
-    /* By its place among the letters. */
-    bool operator[](unsigned place) const { return given_ >> place & 1; }
+    bool operator[](char letter) const { return given_[unsigned(letter)]; }
+    const char *value() const { return value_; } /* null: none was given */
 
-    /* Otherwise the program was called wrongly. */
     void need(bool enough) const
     {
         if (!enough)
-            errx(2, "usage: %s", usage_);
+            errx(misused_, "usage: %s", usage_);
     }
 
-    [[noreturn]] void refuse() const { errx(NOT_UNDERSTOOD, "usage: %s", usage_); }
-
 private:
-    const char *usage_;
-    unsigned given_ = 0;
-};
+    void read_letters(char **&word, const char *letters)
+    {
+        const char *const colon = strchr(letters, ':');
 
-inline void refuse_words(char *const *words, const char *usage)
-{
-    if (words[1])
-        errx(NOT_UNDERSTOOD, "usage: %s", usage);
-}
+        for (const char *letter = *word + 1; *letter != '\0'; letter++) {
+            if (!colon || *letter < '0' || *letter > '9') {
+                const char *const known = strchr(letters, *letter);
+                if (!known || known == colon)
+                    errx(misused_, "%s: unknown option; usage: %s", *word, usage_);
+                given_[unsigned(*letter)] = true;
+                if (known + 1 != colon)
+                    continue;
+                letter++;
+            }
+            value_ = *letter != '\0' || !word[1] ? letter : *++word;
+            return;
+        }
+    }
+
+    const char *const usage_, *value_ = nullptr;
+    const int misused_;
+    bool given_[128] = {};
+};
 
 inline int count_words(char *const *words)
 {

@@ -35,3 +35,11 @@ void written_text::flush()
     }
     length_ = 0;
 }
+
+int close_output(int status)
+{
+    /* Only then a server may tell that it had no room. */
+    if (close(1) != 0 && errno != EBADF && output_error == 0)
+        output_error = errno;
+    return status_with_output(status);
+}

@@ -6,7 +6,9 @@
 extern int output_error;
 
 /* What a program ends with that meant to end with `status`; complains once if output got lost. */
-extern "C" int status_with_output(int status);
+int status_with_output(int status);
+/* The same at its end: nothing can be printed any more. */
+extern "C" int close_output(int status);
 
 /* Text on its way to a descriptor; all of it is there when this record's scope ends. */
 class written_text

@@ -23,9 +23,9 @@ ENTRY(__start)
     lui     $t0, %hi(environ)
     jal     main
     sw      $a2, %lo(environ)($t0)
-    /* A program that printed something fails if that got lost. The others lack the function. */
-    lui     $t9, %hi(status_with_output)
-    addiu   $t9, $t9, %lo(status_with_output)
+    /* A program fails if something that it printed got lost. Those that print nothing lack the function. */
+    lui     $t9, %hi(close_output)
+    addiu   $t9, $t9, %lo(close_output)
     beqz    $t9, 1f
     move    $a0, $v0
     jalr    $t9
@@ -35,7 +35,7 @@ ENTRY(__start)
     nop
 END(__start)
 
-    .weak   status_with_output
+    .weak   close_output
 
     .section .note.quarix.ident, "a", @note
     .long   7, 4, 1

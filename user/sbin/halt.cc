@@ -11,9 +11,7 @@ int main(int, char **words)
     const bool again = length >= 6 && strcmp(words[0] + length - 6, "reboot") == 0;
 
     const options given(words, "d", again ? "reboot [-d]" : "halt [-d]");
-
-    if (words[1])
-        given.refuse();
-    reboot((again ? 0 : HOWTO_HALT) | (given[0] ? HOWTO_DUMP : 0), nullptr);
+    given.need(!words[1]);
+    reboot((again ? 0 : HOWTO_HALT) | (given['d'] ? HOWTO_DUMP : 0), nullptr);
     err(1, "the kernel refuses");
 }

@@ -71,7 +71,7 @@ static unsigned parse_number(const char *word, unsigned most)
 {
     long long number;
     if (!word || !read_number(word, 0, most, &number))
-        errx(NOT_UNDERSTOOD, "%s: not a number up to %u", word ? word : "nothing", most);
+        errx(1, "%s: not a number up to %u", word ? word : "nothing", most);
     return unsigned(number);
 }
 
@@ -90,14 +90,14 @@ static sockaddr_in parse_words(char **words, std::initializer_list<numbered_opti
         while (found != options.end() && (found->letter != words[1][1] || words[1][2] != '\0'))
             found++;
         if (found == options.end())
-            errx(NOT_UNDERSTOOD, "usage: %s", usage);
+            errx(1, "usage: %s", usage);
         *found->value = parse_number(words[2], found->most);
     }
     if (!words[1] || words[2])
-        errx(NOT_UNDERSTOOD, "usage: %s", usage);
+        errx(1, "usage: %s", usage);
     sockaddr_in host = {.sin_len = sizeof(host), .sin_family = AF_INET};
     if (inet_pton(AF_INET, words[1], &host.sin_addr) != 1)
-        errx(NOT_UNDERSTOOD, "%s: not an address", words[1]);
+        errx(1, "%s: not an address", words[1]);
     return host;
 }
 

@@ -112,7 +112,7 @@ static int parse_number(const char *word, int least, int most)
     long long number;
 
     if (!read_number(word, least, most, &number))
-        errx(NOT_UNDERSTOOD, "%s: not a number from %d to %d", word, least, most);
+        errx(1, "%s: not a number from %d to %d", word, least, most);
     return int(number);
 }
 
@@ -126,7 +126,7 @@ static void parse_own_address(char *word, in_alias_request *alias)
         alias->ifra_mask.sin_addr.s_addr = bits ? ~0u << (32 - bits) : 0;
     }
     if (!read_address(word, &alias->ifra_addr))
-        errx(NOT_UNDERSTOOD, "%s: neither a word nor an address", word);
+        errx(1, "%s: neither a word nor an address", word);
 }
 
 /* What the words ask for. */
@@ -199,7 +199,7 @@ static void carry_out(changes *wanted)
 static const char *argument_of(char **&words)
 {
     if (!words[1])
-        errx(NOT_UNDERSTOOD, "%s: what?", *words);
+        errx(1, "%s: what?", *words);
     return *++words;
 }
 
@@ -225,18 +225,18 @@ static void change(const char *name, char **words)
             wanted.remove = true;
         } else if (strcmp(*words, "netmask") == 0) {
             if (!read_address(argument_of(words), &alias.ifra_mask))
-                errx(NOT_UNDERSTOOD, "%s: not a mask", *words);
+                errx(1, "%s: not a mask", *words);
         } else if (strcmp(*words, "broadcast") == 0) {
             if (!read_address(argument_of(words), &alias.ifra_dstaddr))
-                errx(NOT_UNDERSTOOD, "%s: not an address", *words);
+                errx(1, "%s: not an address", *words);
         } else if (alias.ifra_addr.sin_len == 0) {
             parse_own_address(*words, &alias);
         } else if (!read_address(*words, &alias.ifra_dstaddr)) {
-            errx(NOT_UNDERSTOOD, "%s: neither a word nor an address", *words);
+            errx(1, "%s: neither a word nor an address", *words);
         }
     }
     if (wanted.add && alias.ifra_addr.sin_len == 0)
-        errx(NOT_UNDERSTOOD, "alias: which address?");
+        errx(1, "alias: which address?");
     carry_out(&wanted);
 }
 

@@ -110,7 +110,7 @@ static unsigned parse_bits(const char *word)
     long long bits;
 
     if (!read_number(word, 0, 32, &bits))
-        errx(NOT_UNDERSTOOD, "%s: a network has up to 32 bits", word);
+        errx(1, "%s: a network has up to 32 bits", word);
     return unsigned(bits);
 }
 
@@ -126,7 +126,7 @@ static void add_destination(route_message *message, char *word, sockaddr_in *mas
         *slash = '\0';
     }
     if (!read_address(strcmp(word, "default") == 0 ? "0.0.0.0" : word, &destination))
-        errx(NOT_UNDERSTOOD, "%s: not an address", word);
+        errx(1, "%s: not an address", word);
     if (!slash && strcmp(word, "default") != 0)
         message->rtm.rtm_flags |= RTF_HOST;
     message->add(RTAX_DST, &destination, sizeof(destination));
@@ -239,7 +239,7 @@ static void watch(const char *count)
 {
     long long left = -1;
     if (count && !read_number(count, 0, INT_MAX, &left))
-        errx(NOT_UNDERSTOOD, "%s: not a number", count);
+        errx(1, "%s: not a number", count);
     const int routing = open_routing();
     route_message message;
 
@@ -277,7 +277,6 @@ int main(int count, char **words)
             return 0;
         }
     }
-    errx(NOT_UNDERSTOOD,
-         "usage: route [get ADDRESS | add DESTINATION GATEWAY | change DESTINATION GATEWAY | "
-         "delete DESTINATION | watch [COUNT]]");
+    errx(1, "usage: route [get ADDRESS | add DESTINATION GATEWAY | change DESTINATION GATEWAY | "
+            "delete DESTINATION | watch [COUNT]]");
 }

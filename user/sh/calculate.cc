@@ -6,23 +6,51 @@
 namespace
 {
 
+using number = long long;
+using bits = unsigned long long; /* which may overflow */
+
 struct operation {
     const char *sign;
     int strength;
+    number (*apply)(number, number);
 };
 
 /* Longer signs stand before those that they begin with. */
 constexpr operation operations[] = {
-    {"||", 1}, {"&&", 2}, {"==", 3}, {"!=", 3}, {"<=", 4}, {">=", 4}, {"<", 4},
-    {">", 4},  {"+", 5},  {"-", 5},  {"*", 6},  {"/", 6},  {"%", 6},
+    {"||", 1, [](number a, number b) { return number(a || b); }},
+    {"&&", 2, [](number a, number b) { return number(a && b); }},
+    {"==", 6, [](number a, number b) { return number(a == b); }},
+    {"!=", 6, [](number a, number b) { return number(a != b); }},
+    {"<<", 8, [](number a, number b) { return number(bits(a) << (b & 63)); }},
+    {">>", 8, [](number a, number b) { return a >> (b & 63); }},
+    {"<=", 7, [](number a, number b) { return number(a <= b); }},
+    {">=", 7, [](number a, number b) { return number(a >= b); }},
+    {"<", 7, [](number a, number b) { return number(a < b); }},
+    {">", 7, [](number a, number b) { return number(a > b); }},
+    {"|", 3, [](number a, number b) { return a | b; }},
+    {"^", 4, [](number a, number b) { return a ^ b; }},
+    {"&", 5, [](number a, number b) { return a & b; }},
+    {"+", 9, [](number a, number b) { return number(bits(a) + bits(b)); }},
+    {"-", 9, [](number a, number b) { return number(bits(a) - bits(b)); }},
+    {"*", 10, [](number a, number b) { return number(bits(a) * bits(b)); }},
+    {"/", 10, [](number a, number b) { return b == -1 ? number(-bits(a)) : a / b; }},
+    {"%", 10, [](number a, number b) { return b == -1 ? 0 : a % b; }},
 };
+
+const operation *find_operation(const char *text)
+{
+    for (const operation &op : operations)
+        if (*op.sign == *text && strncmp(text, op.sign, strlen(op.sign)) == 0)
+            return &op;
+    return nullptr;
+}
 
 class calculation
 {
 public:
     explicit calculation(const char *text) : text_(text), at_(text) {}
 
-    bool result(long long *to)
+    bool result(number *to)
     {
         *to = value(0);
         if (*at_ != '\0')
@@ -32,17 +60,10 @@ public:
 
 private:
     /* As far as operations bind more strongly than `strength`. */
-    long long value(int strength);
-    long long operand();
-    long long variable();
-    long long number(const char *text, const char **end);
-    long long apply(const operation &, long long a, long long b);
+    number value(int strength);
+    number operand();
+    number read(const char *text, const char **end);
 
-    static bool is_blank(char c) { return c == ' ' || c == '\t' || c == '\n'; }
-    static bool begins_operand(const char *text)
-    {
-        return (*text >= '0' && *text <= '9') || *text == '(' || name_length(text) != 0;
-    }
     void skip_blanks()
     {
         while (is_blank(*at_))
@@ -60,124 +81,66 @@ private:
     bool failed_ = false;
 };
 
-long long calculation::number(const char *text, const char **end)
+number calculation::read(const char *text, const char **end)
 {
     char *behind;
-    const long long found = strtoll(text, &behind, 0);
+    const number found = strtoll(text, &behind, 0);
     if (behind == text)
         fail("not a calculation");
     *end = behind;
     return found;
 }
 
-long long calculation::variable()
+number calculation::operand()
 {
-    growing<char> name;
-    for (std::size_t length = name_length(at_); length != 0; length--)
-        name.add(*at_++);
+    number found;
 
-    const struct variable *const v = find_variable(name.terminated());
-    if (v && !v->value)
-        fail("nothing has set a variable");
-    const char *const value = v ? v->value : nullptr;
-    if (!value || *value == '\0')
-        return 0;
-    const char *behind;
-    const long long found = number(value, &behind);
-    while (is_blank(*behind))
-        behind++;
-    if (*behind != '\0')
-        fail("a variable that is no number");
-    return found;
-}
-
-long long calculation::operand()
-{
     skip_blanks();
-    if (*at_ == '-' || *at_ == '+' || *at_ == '!') {
+    if (*at_ && strchr("+-!~", *at_)) {
         const char sign = *at_++;
-        if (sign != '!' && *at_ == sign && name_length(at_ + 1) != 0)
-            fail("variables do not change here");
-        const long long of = operand();
-        return sign == '-' ? 0ULL - of : sign == '+' ? of : !of;
+        const number of = operand();
+        return sign == '-' ? number(-bits(of)) : sign == '+' ? of : sign == '!' ? !of : ~of;
     }
     if (*at_ == '(') {
         at_++;
-        const long long inner = value(0);
+        found = value(0);
         if (*at_ == ')')
             at_++;
         else
             fail("a bracket that never ends");
-        skip_blanks();
-        return inner;
+    } else if (const std::size_t length = name_length(at_)) {
+        const char *const value = get_variable(scratch_text(at_, length)), *end = "";
+        at_ += length;
+        found = value && *value ? read(value, &end) : 0;
+        if (*end)
+            fail("a variable that is no number");
+    } else {
+        found = read(at_, &at_);
     }
-    if (name_length(at_) == 0) {
-        const long long found = number(at_, &at_);
-        skip_blanks();
-        return found;
-    }
-    const long long found = variable();
-    const char sign = *at_;
-    if ((sign == '+' || sign == '-') && at_[1] == sign && !begins_operand(at_ + 2))
-        fail("variables do not change here");
     skip_blanks();
     return found;
 }
 
-/* In unsigned numbers, which may overflow. */
-long long calculation::apply(const operation &op, long long a, long long b)
+number calculation::value(int strength)
 {
-    const auto left = static_cast<unsigned long long>(a),
-               right = static_cast<unsigned long long>(b);
-
-    switch (op.sign[0]) {
-    case '|':
-        return a || b;
-    case '&':
-        return a && b;
-    case '=':
-        return a == b;
-    case '!':
-        return a != b;
-    case '<':
-        return op.sign[1] ? a <= b : a < b;
-    case '>':
-        return op.sign[1] ? a >= b : a > b;
-    case '+':
-        return left + right;
-    case '-':
-        return left - right;
-    case '*':
-        return left * right;
-    }
-    if (b == 0) {
-        if (counts_)
-            fail("division by zero");
-        return 0;
-    }
-    if (b == -1)
-        return op.sign[0] == '/' ? 0ULL - left : 0;
-    return op.sign[0] == '/' ? a / b : a % b;
-}
-
-long long calculation::value(int strength)
-{
-    long long left = operand();
+    number left = operand();
 
     for (;;) {
-        const operation *found = nullptr;
-        for (const operation &op : operations)
-            if (!found && strncmp(at_, op.sign, strlen(op.sign)) == 0)
-                found = &op;
+        const operation *const found = find_operation(at_);
         if (failed_ || !found || found->strength <= strength)
             return left;
         at_ += strlen(found->sign);
 
         const bool counted = counts_;
-        if (found->sign[0] == '&' || found->sign[0] == '|')
+        if (found->strength <= 2)
             counts_ = counts_ && !left == (found->sign[0] == '|');
-        const long long right = value(found->strength);
-        left = apply(*found, left, right);
+        number right = value(found->strength);
+        if (right == 0 && (found->sign[0] == '/' || found->sign[0] == '%')) {
+            if (counts_)
+                fail("division by zero");
+            right = 1;
+        }
+        left = found->apply(left, right);
         counts_ = counted;
     }
 }

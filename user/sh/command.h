@@ -9,7 +9,14 @@
 struct redirection {
     redirection *next;
     int fd;
-    enum : char { in, out, append, duplicate } how;
+    enum : char {
+        in,
+        out,
+        append,
+        duplicate,
+        document, /* its word is the text itself */
+        literal,  /* the same, without expansions */
+    } how;
     const char *word;
 };
 
@@ -23,15 +30,15 @@ struct command {
         negation,    /* ! left */
         background,  /* left & */
         conditional, /* if left then right else otherwise */
-        repetition,  /* while left do right; until, if `until` */
+        repetition,  /* while left do right */
         each,        /* for name in words do left */
+        choice,      /* case name in left */
+        option,      /* of a choice: if one of the words matches, right; otherwise the next, left */
         subshell,    /* ( left ) */
         group,       /* { left } */
     };
 
     kind what;
-    bool until;
-    bool all_arguments; /* `each` without words: "$@" */
     command *left, *right, *otherwise;
     const char *name;
     const char *const *words; /* up to a null */
@@ -46,16 +53,11 @@ public:
     /* The commands up to the end of the line, or more where they go on; null: there are none. */
     command *next_line();
 
+    /* One character of a word, or what belongs together: a quoted text, an expansion. */
+    void read_part(growing<char> &to, bool quoted);
+
     bool ended() const { return token_ == end; }         /* there is no further line */
-    const char *complaint() const { return complaint_; } /* null: the line can be understood */
-
-    /*
-     * After a complaint: past the whole command, as other shells would read it. Its further lines
-     * are no commands by themselves.
-     */
-    void skip_command();
-
-    growing<const char *> &assignments() { return assignments_; } /* all words like NAME=VALUE */
+    const char *complaint() const { return complaint_; } /* null: all could be understood */
 
 private:
     enum token {
@@ -64,6 +66,7 @@ private:
         word,
         redirect,
         semicolon,
+        two_semicolons,
         ampersand,
         bar,
         two_ampersands,
@@ -73,27 +76,30 @@ private:
     };
 
     void advance();
-    void read_token();
+    int quoted_next();
+    void read_up_to(int closing, growing<char> &to, bool quoted);
+    void read_commands(growing<char> &to);
+    void read_old_commands(growing<char> &to, bool quoted);
     void read_word();
     void read_redirection(int fd);
-    void read_document();
-    void skip_documents();
+    void read_documents();
     void fail(const char *complaint);
     void unexpected();
-    void check_name(const char *);
 
     bool at(const char *reserved) const;
     void expect(const char *reserved);
     void skip_newlines();
 
     command *list(bool one_line);
+    command *body();
     command *and_or();
     command *pipeline();
     command *element();
     command *simple();
     command *rest_of_if();
-    command *loop(bool until);
+    command *loop();
     command *for_each();
+    command *choice();
     void redirections(command *);
 
     source &in_;
@@ -103,17 +109,10 @@ private:
     const char *complaint_ = nullptr;
 
     struct document {
-        const char *closing;
-        bool tabs; /* before its lines do not count */
+        redirection *to;
+        const char *closing; /* the line behind it */
+        bool tabs;           /* before its lines do not count */
     };
     growing<document> documents_; /* that begin behind this line */
-    growing<const char *> assignments_;
-    growing<const char *> awaited_; /* what closes the commands that are open */
-    bool begins_ = true;            /* the next word may begin a command, or close one */
-    bool goes_on_ = false;          /* the next line belongs to this one */
+    bool tabs_;                   /* as in a document, for a redirect */
 };
-
-/*
- * One character, or what belongs together: a quoted text, an expansion. False when it never ends.
- */
-bool read_part(source &, growing<char> &to, bool quoted);

@@ -8,11 +8,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-char **arguments;
-int argument_count;
 pid_t shell_pid;
 int substituted_status;
-char written_escape;
 
 namespace
 {
@@ -20,47 +17,50 @@ namespace
 class expansion
 {
 public:
-    expansion(growing<char *> &fields, bool whole) : fields_(fields), whole_(whole) {}
+    enum kind {
+        divided, /* to fields: any number of them, with names of files in place of patterns */
+        whole,   /* to one text */
+        pattern, /* to one pattern: a backslash stands before what is only itself */
+    };
+    expansion(growing<char *> &fields, kind to) : fields_(fields), to_(to) {}
 
-    void add(const char *word)
-    {
-        while (*word)
-            word = part(word, false);
-    }
+    void add(const char *word, bool quoted = false);
+    void add_document(const char *text);
     void finish_field();
     char *text() { return text_.terminated(); }
     bool failed() const { return failed_; } /* which a complaint has told */
 
 private:
     const char *part(const char *, bool quoted);
-    void put_written(const char *);
     const char *dollar(const char *, bool quoted);
-    void arguments_apart(bool quoted);
+    void named(const char *parameter, bool quoted);
+    void changed(const char *text, bool quoted);
+    void all_arguments(bool apart, bool quoted);
     void substitute(const char *commands, bool quoted);
-    void named(const char *variable, bool quoted);
     void value(const char *text, bool quoted);
-    void number(long long, bool quoted);
+    void fail(const char *what, const char *why)
+    {
+        warnx("%s: %s", what, why);
+        failed_ = true;
+    }
 
-    /* As in a pattern: a backslash stands before what is only itself. */
     void put(char c, bool quoted)
     {
         started_ = true;
-        if (whole_) {
-            text_.add(c);
-            return;
+        if (to_ != whole) {
+            if (c == '\\' || (quoted && strchr("*?[]!^-", c)))
+                text_.add('\\');
+            else if (c == '*' || c == '?' || c == '[')
+                has_signs_ = true;
         }
-        if (c == '\\' || (quoted && strchr("*?[]!-", c)))
-            text_.add('\\');
-        else if (c == '*' || c == '?' || c == '[')
-            pattern_ = true;
         text_.add(c);
     }
 
     growing<char *> &fields_;
-    const bool whole_; /* one text, without fields and patterns */
+    const kind to_;
     growing<char> text_;
-    bool started_ = false; /* there is a field, even if nothing is in it */
-    bool pattern_ = false;
+    bool started_ = false;   /* there is a field, even if nothing is in it */
+    bool has_signs_ = false; /* of a pattern */
     bool failed_ = false;
 };
 
@@ -69,7 +69,7 @@ void expansion::finish_field()
     if (!started_)
         return;
     char *text = text_.terminated();
-    if (!pattern_ || !find_files(text, fields_, &failed_)) {
+    if (!has_signs_ || !find_files(text, fields_)) {
         char *to = text;
         for (const char *from = text; *from; *to++ = *from++)
             if (*from == '\\')
@@ -78,84 +78,92 @@ void expansion::finish_field()
         fields_.add(text);
     }
     text_ = {};
-    started_ = pattern_ = false;
+    started_ = has_signs_ = false;
 }
 
-void expansion::put_written(const char *at)
+void expansion::add(const char *word, bool quoted)
 {
-    if (*at == '\\' && at[1] && strchr("\\abcefnrtvx01234567", at[1]))
-        written_escape = at[1];
-    put(*at, true);
+    for (bool begins = !quoted; *word; begins = to_ == whole && strchr(":=", word[-1])) {
+        const char *const home = begins && *word == '~' && strchr("/:", word[1]) /* or the end */
+                                     ? get_variable("HOME")
+                                     : nullptr;
+        if (home)
+            value(home, true);
+        word = home ? word + 1 : part(word, quoted);
+    }
+}
+
+void expansion::add_document(const char *text)
+{
+    while (*text)
+        if (*text == '"' || (*text == '\\' && text[1] == '"'))
+            put(*text++, true);
+        else
+            text = part(text, true);
 }
 
 const char *expansion::part(const char *at, bool quoted)
 {
     if (*at == '\\') {
+        if (at[1] == '\n')
+            return at + 2;
         if (!quoted || strchr("$`\"\\", at[1]))
             at++;
-        put_written(at);
+        put(*at, true);
         return at + 1;
     }
-    if (*at == '$')
+    if (*at == '$' || *at == '`')
         return dollar(at, quoted);
     if (*at == '\'' && !quoted) {
         started_ = true;
         while (*++at != '\'')
-            put_written(at);
+            put(*at, true);
         return at + 1;
     }
     if (*at == '"' && !quoted) {
         /* No arguments are no field. */
-        if (strncmp(at, "\"$@\"", 4) == 0 && argument_count == 0 && !whole_)
+        if (strncmp(at, "\"$@\"", 4) == 0 && argument_count == 0 && to_ == divided)
             return at + 4;
         started_ = true;
         for (at++; *at != '"';)
             at = part(at, true);
         return at + 1;
     }
-    put(*at, quoted);
+    /* Within ${...} there are blanks, and quotes in quotes, which are none of the text. */
+    if (is_blank(*at) && !quoted)
+        value(" ", false);
+    else if (*at != '"')
+        put(*at, quoted);
     return at + 1;
 }
 
 void expansion::value(const char *text, bool quoted)
 {
+    const bool divides = !quoted && to_ == divided;
+    const char *const ifs = divides ? separators() : nullptr;
+    bool after_blank = false; /* which has ended a field */
+
     for (; *text; text++) {
-        if (!quoted && !whole_ && strchr(" \t\n", *text))
-            finish_field();
-        else
+        if (!divides || !strchr(ifs, *text)) {
             put(*text, quoted);
-    }
-}
-
-void expansion::named(const char *variable, bool quoted)
-{
-    const struct variable *v = find_variable(variable);
-    if (v && v->value)
-        return value(v->value, quoted);
-    if (v) {
-        warnx("$%s: nothing has set it", variable);
-        failed_ = true;
-    }
-}
-
-void expansion::number(long long number, bool quoted)
-{
-    char digits[24];
-    snprintf(digits, sizeof(digits), "%lld", number);
-    value(digits, quoted);
-}
-
-void expansion::arguments_apart(bool quoted)
-{
-    for (int i = 1; i <= argument_count; i++) {
-        if (i > 1) {
-            if (whole_)
-                put(' ', true);
-            else
-                finish_field();
+            continue;
         }
-        if (quoted)
-            started_ = true;
+        const bool blank = is_blank(*text);
+        /* Each of the others ends a field, if only an empty one. */
+        started_ = started_ || (!blank && !after_blank);
+        after_blank = blank && (started_ || after_blank);
+        finish_field();
+    }
+}
+
+void expansion::all_arguments(bool apart, bool quoted)
+{
+    for (int i = 0; i < argument_count; i++) {
+        if (i > 0 && apart && to_ == divided)
+            finish_field();
+        else if (i > 0 && *separators())
+            put(*separators(), true);
+        started_ = started_ || quoted;
         value(arguments[i], quoted);
     }
 }
@@ -164,16 +172,11 @@ void expansion::arguments_apart(bool quoted)
 void expansion::substitute(const char *commands, bool quoted)
 {
     int ends[2];
-    if (pipe(ends) != 0) {
-        warn("pipe");
-        failed_ = true;
-        return;
-    }
+    if (pipe(ends) != 0)
+        return fail("pipe", strerror(errno));
     const pid_t child = fork();
-    if (child == -1) {
-        warn("fork");
-        failed_ = true;
-    }
+    if (child == -1)
+        fail("fork", strerror(errno));
     if (child == 0) {
         /* This is no job: nobody could continue it after ^Z. */
         const bool at_terminal = interactive;
@@ -183,7 +186,7 @@ void expansion::substitute(const char *commands, bool quoted)
         close(ends[0]);
         move_descriptor(ends[1], 1);
         source in(commands);
-        end_shell(run_all(in));
+        exit(run_all(in));
     }
     close(ends[1]);
     growing<char> output;
@@ -207,78 +210,164 @@ void expansion::substitute(const char *commands, bool quoted)
             interrupted = true;
     take_terminal();
     substituted_status = WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
-    failed_ = failed_ || interrupted || is_refusal(substituted_status);
+    failed_ = failed_ || interrupted;
 
     while (output.count() != 0 && output[output.count() - 1] == '\n')
         output.shorten(output.count() - 1);
     value(output.terminated(), quoted);
 }
 
+char *in_digits(long long number)
+{
+    constexpr std::size_t SIZE = 24;
+    auto *const digits = static_cast<char *>(take_scratch(SIZE));
+
+    snprintf(digits, SIZE, "%lld", number);
+    return digits;
+}
+
+/* Variables, and what else stands behind a $. Its length; 0: none of them. */
+std::size_t parameter_length(const char *text)
+{
+    const std::size_t length = is_digit(*text) ? strspn(text, "0123456789") : name_length(text);
+    return length != 0 ? length : *text && strchr("@*#?$!", *text);
+}
+
+const char *value_of(const char *name)
+{
+    switch (*name) {
+    case '#':
+        return in_digits(argument_count);
+    case '?':
+        return in_digits(last_status);
+    case '$':
+        return in_digits(shell_pid);
+    case '!':
+        return last_background != 0 ? in_digits(last_background) : nullptr;
+    case '0':
+        return shell_name;
+    }
+    if (!is_digit(*name))
+        return get_variable(name);
+    const long long place = strtoll(name, nullptr, 10);
+    return place <= argument_count ? arguments[place - 1] : nullptr;
+}
+
+/* Without what the pattern stands for: with # at the beginning, with % at the end. */
+const char *strip(const char *value, char sign, bool most, const char *pattern)
+{
+    const std::size_t all = strlen(value);
+    char *const copy = scratch_text(value, all);
+
+    for (std::size_t step = 0; step <= all; step++) {
+        const std::size_t gone = most ? all - step : step;
+        char *const cut = copy + (sign == '#' ? gone : all - gone), kept = *cut;
+        const bool found = sign == '%' && matches(pattern, cut);
+        *cut = '\0';
+        if (found)
+            return copy;
+        if (sign == '#' && matches(pattern, copy))
+            return value + gone;
+        *cut = kept;
+    }
+    return value;
+}
+
+void expansion::named(const char *parameter, bool quoted)
+{
+    if (*parameter == '@' || *parameter == '*')
+        all_arguments(*parameter == '@' || !quoted, quoted);
+    else if (const char *const found = value_of(parameter))
+        value(found, quoted);
+}
+
+/* What stands in ${...}: a name, and what to make of it. */
+void expansion::changed(const char *text, bool quoted)
+{
+    const bool length = text[0] == '#' && parameter_length(text + 1) != 0;
+    text += length;
+    const std::size_t end = parameter_length(text);
+    const char *const name = scratch_text(text, end), *found = value_of(name);
+
+    const bool filled = text[end] == ':'; /* an empty value is as good as none */
+    const char sign = text[end + filled], *const word = text + end + filled + 1;
+    const bool there = found && (*found || !filled);
+
+    if (end == 0 || (sign ? !strchr(length ? "" : filled ? "-+=?" : "-+=?%#", sign) : filled))
+        return fail(text, "bad substitution");
+    if (!sign && !length)
+        return named(name, quoted);
+    if (sign == '%' || sign == '#') {
+        const bool most = *word == sign;
+        const char *const pattern = expand_pattern(word + most);
+        failed_ = failed_ || !pattern;
+        if (found && pattern)
+            found = strip(found, sign, most, pattern);
+    } else if (sign && there == (sign == '+')) {
+        if (sign == '-' || sign == '+')
+            return add(word, quoted);
+        found = expand_whole(word);
+        if (sign == '?' || !found)
+            return fail(name, found && *found ? found : "not set");
+        set_variable(name, found);
+    } else if (sign == '+') {
+        return;
+    }
+    if (!found)
+        found = "";
+    value(length ? in_digits(strlen(found)) : found, quoted);
+}
+
 const char *expansion::dollar(const char *at, bool quoted)
 {
-    const char next = at[1];
-
-    if (next == '(' || next == '{') {
-        growing<char> part;
-        source in(at);
-        read_part(in, part, false);
-        const std::size_t length = part.count();
-        char *inner = part.terminated() + 2;
-        part[length - 1] = '\0';
-        if (next == '{') {
-            named(inner, quoted);
-        } else if (inner[0] == '(' && part[length - 2] == ')') {
-            part[length - 2] = '\0';
-            const char *text = expand_whole(inner + 1);
-            long long result;
-            if (text && calculate(text, &result))
-                number(result, quoted);
-            else
-                failed_ = true;
-        } else {
-            substitute(inner, quoted);
-        }
-        return in.position();
-    }
-    if (const std::size_t length = name_length(at + 1)) {
-        growing<char> name;
-        for (std::size_t i = 1; i <= length; i++)
-            name.add(at[i]);
-        named(name.terminated(), quoted);
+    if (*at == '$' && at[1] != '(' && at[1] != '{') {
+        /* $10 is ${1}0. */
+        const std::size_t length = is_digit(at[1]) ? 1 : parameter_length(at + 1);
+        if (length != 0)
+            named(scratch_text(at + 1, length), quoted);
+        else
+            put('$', true);
         return at + 1 + length;
     }
-    if (next >= '0' && next <= '9') {
-        if (next - '0' <= argument_count)
-            value(arguments[next - '0'], quoted);
-    } else if (next == '@' || (next == '*' && !quoted)) {
-        arguments_apart(quoted);
-    } else if (next == '*') {
-        for (int i = 1; i <= argument_count; i++) {
-            if (i > 1)
-                put(' ', true);
-            value(arguments[i], true);
-        }
-    } else if (next == '#') {
-        number(argument_count, quoted);
-    } else if (next == '?') {
-        number(last_status, quoted);
-    } else if (next == '$') {
-        number(shell_pid, quoted);
-    } else if (next == '!') {
-        if (last_background != 0)
-            number(last_background, quoted);
-    } else {
-        put('$', true);
-        return at + 1;
+    growing<char> written;
+    source in(at);
+    parser part(in);
+    part.read_part(written, quoted);
+    if (part.complaint()) { /* which only a document still has */
+        fail("syntax error at", part.complaint());
+        return at + strlen(at);
     }
-    return at + 2;
+    written.shorten(written.count() - 1);
+    char *const inner = written.terminated() + 2;
+    if (written[1] == '{') {
+        changed(inner, quoted);
+    } else if (*inner == '(') {
+        written.shorten(written.count() - 1);
+        const char *const text = expand_whole(written.terminated() + 3);
+        long long result;
+        if (text && calculate(text, &result))
+            value(in_digits(result), quoted);
+        else
+            failed_ = true;
+    } else {
+        substitute(inner, quoted);
+    }
+    return in.position();
+}
+
+char *expand_to(expansion::kind kind, const char *word)
+{
+    growing<char *> none;
+    expansion all(none, kind);
+    all.add(word);
+    return all.failed() ? nullptr : all.text();
 }
 
 } // namespace
 
 bool expand(const char *word, growing<char *> &fields)
 {
-    expansion all(fields, false);
+    expansion all(fields, expansion::divided);
     all.add(word);
     all.finish_field();
     return !all.failed();
@@ -286,8 +375,18 @@ bool expand(const char *word, growing<char *> &fields)
 
 char *expand_whole(const char *word)
 {
+    return expand_to(expansion::whole, word);
+}
+
+char *expand_pattern(const char *word)
+{
+    return expand_to(expansion::pattern, word);
+}
+
+char *expand_document(const char *text)
+{
     growing<char *> none;
-    expansion all(none, true);
-    all.add(word);
+    expansion all(none, expansion::whole);
+    all.add_document(text);
     return all.failed() ? nullptr : all.text();
 }

@@ -1,13 +1,12 @@
 /* Patterns of file names. */
 #include "../bin/folder.h"
 #include "shell.h"
-#include <err.h>
 #include <sys/stat.h>
 
 /* [a-z], [!a-z]: past it, or null when it is not one. */
 static const char *match_set(const char *set, char c, bool *matches)
 {
-    const bool inverted = *set == '!';
+    const bool inverted = *set == '!' || *set == '^';
     bool found = false;
 
     if (inverted)
@@ -46,7 +45,7 @@ static const char *match_one(const char *pattern, char c)
     return *pattern == c ? pattern + 1 : nullptr;
 }
 
-static bool matches(const char *pattern, const char *name)
+bool matches(const char *pattern, const char *name)
 {
     /* Behind the last star, and where what it does not stand for began. */
     const char *star = nullptr, *rest = nullptr;
@@ -81,8 +80,8 @@ static bool has_signs(const char *pattern)
     return false;
 }
 
-/* Name by name: `path` is what was found so far. False: a folder could not be read. */
-static bool find_below(growing<char> path, const char *pattern, growing<char *> &found)
+/* Name by name: `path` is what was found so far. */
+static void find_below(growing<char> path, const char *pattern, growing<char *> &found)
 {
     while (*pattern == '/')
         path.add(*pattern++);
@@ -106,32 +105,22 @@ static bool find_below(growing<char> path, const char *pattern, growing<char *> 
             return find_below(longer, pattern, found);
         if (lstat(longer.terminated(), &status) == 0)
             found.add(longer.terminated());
-        return true;
     };
     if (!has_signs(wanted))
         return add(wanted, true);
 
-    const char *const where = path.count() != 0 ? path.terminated() : ".";
-    const folder names(where);
+    const folder names(path.count() != 0 ? path.terminated() : ".");
     for (const char *entry : names)
-        if ((entry[0] != '.' || wanted[0] == '.') && matches(wanted, entry) && !add(entry, false))
-            return false;
-    /* Where there is no folder, or none for us, nothing matches. */
-    errno = names.error();
-    if (errno == 0 || errno == ENOENT || errno == ENOTDIR || errno == EACCES)
-        return true;
-    warn("%s", where);
-    return false;
+        if ((entry[0] != '.' || wanted[0] == '.') && matches(wanted, entry))
+            add(entry, false);
 }
 
-bool find_files(const char *pattern, growing<char *> &fields, bool *failed)
+bool find_files(const char *pattern, growing<char *> &fields)
 {
     growing<char *> found;
 
-    if (!has_signs(pattern))
-        return false;
-    if (!find_below({}, pattern, found))
-        *failed = true;
+    if (has_signs(pattern))
+        find_below({}, pattern, found);
     if (found.count() == 0)
         return false;
     sort_names(found.begin(), unsigned(found.count()));

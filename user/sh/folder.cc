@@ -3,60 +3,23 @@
 #include "shell.h"
 #include "shown_name.h"
 #include <stdio.h>
-#include <stdlib.h>
-#include <sys/stat.h>
 
-static bool leads_here(const char *path)
-{
-    struct stat there, here;
-    return path && path[0] == '/' && stat(path, &there) == 0 && stat(".", &here) == 0 &&
-           is_same_file(there, here);
-}
-
-/* The path that led here, whatever a script makes of PWD; "." if there was none. */
-static char *way_here;
-
-static void set_way(const char *path)
-{
-    char *const copy = strdup(path);
-    if (!copy)
-        errx(NOT_UNDERSTOOD, "out of memory");
-    free(way_here);
-    way_here = copy;
-}
-
-/* A folder that is gone keeps its path, so that one can leave it. */
-const char *name_of_here()
+/* PWD, unless it leads elsewhere. A folder that is gone keeps its path, so that one can leave it.
+ */
+static const char *path_of_here()
 {
     static char path[1024];
-    return !leads_here(way_here) && getcwd(path, sizeof(path)) ? path : way_here;
-}
+    struct stat there, here;
+    const char *const known = get_variable("PWD");
+    const bool leads_here = known && known[0] == '/' && stat(known, &there) == 0 &&
+                            stat(".", &here) == 0 && is_same_file(there, here);
 
-/* Without a path there is no value: "." would lead elsewhere after the next `cd`. */
-static void set_path(const char *name, const char *path)
-{
-    unset_variable(name);
-    if (path[0] == '/')
-        set_variable(name, path)->exported = true;
-    else
-        miss_variable(name);
+    return !leads_here && getcwd(path, sizeof(path)) ? path : known ? known : "/";
 }
 
 void note_folder()
 {
-    const char *const known = get_variable("PWD");
-    set_way(known && known[0] == '/' ? known : ".");
-    set_way(name_of_here());
-    set_path("PWD", way_here);
-}
-
-/* Other shells go on from where the old path leads now, and others' files may be there. */
-static bool was_moved(const char *command)
-{
-    if (strcmp(name_of_here(), way_here) == 0)
-        return false;
-    warnx("%s: this folder is no longer %s, but %s", command, way_here, name_of_here());
-    return true;
+    set_variable("PWD", path_of_here())->exported = true;
 }
 
 /* Goes on from a path without a slash at its end. */
@@ -80,61 +43,43 @@ static void follow(growing<char> &path, const char *to)
     }
 }
 
-static bool go_to(const char *to)
+int change_directory(char **words)
 {
-    growing<char> path;
-    const char *const here = name_of_here();
+    const bool back = words[1] && strcmp(words[1], "-") == 0;
+    const char *const name = back ? "OLDPWD" : "HOME";
+    const char *const to = words[1] && !back ? words[1] : get_variable(name);
+    growing<char> old, path;
 
-    if (to[0] != '/' && here[0] != '/')
-        return chdir(to) == 0;
+    if (!to || (words[1] && words[2])) {
+        warnx("cd: %s", to ? "one folder only" : name);
+        return 2;
+    }
+    add_text(old, path_of_here());
     if (to[0] != '/')
-        follow(path, here);
+        follow(path, old.terminated());
     follow(path, to);
     if (path.count() == 0)
         path.add('/');
-    if (chdir(path.terminated()) != 0)
-        return false;
-    set_variable("PWD", path.terminated());
-    return true;
-}
-
-int change_directory(int count, char **words)
-{
-    const char *const to = words[1] ? words[1] : get_variable("HOME");
-    if (count > 2 || !to || to[0] == '-' || to[0] == '\0')
-        return refuse("cd", words[1] ? words[count - 1] : "a HOME that is not there");
-    const char *const others = get_variable("CDPATH"); /* in which it might be, too */
-    if (to[0] != '/' && others && *others)
-        return refuse("cd", "CDPATH");
-    if (to[0] != '/' && was_moved("cd"))
-        return give_up();
-
-    growing<char> old;
-    add_text(old, way_here);
-    if (!go_to(to)) {
-        const bool too_long = errno == ENAMETOOLONG; /* here, but perhaps not for other shells */
+    /* A path may be longer than any call takes, although each step was possible. */
+    if (chdir(path.terminated()) != 0 && (errno != ENAMETOOLONG || chdir(to) != 0)) {
         warn("cd: %s", to);
-        return too_long ? give_up() : 2;
+        return 2;
     }
-    set_path("OLDPWD", old.terminated());
+    set_variable("OLDPWD", old.terminated())->exported = true;
+    set_variable("PWD", path.terminated());
     note_folder();
-    return 0;
+    return back ? print_directory(words + 1) : 0;
 }
 
-int print_directory(int count, char **words)
+int print_directory(char **words)
 {
-    const bool without_links = words[1] && strcmp(words[1], "-P") == 0;
-    if (count > 1 + without_links)
-        return refuse("pwd", words[count - 1]);
-    if (!without_links && was_moved("pwd"))
-        return give_up();
-
     char path[1024];
-    const char *const here = without_links ? getcwd(path, sizeof(path)) : name_of_here();
-    if (!here || here[0] != '/') {
+    const bool without_links = words[1] && strcmp(words[1], "-P") == 0;
+
+    if (without_links && !getcwd(path, sizeof(path))) {
         warn("pwd");
         return 1;
     }
-    printf("%s\n", shown_name(here).text());
+    printf("%s\n", shown_name(without_links ? path : path_of_here()).text());
     return 0;
 }

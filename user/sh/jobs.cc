@@ -7,9 +7,7 @@
 #include <stdio.h>
 #include <stdlib.h>
 #include <sys/wait.h>
-#include <time.h>
 #include <unistd.h>
-#include <utility>
 
 job *jobs;
 pid_t last_background;
@@ -17,7 +15,6 @@ pid_t last_background;
 void become_child()
 {
     forget_terminal();
-    leave_outputs();
     jobs = nullptr;
 
     /* A ^C that the shell got instead. */
@@ -25,15 +22,16 @@ void become_child()
         kill(getpid(), SIGINT);
 }
 
-void describe_command(const command *c, growing<char> &text)
+/* Roughly as it was typed. */
+static void describe(const command *c, growing<char> &text)
 {
     if (!c)
         return;
     if (c->what != command::simple) {
-        describe_command(c->left, text);
+        describe(c->left, text);
         if (c->what == command::pipeline)
             add_text(text, "| ");
-        describe_command(c->right, text);
+        describe(c->right, text);
         return;
     }
     for (const char *const *word = c->words; *word; word++) {
@@ -46,7 +44,7 @@ job *new_job(const command *c)
 {
     growing<char> text;
     if (interactive)
-        describe_command(c, text);
+        describe(c, text);
 
     int number = 1;
     for (const job *other = jobs; other; other = other->next)
@@ -57,7 +55,7 @@ job *new_job(const command *c)
         commands++;
     auto *j = static_cast<job *>(malloc(sizeof(job) + commands * sizeof(pid_t)));
     if (!j)
-        errx(NOT_UNDERSTOOD, "out of memory");
+        errx(2, "out of memory");
     *j = {};
     j->next = jobs;
     j->number = number;
@@ -94,17 +92,16 @@ int status_of_ended(const char *name)
         for (unsigned i = 1; i <= KNOWN_ENDS; i++)
             if (const auto &end = ends[(ended - i) % KNOWN_ENDS]; end.last == number)
                 return end.status;
-    return 127;
+    return NOT_FOUND;
 }
 
 static void forget_job(job *gone)
 {
-    if (gone->background)
+    if (gone->known)
         ends[ended++ % KNOWN_ENDS] = {gone->last, gone->status};
     for (job **j = &jobs; *j; j = &(*j)->next)
         if (*j == gone) {
             *j = gone->next;
-            end_outputs(gone->outputs, gone->refused);
             free(gone->text);
             free(gone);
             return;
@@ -130,12 +127,10 @@ int kill_job(const job *j, int number)
 
 static void signal_job(const job *j, int number)
 {
-    if (j->group != 0)
-        kill(-j->group, number);
-    else if (number == SIGCONT)
+    if (j->group == 0 && number == SIGCONT)
         kill(0, number); /* whom ^Z has stopped, too */
     else
-        signal_members(j, number);
+        kill_job(j, number);
 }
 
 pid_t fork_into(job *j, bool foreground)
@@ -143,7 +138,6 @@ pid_t fork_into(job *j, bool foreground)
     /* In a loop, ^C is for the shell, too: between two commands nobody else would hear it. */
     const bool apart = interactive && !(foreground && loops != 0);
 
-    fflush(stdout);
     const pid_t child = fork();
     if (child == -1) {
         warn("fork");
@@ -176,9 +170,6 @@ pid_t fork_into(job *j, bool foreground)
     return child;
 }
 
-/* With which a process has ended that nobody must rely on, of whatever job. 0: none has. */
-static int refusal;
-
 static void note_change(pid_t child, int status)
 {
     for (job *j = jobs; j; j = j->next)
@@ -192,13 +183,6 @@ static void note_change(pid_t child, int status)
                 j->members[i] = 0; /* its number may come again */
                 j->live--;
             }
-            if (WIFEXITED(status) && is_refusal(WEXITSTATUS(status))) {
-                refusal = WEXITSTATUS(status);
-                j->refused = true;
-            }
-            /* Nothing will be undone. */
-            if (j->live == 0 && !j->refused)
-                end_outputs(std::exchange(j->outputs, nullptr), false);
             if (child == j->last) {
                 j->signal = stops ? WSTOPSIG(status) : WIFEXITED(status) ? 0 : WTERMSIG(status);
                 j->status = j->signal != 0 ? 128 + j->signal : WEXITSTATUS(status);
@@ -216,14 +200,7 @@ const char *state_of(const job *j)
 {
     if (j->live != 0)
         return j->stopped ? "stopped" : "running";
-    return j->signal != 0 ? strsignal(j->signal) : j->refused ? "refused" : "done";
-}
-
-int give_up_with_job()
-{
-    const int refused = refusal;
-    refusal = 0;
-    return give_up(refused, true);
+    return j->signal != 0 ? strsignal(j->signal) : "done";
 }
 
 int wait_for(job *j)
@@ -256,44 +233,19 @@ int wait_for(job *j)
         return 128 + SIGINT;
     const int status = j->status;
     if (j->stopped) {
+        j->known = true;
         fprintf(stderr, "\n");
         print_job(j, "stopped");
         leaving_loops = loops;
         next_round = false;
         return status != 0 ? status : 128 + SIGTSTP; /* the last part has ended, or goes on */
     }
-    if (j->signal == SIGINT)
-        interrupted = interactive;
+    if (j->signal == SIGINT && interactive)
+        interrupt();
     else if (j->signal != 0 && j->signal != SIGPIPE)
         fprintf(stderr, "%s\n", strsignal(j->signal));
     forget_job(j);
-    return refusal == 0 ? status : give_up_with_job();
-}
-
-int refused_behind()
-{
-    /* A refusal comes at once: nobody waits for what goes on. */
-    for (int tries = 20; jobs && refusal == 0;) {
-        int status;
-        const pid_t child = waitpid(-1, &status, WNOHANG);
-        if (child > 0) {
-            note_change(child, status);
-            continue;
-        }
-        if (child == -1 || tries-- == 0)
-            break;
-        const timespec moment = {.tv_sec = 0, .tv_nsec = 10'000'000};
-        nanosleep(&moment, nullptr);
-    }
-    if (refusal != 0)
-        undo_outputs();
-    return refusal;
-}
-
-void end_shell(int status)
-{
-    const int refused = interactive ? 0 : refused_behind(); /* people have read it */
-    exit(refused != 0 ? refused : status);
+    return status;
 }
 
 void leave_in_background(job *j)
@@ -303,40 +255,32 @@ void leave_in_background(job *j)
         forget_job(j);
         return;
     }
-    j->background = true;
+    j->known = true;
     last_background = j->last;
-    /* Loops may go on for ever, and never ask how any of them ended. */
-    unsigned known = 0;
-    for (job *other = jobs, *next; other; other = next) {
-        next = other->next;
-        if (other->live == 0 && ++known > KNOWN_ENDS)
-            forget_job(other);
-    }
     if (interactive)
         fprintf(stderr, "[%d] %d\n", j->number, j->last);
+    else
+        tell_of_jobs(); /* scripts may never ask how any of them ended */
 }
 
-int hear_of_jobs()
+void hear_of_jobs()
 {
     int status;
     for (pid_t child; (child = waitpid(-1, &status, WNOHANG | WUNTRACED)) > 0;)
         note_change(child, status);
-    return refusal;
 }
 
 void tell_of_jobs()
 {
-    const bool refused = hear_of_jobs() != 0;
+    hear_of_jobs();
     for (job *j = jobs, *next; j; j = next) {
         next = j->next;
-        /* The rest of it may go on for long. */
-        if (j->live == 0 || (refused && j->refused))
-            print_job(j, j->refused ? "refused" : state_of(j));
-        if (j->live == 0)
-            forget_job(j);
+        if (j->live != 0)
+            continue;
+        if (interactive && j->known)
+            print_job(j, state_of(j));
+        forget_job(j);
     }
-    if (interactive)
-        refusal = 0; /* whoever types has read of it */
 }
 
 job *find_job(const char *name)

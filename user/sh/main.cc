@@ -1,6 +1,6 @@
 /*
- * The shell: sh [FILE [ARGUMENT]...], or sh -c COMMANDS [NAME [ARGUMENT]...]. Without a file it
- * takes commands from its standard input, and prompts where that is a terminal.
+ * The shell: sh [-e] [FILE [ARGUMENT]...], or sh [-e] -c COMMANDS [NAME [ARGUMENT]...]. Without a
+ * file it takes commands from its standard input, and prompts where that is a terminal.
  *
  * A line is parsed into a tree of commands (parse.cc); each command's words are expanded when its
  * turn comes (expand.cc), and it runs in the shell itself (builtins.cc) or in a job of one or more
@@ -9,6 +9,7 @@
 #include "shell.h"
 #include <err.h>
 #include <stdio.h>
+#include <stdlib.h>
 #include <unistd.h>
 
 static void take_environment()
@@ -22,46 +23,48 @@ static void take_environment()
     }
 }
 
-int main(int count, char **words)
+int main(int, char **words)
 {
+    bool is_text = false;
+
     shell_pid = getpid();
+    shell_name = words[0];
     take_environment();
     note_folder();
-    note_errors();
-    /* Other shells set these themselves. */
-    for (const char *name : {"_", "PPID", "UID", "EUID", "USER", "LOGNAME", "HOSTNAME", "LINENO",
-                             "RANDOM", "SECONDS", "IFS", "OPTIND", "PS1", "PS2", "PS4"})
-        miss_variable(name);
+    for (; words[1] && words[1][0] == '-'; words++)
+        for (const char *letter = words[1] + 1; *letter; letter++)
+            if (*letter == 'e')
+                ends_at_failure = true;
+            else if (*letter == 'c')
+                is_text = true;
+            else
+                errx(2, "usage: sh [-e] [FILE [ARGUMENT]... | -c COMMANDS [NAME [ARGUMENT]...]]");
 
-    if (count > 1 && strcmp(words[1], "-c") == 0) {
-        if (count == 2)
+    char *const from = words[1];
+    char **const name = words + 1 + (from && is_text);
+    if (*name)
+        shell_name = *name;
+    set_arguments(*name ? name + 1 : name);
+    if (is_text) {
+        if (!from)
             errx(2, "-c needs commands");
-        arguments = count > 3 ? words + 3 : words;
-        argument_count = count > 3 ? count - 4 : 0;
-        source in(words[2]);
-        end_shell(run_all(in));
+        source in(from);
+        return run_all(in);
     }
-    if (count > 1 && words[1][0] == '-')
-        errx(NOT_UNDERSTOOD, "usage: sh [FILE [ARGUMENT]... | -c COMMANDS [NAME [ARGUMENT]...]]");
-    if (count > 1) {
-        arguments = words + 1;
-        argument_count = count - 2;
-        const int file = open_commands(words[1]);
+    if (from) {
+        const int file = open_commands(from);
         if (file == -1)
             return 127;
         source in(file, false, false);
-        end_shell(run_all(in));
+        return run_all(in);
     }
-
-    arguments = words;
     if (!isatty(0)) {
         source in(0, true, false);
-        end_shell(run_all(in));
+        return run_all(in);
     }
     enter_terminal();
     source in(0, false, true); /* a terminal gives one line at a time */
-    run_all(in);
-    const int status = status_at_end();
+    const int status = run_all(in);
     leave_terminal();
     fprintf(stderr, "exit\n"); /* the next prompt may be another shell's */
     return status;

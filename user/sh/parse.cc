@@ -1,158 +1,9 @@
 #include "shell.h"
-#include <stdio.h>
-
-static constexpr char word_ends[] = " \t\n;&|()<>";
+#include <initializer_list>
 
 static bool ends_word(int c)
 {
-    return c == source::END || c == '\0' || strchr(word_ends, c);
-}
-
-/* What is not known to this shell in the word that is being read, up to its end nevertheless. */
-static const char *unknown_syntax;
-
-static void note_unknown(const char *what)
-{
-    if (!unknown_syntax)
-        unknown_syntax = what;
-}
-
-/* No text has it: half of a word, or of a file, would pass for all of it. */
-static constexpr char zero[] = "a byte of zero";
-static constexpr char endless[] = "a quote that never ends";
-
-static constexpr char divides[] = "IFS: this shell always divides words at blanks";
-
-static bool is_character(int c)
-{
-    if (c == '\0')
-        note_unknown(zero);
-    return c != '\0' && c != source::END;
-}
-
-static void skip_comment(source &in)
-{
-    while (in.peek() != '\n' && in.peek() != source::END)
-        in.next();
-}
-
-/* Up to the bracket that closes; its opening one has been read. */
-static bool read_nested(source &in, growing<char> &to, int closing)
-{
-    for (;;) {
-        const int c = in.peek();
-        if (c == source::END)
-            return false;
-        if (c == closing) {
-            to.add(in.next());
-            return true;
-        }
-        if (c == '#' && closing == ')' && ends_word(to[to.count() - 1])) {
-            skip_comment(in);
-        } else if (c == '(' && closing == ')') {
-            to.add(in.next());
-            if (!read_nested(in, to, ')'))
-                return false;
-        } else if (!read_part(in, to, false)) {
-            return false;
-        }
-    }
-}
-
-/* What is within a $(...) is known before anything of its line runs. */
-static void check_commands(const char *text)
-{
-    source in(text);
-
-    for (;;) {
-        parser line(in);
-        line.next_line();
-        if (line.complaint())
-            return note_unknown(line.complaint());
-        if (line.ended())
-            return;
-    }
-}
-
-/* Only what is expanded in it matters. */
-static void check_calculation(const char *text)
-{
-    source in(text);
-    growing<char> read;
-
-    while (in.peek() != source::END)
-        if (!read_part(in, read, true))
-            return note_unknown(endless);
-}
-
-/* Behind a $, with its brackets. */
-static void check_expansion(char *text, std::size_t length)
-{
-    const char closing = text[length - 1];
-
-    text[length - 1] = '\0';
-    if (closing != '}') {
-        const bool calculation = text[1] == '(' && text[length - 2] == ')';
-        (calculation ? check_calculation : check_commands)(text + 1);
-    } else if (length == 2 || text[1 + name_length(text + 1)] != '\0') {
-        note_unknown("${: this shell knows ${NAME} only");
-    }
-    text[length - 1] = closing;
-}
-
-bool read_part(source &in, growing<char> &to, bool quoted)
-{
-    const int c = in.next();
-
-    if (!is_character(c))
-        return false;
-    if (c == '\\') {
-        const int escaped = in.next();
-        if (escaped == '\n')
-            return true;
-        to.add(c);
-        to.add(escaped);
-        return is_character(escaped);
-    }
-    to.add(c);
-    if (c == '`')
-        note_unknown("`: this shell knows $(...) only");
-    if (c == '$' && in.peek_joined() == '\'' && !quoted)
-        note_unknown("$', which this shell does not know");
-    if (c == '$' && in.peek() == '-')
-        note_unknown("$-, which this shell does not know");
-    if (c == '`' || (c == '\'' && !quoted)) {
-        for (;;) {
-            const int inner = in.next();
-            if (!is_character(inner))
-                return false;
-            to.add(inner);
-            if (inner == c)
-                return true;
-            if (inner == '\\' && c == '`')
-                to.add(in.next());
-        }
-    }
-    if (c == '"' && !quoted) {
-        while (in.peek() != '"')
-            if (!read_part(in, to, true))
-                return false;
-        to.add(in.next());
-    }
-    if (c == '$' && (in.peek_joined() == '(' || in.peek() == '{')) {
-        const int opening = in.next();
-        const std::size_t start = to.count();
-        /* What stands in brackets is checked with them, once they are closed. */
-        static int open_brackets = 0;
-        to.add(opening);
-        open_brackets++;
-        const bool closed = read_nested(in, to, opening == '(' ? ')' : '}');
-        open_brackets--;
-        if (closed && open_brackets == 0)
-            check_expansion(&to[start], to.count() - start);
-        return closed;
-    }
-    return true;
+    return c == source::END || strchr(" \t\n;&|()<>", c); /* also where a byte of zero is */
 }
 
 void parser::fail(const char *complaint)
@@ -161,45 +12,119 @@ void parser::fail(const char *complaint)
         complaint_ = complaint;
 }
 
+/* The next character of a quoted text, which goes on behind it. */
+int parser::quoted_next()
+{
+    const int c = in_.next();
+    if (c == source::END || c == '\0')
+        fail("a quote that never ends");
+    return c;
+}
+
 void parser::unexpected()
 {
     static constexpr const char *names[] = {
-        "the end", "the end of the line", "", "a redirection", ";", "&", "|", "&&", "||", "(", ")"};
+        "the end", "the end of the line", "", "a redirection", ";", ";;", "&", "|", "&&", "||", "(",
+        ")"};
     fail(token_ == word ? text_ : names[token_]);
 }
 
-/* <<WORD, <<-WORD: lines up to that word stand behind this one. But <<<WORD is a text by itself. */
-void parser::read_document()
+/* What opened it has been read. */
+void parser::read_up_to(int closing, growing<char> &to, bool quoted)
 {
-    growing<char> word;
-
-    in_.next();
-    fail("<<, which this shell does not know");
-    if (in_.peek() == '<')
-        return;
-    const bool tabs = in_.peek() == '-';
-    if (tabs)
-        in_.next();
-    while (in_.peek() == ' ' || in_.peek() == '\t')
-        in_.next();
-    while (!ends_word(in_.peek()))
-        if (const int c = in_.next(); !strchr("'\"\\", c))
-            word.add(c);
-    documents_.add({word.terminated(), tabs});
+    while (!complaint_ && in_.peek() != closing) {
+        if (closing == ')' && in_.peek() == '(') {
+            to.add(char(in_.next()));
+            read_up_to(')', to, quoted);
+        } else {
+            read_part(to, quoted);
+        }
+    }
+    to.add(char(in_.next()));
 }
 
-void parser::skip_documents()
+/* Behind $(, and with what closes it: only the commands themselves tell which bracket that is. */
+void parser::read_commands(growing<char> &to)
 {
-    for (const document &d : documents_) {
-        growing<char> line;
-        do {
-            line.shorten(0);
-            for (int c; (c = in_.next()) != '\n' && c != source::END;)
-                if (c != '\t' || !d.tabs || line.count() != 0)
-                    line.add(c);
-        } while (strcmp(line.terminated(), d.closing) != 0 && in_.peek() != source::END);
+    growing<char> text;
+    growing<char> *const outer = in_.copy_to(&text);
+    parser commands(in_);
+
+    commands.advance();
+    commands.list(false);
+    if (commands.token_ != close)
+        commands.unexpected();
+    fail(commands.complaint_);
+    in_.copy_to(outer);
+    for (char c : text) {
+        to.add(c);
+        if (outer)
+            outer->add(c);
     }
-    documents_.shorten(0);
+}
+
+/* `...` is $(...) with one more backslash before what is quoted in it. */
+void parser::read_old_commands(growing<char> &to, bool quoted)
+{
+    growing<char> text;
+
+    add_text(text, "$(");
+    for (int c; (c = quoted_next()) != '`'; text.add(char(c))) {
+        if (complaint_)
+            return;
+        if (c == '\\' && strchr(quoted ? "$`\\\"" : "$`\\", in_.peek()))
+            c = in_.next();
+    }
+    add_text(text, "\n)");
+    source again(text.terminated());
+    parser commands(again);
+    commands.read_part(to, quoted);
+    fail(commands.complaint_);
+}
+
+void parser::read_part(growing<char> &to, bool quoted)
+{
+    int c = quoted_next();
+
+    if (c == '`')
+        return read_old_commands(to, quoted);
+    if (c == '\\') {
+        c = quoted_next();
+        if (c != '\n') {
+            to.add('\\');
+            to.add(char(c));
+        }
+        return;
+    }
+    to.add(char(c));
+    if (c == '\'' && !quoted) {
+        do
+            to.add(char(c = quoted_next()));
+        while (!complaint_ && c != '\'');
+    } else if (c == '"' && !quoted) {
+        read_up_to('"', to, true);
+    } else if (c == '$' && in_.peek_joined() == '{') {
+        to.add(char(in_.next()));
+        read_up_to('}', to, quoted);
+    } else if (c == '$' && in_.peek() == '(') {
+        to.add(char(in_.next()));
+        if (in_.peek_joined() == '(')
+            read_up_to(')', to, true);
+        else
+            read_commands(to);
+    }
+}
+
+void parser::read_word()
+{
+    growing<char> text;
+
+    while (!complaint_ && !ends_word(in_.peek_joined()))
+        read_part(text, false);
+    if (text.count() == 1 && is_digit(text[0]) && (in_.peek() == '<' || in_.peek() == '>'))
+        return read_redirection(text[0] - '0');
+    text_ = text.terminated();
+    token_ = complaint_ ? end : word;
 }
 
 void parser::read_redirection(int fd)
@@ -207,65 +132,54 @@ void parser::read_redirection(int fd)
     const int c = in_.next();
 
     token_ = redirect;
-    if (c == '<' && in_.peek_joined() == '<')
-        return read_document();
-    redirection_ = {nullptr,
-                    fd != -1   ? fd
-                    : c == '<' ? 0
-                               : 1,
+    redirection_ = {nullptr, fd != -1 ? fd : c == '>',
                     c == '<' ? redirection::in : redirection::out, nullptr};
-    if (c == '>' && in_.peek_joined() == '>') {
+    if (in_.peek_joined() == c) {
         in_.next();
-        redirection_.how = redirection::append;
-    } else if (in_.peek_joined() == '&') {
+        redirection_.how = c == '<' ? redirection::document : redirection::append;
+        tabs_ = c == '<' && in_.peek() == '-';
+        if (tabs_)
+            in_.next();
+    } else if (in_.peek() == '&') {
         in_.next();
         redirection_.how = redirection::duplicate;
     }
 }
 
-void parser::read_word()
+/* Their lines stand behind the one that has just ended. */
+void parser::read_documents()
 {
-    growing<char> text;
-    bool digits = true, complete = true;
-    const char *const outer = unknown_syntax; /* of the word with the $(...) that has this one */
-    const char *braces = "{,}";
-
-    unknown_syntax = nullptr;
-    while (complete && !ends_word(in_.peek_joined())) {
-        const int c = in_.peek();
-        digits = digits && c >= '0' && c <= '9';
-        if (c == *braces || (c == '.' && *braces == ','))
-            braces++;
-        if ((c == '^' || c == ':') && text.count() != 0 && text[text.count() - 1] == '[')
-            note_unknown("[^ or [:, which this shell does not know");
-        complete = read_part(in_, text, false);
+    for (const document &d : documents_) {
+        growing<char> text;
+        for (;;) {
+            const std::size_t start = text.count();
+            while (d.tabs && in_.peek() == '\t')
+                in_.next();
+            while (in_.peek() != '\n' && in_.peek() != source::END)
+                text.add(char(in_.next()));
+            if (strcmp(text.terminated() + start, d.closing) == 0) {
+                text.shorten(start);
+                break;
+            }
+            if (in_.peek() == source::END)
+                break;
+            text.add('\n');
+            in_.next();
+        }
+        in_.next();
+        d.to->word = text.terminated();
     }
-    if (!*braces)
-        note_unknown("{, }: this shell knows no lists in words");
-    if (unknown_syntax || !complete)
-        fail(unknown_syntax ? unknown_syntax : endless);
-    unknown_syntax = outer;
-    if (!complete) {
-        token_ = end;
-        return;
-    }
-    if (digits && text.count() == 1 && (in_.peek() == '<' || in_.peek() == '>'))
-        return read_redirection(text[0] - '0');
-    text_ = text.terminated();
-    token_ = word;
-    const char *value = assigned_value(text_);
-    if (*text_ == '~' || (value && (*value == '~' || strstr(value, ":~"))))
-        fail("~, which this shell does not know: take $HOME");
-    if (strncmp(text_, "IFS=", 4) == 0)
-        fail(divides);
+    documents_.shorten(0);
 }
 
-void parser::read_token()
+/* Goes on to the next token. */
+void parser::advance()
 {
     while (in_.peek_joined() == ' ' || in_.peek() == '\t')
         in_.next();
     if (in_.peek() == '#')
-        skip_comment(in_);
+        while (in_.peek() != '\n' && in_.peek() != source::END)
+            in_.next();
 
     const int c = in_.peek();
     if (c == '<' || c == '>')
@@ -273,8 +187,8 @@ void parser::read_token()
     if (!ends_word(c))
         return read_word();
 
+    in_.next();
     auto one_or_two = [&](token one, token two) {
-        in_.next();
         if (in_.peek_joined() != c)
             return one;
         in_.next();
@@ -283,17 +197,12 @@ void parser::read_token()
     switch (c) {
     case '&':
         token_ = one_or_two(ampersand, two_ampersands);
-        if (token_ == ampersand && in_.peek() == '>')
-            fail("&>, which this shell does not know");
-        return;
+        break;
     case '|':
         token_ = one_or_two(bar, two_bars);
-        return;
-    case '\n':
-        token_ = newline;
         break;
     case ';':
-        token_ = semicolon;
+        token_ = one_or_two(semicolon, two_semicolons);
         break;
     case '(':
         token_ = open;
@@ -301,87 +210,15 @@ void parser::read_token()
     case ')':
         token_ = close;
         break;
+    case '\n':
+        token_ = newline;
+        read_documents();
+        break;
     default:
         token_ = end;
         if (c == '\0')
-            fail(zero);
-        return;
+            fail("a byte of zero");
     }
-    in_.next();
-    if (token_ == newline)
-        skip_documents();
-}
-
-/* Words that begin a command or a part of one, and what closes it. */
-struct reserved_word {
-    const char *text, *closing;
-    const char *complaint; /* null: this shell knows it */
-};
-
-static constexpr reserved_word reserved_words[] = {
-    {"if", "fi"},
-    {"then"},
-    {"elif"},
-    {"else"},
-    {"for", "done"},
-    {"while", "done"},
-    {"until", "done"},
-    {"do"},
-    {"{", "}"},
-    {"!"},
-    {"case", "esac", "case, which this shell does not know"},
-    {"select", "done", "select, which this shell does not know"},
-    {"time", nullptr, "time, which this shell does not know"},
-    {"function", nullptr, "function, which this shell does not know"},
-};
-
-/* Goes on to the next token, and notes what it opens or closes. */
-void parser::advance()
-{
-    const token before = token_;
-    const bool begins = begins_;
-    read_token();
-
-    auto closes = [&](const char *text) {
-        const std::size_t open = awaited_.count();
-        const bool last = open != 0 && strcmp(awaited_[open - 1], text) == 0;
-        if (last)
-            awaited_.shorten(open - 1);
-        return last;
-    };
-    if (token_ != newline)
-        goes_on_ = token_ == bar || token_ == two_bars || token_ == two_ampersands ||
-                   (before == open && token_ == close);
-    begins_ = token_ != word && token_ != redirect;
-    if (token_ == word && assigned_value(text_))
-        assignments_.add(text_);
-    if (token_ == open)
-        awaited_.add(")");
-    if (token_ == close)
-        closes(")");
-    if (token_ != word || !begins)
-        return;
-
-    begins_ = closes(text_);
-    for (const reserved_word &reserved : reserved_words) {
-        if (strcmp(reserved.text, text_) != 0)
-            continue;
-        begins_ = true;
-        if (reserved.closing)
-            awaited_.add(reserved.closing);
-        if (reserved.complaint)
-            fail(reserved.complaint);
-    }
-    if (at("function")) {
-        read_token(); /* its name */
-        goes_on_ = true;
-    }
-}
-
-void parser::skip_command()
-{
-    while (token_ != end && (token_ != newline || goes_on_ || awaited_.count() != 0))
-        advance();
 }
 
 bool parser::at(const char *reserved) const
@@ -425,7 +262,7 @@ command *parser::next_line()
 /* What closes the list that stands before it. */
 static bool is_closing(const char *text)
 {
-    for (const char *word : {"then", "elif", "else", "fi", "do", "done", "}"})
+    for (const char *word : {"then", "elif", "else", "fi", "do", "done", "esac", "}"})
         if (strcmp(text, word) == 0)
             return true;
     return false;
@@ -438,7 +275,7 @@ command *parser::list(bool one_line)
     while (!complaint_) {
         if (!one_line)
             skip_newlines();
-        if (token_ == end || token_ == newline || token_ == close ||
+        if (token_ == end || token_ == newline || token_ == close || token_ == two_semicolons ||
             (token_ == word && is_closing(text_)))
             break;
         command *item = and_or();
@@ -451,9 +288,16 @@ command *parser::list(bool one_line)
             break;
         advance();
     }
-    if (!first && !one_line)
-        unexpected();
     return first;
+}
+
+/* A list that has to be there. */
+command *parser::body()
+{
+    command *const found = list(false);
+    if (!found)
+        unexpected();
+    return found;
 }
 
 command *parser::and_or()
@@ -488,23 +332,27 @@ command *parser::element()
 
     if (token_ == open) {
         advance();
-        made = make(command::subshell, list(false));
+        made = make(command::subshell, body());
         if (token_ != close)
             unexpected();
         else
             advance();
     } else if (at("{")) {
         advance();
-        made = make(command::group, list(false));
+        made = make(command::group, body());
         expect("}");
     } else if (at("if")) {
         made = rest_of_if();
         expect("fi");
     } else if (at("while") || at("until")) {
-        made = loop(at("until"));
+        made = loop();
     } else if (at("for")) {
         made = for_each();
+    } else if (at("case")) {
+        made = choice();
     } else {
+        if (token_ == word && is_closing(text_))
+            unexpected();
         return simple();
     }
     while (!complaint_ && token_ == redirect)
@@ -520,6 +368,16 @@ void parser::redirections(command *c)
     if (token_ != word)
         return unexpected();
     made->word = text_;
+    if (made->how == redirection::document) {
+        growing<char> closing;
+        for (const char *at = text_; *at; at++)
+            if (strchr("'\"\\", *at))
+                made->how = redirection::literal;
+            else
+                closing.add(*at);
+        documents_.add({made, closing.terminated(), tabs_});
+        made->word = ""; /* until its lines have been read */
+    }
     advance();
 
     redirection **last = &c->redirections;
@@ -528,41 +386,20 @@ void parser::redirections(command *c)
     *last = made;
 }
 
-/* What is refused anyway should not be noticed in the middle of a group that writes a file anew. */
-void parser::check_name(const char *name)
-{
-    const builtin *const found = find_builtin(name);
-    if (!found || found->run)
-        return;
-    growing<char> complaint;
-    add_text(complaint, name);
-    add_text(complaint, ", which this shell does not know");
-    fail(complaint.terminated());
-}
-
 command *parser::simple()
 {
     command *made = make(command::simple);
     growing<const char *> words;
-    bool named = false;
 
-    while (!complaint_) {
-        if (token_ == word) {
-            if (!named && !assigned_value(text_)) {
-                named = true;
-                check_name(text_);
-            }
-            words.add(text_);
-            advance();
-        } else if (token_ == redirect) {
+    while (!complaint_ && (token_ == word || token_ == redirect)) {
+        if (token_ == redirect) {
             redirections(made);
         } else {
-            break;
+            words.add(text_);
+            advance();
         }
     }
-    if (token_ == open && words.count() == 1)
-        fail("a function, which this shell does not know");
-    else if (words.count() == 0 && !made->redirections)
+    if (words.count() == 0 && !made->redirections)
         unexpected();
     made->words = words.terminated();
     return made;
@@ -571,25 +408,27 @@ command *parser::simple()
 command *parser::rest_of_if()
 {
     advance();
-    command *made = make(command::conditional, list(false));
+    command *made = make(command::conditional, body());
     expect("then");
-    made->right = list(false);
+    made->right = body();
     if (at("elif")) {
         made->otherwise = rest_of_if();
     } else if (at("else")) {
         advance();
-        made->otherwise = list(false);
+        made->otherwise = body();
     }
     return made;
 }
 
-command *parser::loop(bool until)
+command *parser::loop()
 {
+    const bool until = at("until");
     advance();
-    command *made = make(command::repetition, list(false));
-    made->until = until;
+    command *made = make(command::repetition, body());
+    if (until)
+        made->left = make(command::negation, made->left);
     expect("do");
-    made->right = list(false);
+    made->right = body();
     expect("done");
     return made;
 }
@@ -605,20 +444,55 @@ command *parser::for_each()
         return made;
     }
     made->name = text_;
-    if (strcmp(text_, "IFS") == 0)
-        fail(divides);
     advance();
     skip_newlines();
-    made->all_arguments = !at("in");
     if (at("in"))
         for (advance(); token_ == word; advance())
             words.add(text_);
+    else
+        words.add("\"$@\"");
     made->words = words.terminated();
     if (token_ == semicolon)
         advance();
     skip_newlines();
     expect("do");
-    made->left = list(false);
+    made->left = body();
     expect("done");
+    return made;
+}
+
+/* case NAME in [(] PATTERN [| PATTERN]... ) COMMANDS ;; ... esac */
+command *parser::choice()
+{
+    command *made = make(command::choice), **next = &made->left;
+
+    advance();
+    if (token_ != word)
+        unexpected();
+    made->name = text_;
+    advance();
+    skip_newlines();
+    expect("in");
+    for (skip_newlines(); !complaint_ && !at("esac"); skip_newlines()) {
+        growing<const char *> patterns;
+        do {
+            if (token_ == (patterns.count() == 0 ? open : bar))
+                advance();
+            if (token_ != word)
+                unexpected();
+            patterns.add(text_);
+            advance();
+        } while (!complaint_ && token_ == bar);
+        if (token_ != close)
+            unexpected();
+        advance();
+        command *const option = *next = make(command::option, nullptr, list(false));
+        option->words = patterns.terminated();
+        next = &option->left;
+        if (token_ != two_semicolons)
+            break;
+        advance();
+    }
+    expect("esac");
     return made;
 }

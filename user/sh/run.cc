@@ -1,9 +1,11 @@
 #include "../bin/streams.h"
 #include "../lib/format.h"
+#include "redirect.h"
 #include "shell.h"
 #include <err.h>
 #include <errno.h>
 #include <fcntl.h>
+#include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <unistd.h>
@@ -11,10 +13,9 @@
 int last_status;
 volatile bool interrupted;
 int loops, leaving_loops;
-bool next_round, given_up;
+bool next_round, ends_at_failure;
 
-/* From here on descriptors are the shell's own: scripts can only name those below. */
-static constexpr int FIRST_OWN = 10;
+static int conditions; /* that are running: somebody looks at their status */
 
 int open_commands(const char *name)
 {
@@ -28,192 +29,38 @@ int open_commands(const char *name)
     return own;
 }
 
-static int first_errors = -1;
-static const command *running; /* null: the shell is between two commands */
-
-void note_errors()
+void interrupt()
 {
-    first_errors = fcntl(2, F_DUPFD_CLOEXEC, FIRST_OWN);
+    if (!interrupted)
+        write(2, "\n", 1);
+    interrupted = true;
 }
 
-/* Whoever waits for the script may not have seen what the command complained of. */
-static void tell_of_end(bool elsewhere)
+void end_shell(int status)
 {
-    struct stat here, there;
-    if (fstat(first_errors, &there) != 0 ||
-        (!elsewhere && fstat(2, &here) == 0 && is_same_file(here, there)))
-        return;
-    growing<char> text;
-    describe_command(running, text);
-    if (!interactive)
-        dup2(first_errors, 2);
-    warnx("ends here: %s", text.terminated());
+    leave_terminal();
+    exit(close_output(status));
 }
 
-int give_up(int status, bool elsewhere)
+int end_script(int status)
 {
-    undo_outputs();
-    if (elsewhere || !interactive)
-        tell_of_end(elsewhere);
     if (!interactive)
-        exit(status);
-    given_up = true;
+        end_shell(status);
     return status;
 }
 
-int status_at_end()
+int end_line()
 {
-    return interactive && is_refusal(last_status) ? 1 : last_status;
+    const int status = interrupted ? 128 + SIGINT : 2;
+    interrupted = true;
+    return end_script(status);
 }
-
-/* With their words expanded. */
-using redirections = growing<redirection>;
-
-static bool expand_redirections(const redirection *r, redirections &expanded)
-{
-    for (; r; r = r->next) {
-        const char *name = expand_whole(r->word);
-        if (!name)
-            return false;
-        if (r->how == redirection::duplicate && strcmp(name, "-") != 0 &&
-            (name[0] < '0' || name[0] > '9' || name[1] != '\0')) {
-            warnx("%s: not a descriptor", name);
-            return false;
-        }
-        note_output(r->how, name);
-        expanded.add({nullptr, r->fd, r->how, name});
-    }
-    return true;
-}
-
-void move_descriptor(int from, int to)
-{
-    if (from != -1 && from != to) {
-        dup2(from, to);
-        close(from);
-    }
-}
-
-static bool redirect(const redirection &r)
-{
-    const char *const name = r.word;
-
-    if (r.how == redirection::duplicate) {
-        if (strcmp(name, "-") == 0) {
-            close(r.fd);
-            return true;
-        }
-        if (dup2(name[0] - '0', r.fd) != -1)
-            return true;
-        warn("%s", name);
-        return false;
-    }
-
-    static constexpr int flags[] = {O_RDONLY, O_WRONLY | O_CREAT | O_TRUNC,
-                                    O_WRONLY | O_CREAT | O_APPEND};
-    const int fd = unless_folder(open(name, flags[r.how], 0666));
-    if (fd == -1) {
-        warn("%s", name);
-        return false;
-    }
-    move_descriptor(fd, r.fd);
-    return true;
-}
-
-namespace
-{
-
-/* For what runs in the shell itself. */
-class redirections_for_now
-{
-public:
-    explicit redirections_for_now(redirections &wanted)
-    {
-        for (const redirection &r : wanted) {
-            saved_.add({r.fd, fcntl(r.fd, F_DUPFD_CLOEXEC, FIRST_OWN)});
-            done_ = done_ && redirect(r);
-        }
-    }
-    ~redirections_for_now()
-    {
-        fflush(stdout);
-        for (std::size_t i = saved_.count(); i-- > 0;) {
-            const auto [fd, copy] = saved_[i];
-            if (copy == -1) {
-                close(fd);
-            } else {
-                dup2(copy, fd);
-                close(copy);
-            }
-        }
-    }
-    redirections_for_now(const redirections_for_now &) = delete;
-    redirections_for_now &operator=(const redirections_for_now &) = delete;
-
-    explicit operator bool() const { return done_; }
-
-    void keep()
-    {
-        for (const descriptor &d : saved_)
-            close(d.copy);
-        saved_.shorten(0);
-    }
-
-private:
-    struct descriptor {
-        int fd, copy;
-    };
-    growing<descriptor> saved_;
-    bool done_ = true;
-};
-
-/* What stands before a command holds only for that one. */
-class assignments_for_now
-{
-public:
-    assignments_for_now() = default;
-    ~assignments_for_now()
-    {
-        for (std::size_t i = saved_.count(); i-- > 0;) {
-            const auto [name, value, exported, missing] = saved_[i];
-            if (value)
-                set_variable(name, value)->exported = exported;
-            else
-                unset_variable(name);
-            if (missing)
-                miss_variable(name);
-        }
-    }
-    assignments_for_now(const assignments_for_now &) = delete;
-    assignments_for_now &operator=(const assignments_for_now &) = delete;
-
-    void save(const char *assignment)
-    {
-        growing<char> value;
-        const char *const name = assigned_name(assignment);
-        const variable *old = find_variable(name);
-        const bool there = old && old->value;
-        if (there)
-            add_text(value, old->value);
-        saved_.add({name, there ? value.terminated() : nullptr, there && old->exported,
-                    old && !old->value});
-    }
-
-private:
-    struct assignment {
-        const char *name, *value;
-        bool exported, missing;
-    };
-    growing<assignment> saved_;
-};
-
-} // namespace
 
 static char *const *environment()
 {
     growing<char *> all;
     for (const variable *v = variables; v; v = v->next) {
-        if (!v->exported)
+        if (!v->exported || find_variable(v->name) != v)
             continue;
         growing<char> entry;
         add_text(entry, v->name);
@@ -224,37 +71,7 @@ static char *const *environment()
     return all.terminated();
 }
 
-/* Comes back only when the file does not run. */
-static void execute_file(char *path, char *const *words)
-{
-    execve(path, words, environment());
-    if (errno != ENOEXEC)
-        return;
-    growing<char *> script;
-    static char shell[] = "/bin/sh";
-    script.add(shell);
-    script.add(path);
-    while (*++words)
-        script.add(*words);
-    execve(shell, script.terminated(), environment());
-}
-
-int status_without_program()
-{
-    return errno == ENOENT ? NOT_FOUND : NOT_PERMITTED;
-}
-
-static void tell_without_program(const char *name, int error)
-{
-    errno = error;
-    if (error == ENOENT)
-        warnx("%s: not found", name);
-    else
-        warn("%s", name);
-    errno = error;
-}
-
-char *find_program(const char *name)
+char *find_file(const char *name, int mode)
 {
     int error = ENOENT;
     const char *path = get_variable("PATH");
@@ -267,141 +84,112 @@ char *find_program(const char *name)
         if (file.count() != 0)
             file.add('/');
         add_text(file, name);
-        if (access(file.terminated(), X_OK) == 0)
+        if (access(file.terminated(), mode) == 0)
             return file.terminated();
         if (errno != ENOENT && errno != ENOTDIR)
             error = errno;
         if (!*at)
             break;
     }
-    tell_without_program(name, error);
+    errno = error;
     return nullptr;
 }
 
-void execute(char *program, char *const *words)
+int execute(char *const *words)
 {
-    execute_file(program, words);
-    tell_without_program(words[0], errno);
+    char *const program = find_file(words[0], X_OK);
+    if (program)
+        execve(program, words, environment());
+    if (program && errno == ENOEXEC) {
+        growing<char *> script;
+        static char shell[] = "/bin/sh";
+        script.add(shell);
+        script.add(program);
+        for (char *const *word = words; *++word;)
+            script.add(*word);
+        execve(shell, script.terminated(), environment());
+    }
+    const bool found = errno != ENOENT;
+    if (found)
+        warn("%s", words[0]);
+    else
+        warnx("%s: not found", words[0]);
+    return found ? NOT_PERMITTED : NOT_FOUND;
 }
 
-/*
- * Some shells make a new line of \n, and others print it; so it is with -e. It counts what is
- * written in the command: data may hold anything.
- */
-static bool is_doubtful_echo(const char *const *words)
+static int run_program(const command *c, redirections &wanted, char *const *words, bool in_place)
 {
-    const char *const option = words[1] && words[1][0] == '-' ? words[1] + 1 : "";
+    job *const j = in_place ? nullptr : new_job(c);
+    const pid_t child = in_place ? 0 : fork_into(j, true);
 
-    if (*option && strcmp(option, "n") != 0 && option[strspn(option, "neE")] == '\0')
-        warnx("echo: -%s means something else in other shells", option);
-    else if (written_escape)
-        warnx("echo: \\%c means something else in other shells", written_escape);
-    else
-        return false;
-    return true;
+    if (child == 0)
+        exit(redirect(wanted) ? execute(words) : 2);
+    const int status = wait_for(j);
+    return child == -1 ? end_script() : status;
+}
+
+/* Without words there are only assignments, and files to be made. */
+static int run_builtin(const builtin *own, redirections &wanted, char **words)
+{
+    redirections_for_now redirected(wanted);
+
+    if (!redirected)
+        return own && own->special ? end_script() : 2;
+    if (!own)
+        return substituted_status;
+    if (strcmp(own->name, "exec") == 0 && !words[1])
+        redirected.keep();
+    return redirected.end(status_with_output(own->run(words)));
 }
 
 static int run_simple(const command *c, bool in_place)
 {
     growing<char *> fields;
     redirections wanted;
-    const char *const *first = c->words;
+    const char *const *first = c->words, *const *assigned = first;
 
-    if (jobs && hear_of_jobs() != 0)
-        return give_up_with_job();
     substituted_status = 0;
-    written_escape = '\0';
     while (*first && assigned_value(*first))
         first++;
     const bool exports = *first && strcmp(*first, "export") == 0;
     for (const char *const *word = first; *word; word++) {
-        if (!exports || !assigned_value(*word)) {
-            if (!expand(*word, fields))
-                return give_up();
-        } else if (char *text = expand_whole(*word)) {
+        char *const text = exports && assigned_value(*word) ? expand_whole(*word) : nullptr;
+        if (text)
             fields.add(text);
-        } else {
-            return give_up();
-        }
+        else if (!expand(*word, fields))
+            return end_line();
     }
-    if (fields.count() != 0 && strcmp(fields[0], "echo") == 0 && is_doubtful_echo(first))
-        return give_up();
     if (!expand_redirections(c->redirections, wanted))
-        return give_up();
+        return end_line();
 
-    char **const words = fields.terminated();
+    char **words = fields.terminated();
+    while (words[0] && strcmp(words[0], "command") == 0 && words[1] && words[1][0] != '-')
+        words++;
     const builtin *const own = words[0] ? find_builtin(words[0]) : nullptr;
-    if (own && !own->run) {
-        warnx("%s: this shell does not know it", words[0]);
-        return give_up();
+
+    /* Before other commands, assignments hold only for those, and hide what has the same name. */
+    const bool lasting = !words[0] || (own && own->special);
+    const char *value = "";
+    for (; assigned != first && (value = expand_whole(assigned_value(*assigned))); assigned++) {
+        const char *const name = assigned_name(*assigned);
+        variable *const v = lasting ? set_variable(name, value) : add_variable(name, value);
+        v->exported = v->exported || words[0];
     }
-    const bool lasting = !words[0] || (own && own->vital);
-    assignments_for_now kept;
-    auto assign_all = [&] {
-        for (const char *const *word = c->words; word != first; word++) {
-            if (!lasting)
-                kept.save(*word);
-            variable *v = assign(*word);
-            if (!v)
-                return false;
-            v->exported = v->exported || words[0];
-        }
-        return true;
-    };
-
-    if (!words[0] || own) {
-        redirections_for_now redirected(wanted);
-        if (!redirected)
-            return own && own->vital ? give_up() : 2;
-        if (!assign_all())
-            return give_up();
-        if (own && strcmp(own->name, "exec") == 0 && !words[1])
-            redirected.keep();
-        if (!own)
-            return substituted_status;
-        return status_with_output(own->run(fields.count(), words));
-    }
-    if (!assign_all())
-        return give_up();
-
-    /* Before the file for its output is emptied. */
-    char *const program = find_program(words[0]);
-    if (!program)
-        return give_up(status_without_program());
-
-    auto run_program = [&] {
-        for (const redirection &r : wanted)
-            if (!redirect(r))
-                exit(2);
-        execute(program, words);
-        exit(status_without_program());
-    };
-    if (in_place)
-        run_program();
-    job *j = new_job(c);
-    const pid_t child = fork_into(j, true);
-    if (child == 0)
-        run_program();
-    const int status = wait_for(j);
-    return child == -1 ? give_up() : status;
+    const int status = !value             ? end_line()
+                       : own || !words[0] ? run_builtin(own, wanted, words)
+                                          : run_program(c, wanted, words, in_place);
+    while (!lasting && assigned != c->words)
+        unset_variable(assigned_name(*--assigned));
+    return status;
 }
 
 static int run_part(const command *, bool in_place);
-
-/* Of a part of a pipeline. What a $(...) would print is not known before it runs. */
-static void note_outputs(const command *part)
-{
-    for (const redirection *r = part->redirections; r; r = r->next)
-        if (const char *name = strstr(r->word, "$(") ? nullptr : expand_whole(r->word))
-            note_output(r->how, name);
-}
 
 static int run_job(const command *c, bool foreground)
 {
     job *j = new_job(c);
     int input = -1;
     bool complete = true; /* no part of a pipeline works on half of what it should get */
-    outputs_for_now outputs;
 
     if (!foreground && !interactive)
         input = open("/dev/null", O_RDONLY);
@@ -413,15 +201,13 @@ static int run_job(const command *c, bool foreground)
             complete = false;
             break;
         }
-        const command *const part = more ? c->left : c;
-        note_outputs(part);
         const pid_t child = fork_into(j, foreground);
         if (child == 0) {
             if (more)
                 close(ends[0]); /* which may be 1, if the shell has no output */
             move_descriptor(input, 0);
             move_descriptor(ends[1], 1);
-            end_shell(run_part(part, true));
+            exit(run_part(more ? c->left : c, true));
         }
         if (input != -1)
             close(input);
@@ -434,25 +220,39 @@ static int run_job(const command *c, bool foreground)
     if (input != -1)
         close(input);
     int status = 0;
-    if (foreground) {
+    if (foreground)
         status = wait_for(j);
-    } else {
-        j->outputs = outputs.take();
+    else
         leave_in_background(j);
-    }
-    return complete ? status : give_up();
+    return complete ? status : end_script();
+}
+
+/* With `set -e` a command that fails ends the shell, unless somebody looks at its status. */
+static int look_at(int status)
+{
+    if (status != 0 && ends_at_failure && conditions == 0)
+        end_shell(status);
+    return status;
+}
+
+static int run_condition(const command *c)
+{
+    conditions++;
+    const int status = run(c);
+    conditions--;
+    return status;
 }
 
 static bool stopping()
 {
-    return leaving_loops != 0 || interrupted || given_up;
+    return leaving_loops != 0 || interrupted;
 }
 
 /* After a round: whether it was the last. */
 static bool loop_ends()
 {
-    if (interrupted || given_up || leaving_loops == 0)
-        return interrupted || given_up;
+    if (interrupted || leaving_loops == 0)
+        return interrupted;
     if (--leaving_loops != 0 || !next_round)
         return true;
     next_round = false;
@@ -465,7 +265,7 @@ static int run_repetition(const command *c)
 
     loops++;
     for (;;) {
-        const bool wanted = (run(c->left) == 0) != c->until;
+        const bool wanted = run_condition(c->left) == 0;
         if (!stopping()) {
             if (!wanted)
                 break;
@@ -483,11 +283,9 @@ static int run_each(const command *c)
     growing<char *> fields;
     int status = 0;
 
-    if (c->all_arguments)
-        expand("\"$@\"", fields);
     for (const char *const *word = c->words; *word; word++)
         if (!expand(*word, fields))
-            return give_up();
+            return end_line();
     loops++;
     for (char *field : fields) {
         set_variable(c->name, field);
@@ -499,41 +297,55 @@ static int run_each(const command *c)
     return status;
 }
 
+static int run_choice(const command *c)
+{
+    const char *const text = expand_whole(c->name);
+    if (!text)
+        return end_line();
+    for (const command *option = c->left; option; option = option->left)
+        for (const char *const *word = option->words; *word; word++) {
+            const char *const pattern = expand_pattern(*word);
+            if (!pattern)
+                return end_line();
+            if (matches(pattern, text))
+                return run(option->right);
+        }
+    return 0;
+}
+
 static int run_bare(const command *c, bool in_place)
 {
     switch (c->what) {
     case command::simple:
+        return look_at(run_simple(c, in_place));
     case command::pipeline:
-    case command::subshell: {
-        if (c->what == command::subshell && in_place)
-            return run(c->left);
-        const command *const outer = running;
-        running = c;
-        const int status = c->what == command::simple ? run_simple(c, in_place) : run_job(c, true);
-        running = outer;
-        return status;
-    }
+        return look_at(run_job(c, true));
+    case command::subshell:
+        return in_place ? run(c->left) : look_at(run_job(c, true));
     case command::background:
         return run_job(c->left, false);
     case command::group:
         return run(c->left);
     case command::both:
     case command::either: {
-        const int status = run(c->left);
+        const int status = run_condition(c->left);
         return (status == 0) == (c->what == command::both) && !stopping() ? run(c->right) : status;
     }
     case command::negation: {
-        const int status = run(c->left);
+        const int status = run_condition(c->left);
         return stopping() ? status : !status;
     }
     case command::conditional: {
-        const bool holds = run(c->left) == 0;
+        const bool holds = run_condition(c->left) == 0;
         return stopping() ? last_status : run(holds ? c->right : c->otherwise);
     }
     case command::repetition:
         return run_repetition(c);
     case command::each:
         return run_each(c);
+    case command::choice:
+        return run_choice(c);
+    case command::option:
     case command::sequence:
         break;
     }
@@ -546,16 +358,15 @@ static int run_bare(const command *c, bool in_place)
 static int run_part(const command *c, bool in_place)
 {
     scratch_scope scope;
-    outputs_for_now outputs;
 
     if (c->what == command::simple || !c->redirections ||
         (c->what == command::subshell && !in_place))
         return last_status = run_bare(c, in_place);
     redirections wanted;
     if (!expand_redirections(c->redirections, wanted))
-        return last_status = give_up();
+        return last_status = end_line();
     redirections_for_now redirected(wanted);
-    return last_status = redirected ? run_bare(c, in_place) : 2;
+    return last_status = redirected ? redirected.end(run_bare(c, in_place)) : 2;
 }
 
 int run(const command *c)
@@ -565,44 +376,33 @@ int run(const command *c)
 
 int run_all(source &in)
 {
+    int status = 0;
+
     for (;;) {
         scratch_scope scope;
         parser line(in);
 
         if (in.prompts()) {
-            if ((given_up || hear_of_jobs() != 0) && !interrupted)
-                forget_typed();
-            if (interrupted) {
-                fprintf(stderr, "\n");
+            if (interrupted)
                 read_terminal_again();
-            }
-            interrupted = given_up = false;
+            interrupted = false;
             tell_of_jobs();
         }
         in.expect_command();
         const command *c = line.next_line();
-        if (in.failed())
-            return last_status = give_up(); /* this may be half of a command */
-        if (line.complaint()) {
-            if (!interrupted)
+        if (line.complaint() || in.failed()) { /* which may have left half of a command */
+            if (!interrupted && !in.failed())
                 warnx("syntax error at %s", line.complaint());
-            last_status = give_up();
+            status = last_status = end_script();
             if (!in.prompts())
-                return last_status;
-            line.skip_command();
+                return status;
             in.discard_line();
-        } else if (c && in.prompts() && !interrupted && hear_of_jobs() != 0) {
-            /* What was typed before anybody could read that may rely on the job. */
-            warnx("this line does not run: a job in the background was refused");
-            last_status = give_up();
-        } else if (c) {
-            run(c);
+            continue;
         }
-        if (given_up)
-            for (const char *word : line.assignments())
-                miss_variable(assigned_name(word));
-        if (!line.complaint() && line.ended() &&
-            !(in.prompts() && (interrupted || stays_for_jobs())))
-            return last_status;
+        if (c)
+            status = run(c);
+        if (in.prompts() ? line.ended() && !interrupted && !stays_for_jobs()
+                         : line.ended() || stopping())
+            return status;
     }
 }

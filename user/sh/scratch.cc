@@ -1,5 +1,4 @@
 #include "scratch.h"
-#include "options.h"
 #include <err.h>
 #include <stdlib.h>
 
@@ -20,7 +19,7 @@ void *take_scratch(std::size_t size)
         const std::size_t room = size > USUAL_SIZE ? size : USUAL_SIZE;
         auto *next = static_cast<chunk *>(malloc(sizeof(chunk) + room));
         if (!next)
-            errx(NOT_UNDERSTOOD, "out of memory");
+            errx(2, "out of memory");
         *next = {top, room};
         top = next;
         used = 0;
@@ -28,6 +27,14 @@ void *take_scratch(std::size_t size)
     void *taken = reinterpret_cast<char *>(top + 1) + used;
     used += size;
     return taken;
+}
+
+char *scratch_text(const char *from, std::size_t length)
+{
+    auto *const copy = static_cast<char *>(take_scratch(length + 1));
+    memcpy(copy, from, length);
+    copy[length] = '\0';
+    return copy;
 }
 
 scratch_scope::scratch_scope() : top_(top), used_(used) {}

@@ -26,12 +26,6 @@ bool source::fill()
         ended_ = true;
         return false;
     }
-    if (prompts_ && count == SIZE && next[SIZE - 1] != '\n') {
-        warnx("a line of more than %d characters, which may be incomplete, does not run", SIZE);
-        forget_typed();
-        interrupted = ended_ = true;
-        return false;
-    }
     in_command_ = true;
     at_ = next;
     end_ = next + count;

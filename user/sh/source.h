@@ -2,7 +2,6 @@
 #pragma once
 
 #include "scratch.h"
-#include <initializer_list>
 
 class source
 {
@@ -20,8 +19,11 @@ public:
     int next()
     {
         const int c = peek();
-        if (c != END)
-            at_++;
+        if (c == END)
+            return END;
+        at_++;
+        if (copy_)
+            copy_->add(char(c));
         return c;
     }
 
@@ -29,14 +31,22 @@ public:
     int peek_joined()
     {
         while (peek() == '\\') {
-            next();
+            at_++;
             if (peek() != '\n') {
                 at_--;
                 break;
             }
-            next();
+            at_++;
         }
         return peek();
+    }
+
+    /* What next() gives is also added there. Returns where it went until now. */
+    growing<char> *copy_to(growing<char> *copy)
+    {
+        growing<char> *const before = copy_;
+        copy_ = copy;
+        return before;
     }
 
     const char *position() const { return at_; } /* in a text */
@@ -46,21 +56,18 @@ public:
     /* The next line that is read begins a command, and does not go on with one. */
     void expect_command() { in_command_ = ended_ = false; }
 
-    /* Forget what was typed. */
+    /* Forget the rest of what was typed in one line. */
     void discard_line() { at_ = end_; }
 
 private:
     bool fill();
 
-    /*
-     * A terminal keeps 1024 characters of a line, and not even the Enter behind them. Who deletes a
-     * few then has half of a command there, which must not fit in here.
-     */
-    static constexpr int SIZE = 896;
+    static constexpr int SIZE = 1024;
     const char *at_ = nullptr, *end_ = nullptr;
     int fd_ = -1, step_ = 0;
     bool prompts_ = false, in_command_ = false;
     bool ended_ = false; /* a terminal would go on after ^D or ^C */
     bool failed_ = false;
+    growing<char> *copy_ = nullptr;
     char buffer_[1 + SIZE]; /* behind the latest character, which may be looked at again */
 };

@@ -4,7 +4,6 @@
 #include <array>
 #include <err.h>
 #include <fcntl.h>
-#include <poll.h>
 #include <signal.h>
 #include <sys/sysctl.h>
 #include <sys/time.h>
@@ -111,7 +110,7 @@ void enter_terminal()
 
     /* A read at the prompt ends. */
     struct sigaction action = {};
-    action.sa_handler = [](int) { interrupted = true; };
+    action.sa_handler = [](int) { interrupt(); };
     sigaction(SIGINT, &action, nullptr);
     action.sa_handler = [](int) {};
     sigaction(SIGALRM, &action, nullptr);
@@ -144,19 +143,6 @@ bool regain_terminal()
 void read_terminal_again()
 {
     dup2(terminal, 0);
-}
-
-void forget_typed()
-{
-    pollfd input = {terminal, POLLIN, 0};
-    bool any = false;
-
-    /* A text that is being pasted comes line by line, and some programs wait after each. */
-    for (; poll(&input, 1, 500) == 1 && input.revents == POLLIN; any = true)
-        tcflush(terminal, TCIFLUSH);
-    tcflush(terminal, TCIFLUSH);
-    if (any)
-        warnx("what was typed behind it does not run");
 }
 
 bool give_terminal(pid_t group)

@@ -1,13 +1,16 @@
+#include "options.h"
 #include "shell.h"
 #include <err.h>
 #include <stdlib.h>
 
 variable *variables;
+char *shell_name, **arguments;
+int argument_count;
 
 variable *find_variable(const char *name)
 {
     for (variable *v = variables; v; v = v->next)
-        if (strcmp(v->name, name) == 0)
+        if (*v->name == *name && strcmp(v->name, name) == 0)
             return v;
     return nullptr;
 }
@@ -18,30 +21,31 @@ const char *get_variable(const char *name)
     return v ? v->value : nullptr;
 }
 
-static variable *find_or_make(const char *name)
+static void *enough(void *memory)
 {
-    variable *v = find_variable(name);
-    if (v)
-        return v;
-    v = static_cast<variable *>(malloc(sizeof(variable)));
-    char *copy = strdup(name);
-    if (!v || !copy)
-        errx(NOT_UNDERSTOOD, "out of memory");
-    *v = {variables, copy, nullptr, false};
-    return variables = v;
+    if (!memory)
+        errx(2, "out of memory");
+    return memory;
 }
 
-void miss_variable(const char *name)
+static char *copy_text(const char *text)
 {
-    find_or_make(name);
+    return static_cast<char *>(enough(strdup(text)));
+}
+
+variable *add_variable(const char *name, const char *value)
+{
+    auto *const made = static_cast<variable *>(enough(malloc(sizeof(variable))));
+    *made = {variables, copy_text(name), copy_text(value), false};
+    return variables = made;
 }
 
 variable *set_variable(const char *name, const char *value)
 {
-    variable *v = find_or_make(name);
-    char *copy = strdup(value);
-    if (!copy)
-        errx(NOT_UNDERSTOOD, "out of memory");
+    variable *const v = find_variable(name);
+    if (!v)
+        return add_variable(name, value);
+    char *const copy = copy_text(value); /* which may be the old one */
     free(v->value);
     v->value = copy;
     return v;
@@ -60,13 +64,33 @@ void unset_variable(const char *name)
         }
 }
 
+void set_arguments(char *const *words)
+{
+    char **const old = arguments;
+
+    argument_count = count_words(words);
+    arguments = static_cast<char **>(enough(malloc((argument_count + 1) * sizeof(char *))));
+    for (int i = 0; i < argument_count; i++)
+        arguments[i] = copy_text(words[i]);
+    arguments[argument_count] = nullptr;
+    for (char **gone = old; gone && *gone; gone++)
+        free(*gone);
+    free(old);
+}
+
+const char *separators()
+{
+    const char *const own = get_variable("IFS");
+    return own ? own : " \t\n";
+}
+
 std::size_t name_length(const char *text)
 {
     std::size_t length = 0;
     for (;; length++) {
         const char c = text[length];
         const bool letter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
-        if (!letter && (length == 0 || c < '0' || c > '9'))
+        if (!letter && (length == 0 || !is_digit(c)))
             return length;
     }
 }
@@ -79,16 +103,5 @@ const char *assigned_value(const char *word)
 
 const char *assigned_name(const char *word)
 {
-    const std::size_t length = name_length(word);
-    auto *name = static_cast<char *>(take_scratch(length + 1));
-
-    memcpy(name, word, length);
-    name[length] = '\0';
-    return name;
-}
-
-variable *assign(const char *word)
-{
-    const char *value = expand_whole(assigned_value(word));
-    return value ? set_variable(assigned_name(word), value) : nullptr;
+    return scratch_text(word, name_length(word));
 }

@@ -11,17 +11,14 @@
 #include <sys/sysctl.h>
 #include <unistd.h>
 
-/*
- * How long somebody may wait for others, in ms. Now and then a disk takes 50 for a command, and who
- * suspends a volume waits for several. That of an RB433UAH moves a megabyte in a second.
- */
-inline int longest_wait()
+/* How long somebody may wait for others, in ms. An RB433UAH's disk moves a megabyte in a second. */
+inline int longest_wait(int with_fast_disk = 300)
 {
     std::size_t size = 0;
     auto *model = static_cast<char *>(read_setting("hw.model", &size));
     const bool has_slow_disk = model && strcmp(model, "Atheros AR7161") == 0;
     free(model);
-    return has_slow_disk ? 3000 : 500;
+    return has_slow_disk ? 3000 : with_fast_disk;
 }
 
 /* Every test runs twice: the second time with a journal, unless it says otherwise. */

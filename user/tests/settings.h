@@ -31,6 +31,15 @@ inline int setting(const char *name)
     return value;
 }
 
+/* How old a change becomes before the system writes it. */
+inline void set_file_delay(std::int64_t seconds)
+{
+    int path[CTL_MAXNAME];
+    sysctlnode node;
+    const int length = find_setting("vfs.sync.filedelay", path, &node);
+    CHECK(sysctl(path, length, nullptr, nullptr, &seconds, sizeof(seconds)) == 0);
+}
+
 /*
  * In milliseconds, before the test image complains of a wait; 0: devices or servers may hang. The
  * other images do not look.

@@ -176,5 +176,8 @@ void dumpsys()
         error = bdev_dump(dumpdev, dumplo, nullptr, 0); /* out of the disk's cache */
     print_outcome(error);
     printf("\n\n");
-    delay(5'000'000);
+    for (int second = 0; second < 5; second++) {
+        docritpollhooks();
+        delay(1'000'000);
+    }
 }

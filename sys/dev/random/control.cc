@@ -259,9 +259,7 @@ int entropy_kqfilter(knote *kn)
     case EVFILT_READ: {
         kn->kn_fop = &entropy_read_filtops;
         mutex_guard guard(entropy_global.lock);
-        /* Any number of notes: all users share this object, and its events are rare. */
-        klist_insert(&readers.sel_klist, kn);
-        return 0;
+        return selrecord_knote(&readers, kn);
     }
     case EVFILT_WRITE:
         kn->kn_fop = &seltrue_filtops;

@@ -288,7 +288,7 @@ KTEST(nobody_waits_for_a_silent_disk_in_the_end)
         const int left = t->fault_times;
         shutting_down = 1;
         KCHECK_EQ(disk.read(), EIO);
-        KCHECK_EQ(sd_flush(sd, 0), EIO);
+        KCHECK_EQ(sd_flush(sd), EIO);
         shutting_down = 0;
         volume.mnt_forced = 1;
         KCHECK_EQ(disk.read(), EIO);
@@ -317,7 +317,7 @@ KTEST(a_flush_comes_before_later_transfers)
         buf *first = disk.start_to_read();
         threads.start(
             [](void *waiting) {
-                KCHECK_EQ(sd_flush(static_cast<sd_softc *>(waiting), 0), 0);
+                KCHECK_EQ(sd_flush(static_cast<sd_softc *>(waiting)), 0);
                 kthread_exit(0);
             },
             sd);
@@ -337,6 +337,29 @@ KTEST(a_flush_comes_before_later_transfers)
         KCHECK_EQ(block_disk::finish(first), 0);
         KCHECK_EQ(block_disk::finish(second), 0);
     }
+    remove_scsi_target(t);
+}
+
+/* What was written before it began is out of the cache then, whoever has written it. */
+KTEST(those_who_wait_for_a_flush_share_the_next_one)
+{
+    scsi_target *t = create_scsi_target(100, BLOCK);
+    sd_softc *sd = sd_of(t);
+    test_threads threads;
+    t->holds = true;
+    for (int i = 0; i < 5; i++)
+        threads.start(
+            [](void *disk) {
+                KCHECK_EQ(sd_flush(static_cast<sd_softc *>(disk)), 0);
+                kthread_exit(0);
+            },
+            sd);
+    KREQUIRE(wait_until([t] { return bool(t->held); }));
+    kpause("test", false, 2, nullptr);
+    t->holds = false;
+    scsipi_done(std::exchange(t->held, nullptr));
+    threads.join();
+    KCHECK_EQ(t->count[SYNCHRONIZE_CACHE], 2);
     remove_scsi_target(t);
 }
 
@@ -425,7 +448,7 @@ KTEST(commands_of_threads_keep_no_transfer_out)
         threads.start(
             [](void *disk) {
                 for (int left = 100; left > 0 && !done; left--)
-                    KCHECK_EQ(sd_flush(static_cast<sd_softc *>(disk), 0), 0);
+                    KCHECK_EQ(sd_flush(static_cast<sd_softc *>(disk)), 0);
                 kthread_exit(0);
             },
             sd);

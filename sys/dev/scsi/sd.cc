@@ -217,11 +217,9 @@ static int synchronize_cache(scsipi_periph *periph, unsigned control)
  * The mark goes before the command and comes back if that fails: whatever is written meanwhile
  * sets it again.
  */
-int sd_flush(sd_softc *sd, unsigned control)
+static int flush_once(sd_softc *sd, unsigned control)
 {
     scsipi_periph *periph = sd->sc_periph;
-    if (is_given_up(sd, nullptr))
-        return EIO;
     {
         mutex_guard guard(*chan_mtx(periph->periph_channel));
         sd->flags &= ~SDF_DIRTY;
@@ -234,27 +232,31 @@ int sd_flush(sd_softc *sd, unsigned control)
     return error;
 }
 
-/* Commands of other disks may be under way at the same adapter: this one waits for its turn. */
-static unsigned last_flush()
+int sd_flush(sd_softc *sd)
 {
-    return panicstr ? XS_CTL_NOSLEEP | XS_CTL_POLL : 0u;
+    if (is_given_up(sd, nullptr))
+        return EIO;
+    return take_part(&sd->sc_flushes, which_round::next, [sd] { return flush_once(sd, 0); });
 }
 
-static void flush_if_dirty(sd_softc *sd, unsigned control)
+/* Who has panicked waits for nobody. */
+static void flush_if_dirty(sd_softc *sd)
 {
-    if ((sd->flags & SDF_DIRTY) && sd_flush(sd, control) != 0)
+    if (!(sd->flags & SDF_DIRTY))
+        return;
+    if ((panicstr ? flush_once(sd, XS_CTL_NOSLEEP | XS_CTL_POLL) : sd_flush(sd)) != 0)
         aprint_error_dev(sd->sc_dksc.sc_dev, "cache synchronization failed\n");
 }
 
 static bool sd_suspend(device *dev, const pmf_qual *)
 {
-    flush_if_dirty(softc_of(dev), last_flush());
+    flush_if_dirty(softc_of(dev));
     return true;
 }
 
 static bool sd_shutdown(device *dev, int)
 {
-    flush_if_dirty(softc_of(dev), last_flush());
+    flush_if_dirty(softc_of(dev));
     return true;
 }
 
@@ -312,7 +314,7 @@ static int sd_lastclose(device *dev)
     /* A disk that is pulled out is closed, and then its open files are. */
     if (!(periph->periph_flags & PERIPH_OPEN))
         return 0;
-    flush_if_dirty(sd, 0);
+    flush_if_dirty(sd);
     scsipi_wait_drain(periph);
     if (is_removable(sd))
         scsipi_prevent(periph, SPAMR_ALLOW,
@@ -425,7 +427,7 @@ static int sd_dumpblocks(device *dev, void *address, daddr_t block, int count) S
 {
     sd_softc *sd = softc_of(dev);
     if (count == 0)
-        return panicstr ? flush_alone(sd) : sd_flush(sd, 0);
+        return panicstr ? flush_alone(sd) : sd_flush(sd);
     if (block + count > std::int64_t{0x100000000})
         return EINVAL;
 
@@ -606,6 +608,7 @@ static void sdattach(device *, device *self, void *aux)
     bufq_alloc(&dksc->sc_bufq, BUFQ_DISK_DEFAULT, BUFQ_SORT_RAWBLOCK);
     callout_init(&sd->sc_callout, CALLOUT_MPSAFE);
     callout_setfunc(&sd->sc_callout, sdrestart, sd);
+    rounds_init(&sd->sc_flushes, "sdflush");
 
     periph->periph_dev = self;
     periph->periph_switch = &sd_switch;
@@ -655,6 +658,7 @@ static int sddetach(device *self, int flags)
     disk_destroy(&dksc->sc_dkdev);
     dk_detach(dksc);
     callout_destroy(&sd->sc_callout);
+    rounds_destroy(&sd->sc_flushes);
     pmf_device_deregister(self);
     return 0;
 }

@@ -5,6 +5,7 @@
 #include "dev/scsi/commands.h"
 #include "dev/switch/devsw.h"
 #include "dev/tree/autoconf.h"
+#include "kern/sync/rounds.h"
 #include "kern/time/timer/callout.h"
 
 /* `flags`, guarded by `chan_mtx`. */
@@ -20,6 +21,7 @@ struct sd_softc {
     scsipi_periph *sc_periph;
     disk_parms params;
     callout sc_callout; /* tries again to start transfers */
+    rounds sc_flushes;
     std::uint8_t type;
     char name[16];
     char typename_[17]; /* the same, terminated */
@@ -66,7 +68,7 @@ std::uint64_t sd_read_capacity(scsipi_periph *, int *sector_size, unsigned contr
 bool sd_validate_blksize(scsipi_periph *, int size); /* says so, unless the device is null */
 int sd_mode_sense(sd_softc *, std::uint8_t byte2, sd_mode_page *, int size, int page,
                   unsigned control);
-int sd_flush(sd_softc *, unsigned control); /* the disk's cache, if anything is in it */
+int sd_flush(sd_softc *); /* what was written until now leaves the disk's cache */
 int sdioctl(dev_t, unsigned long command, void *data, int flags, lwp *);
 }
 

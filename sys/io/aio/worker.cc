@@ -11,7 +11,7 @@
 #include "machine/atomic.h"
 #include "machine/copy.h"
 #include "uvm/uio.h"
-#include "vfs/vnode/vnode.h"
+#include "vfs/file/vnops.h"
 #include <utility>
 
 /* What other threads do for every call, on its way in and out. */
@@ -60,10 +60,9 @@ static int aio_synchronise(const aio_job *job)
 {
     if (job->fp->f_type != DTYPE_VNODE)
         return EINVAL;
-    auto *vp = static_cast<vnode *>(job->fp->f_data);
     const int what = job->aio_op == AIO_DSYNC ? int{FSYNC_DATAONLY} : 0;
 
-    return vn_fsync(vp, job->fp->f_cred, what | FSYNC_WAIT | FSYNC_CACHE);
+    return vn_fsync_file(job->fp, what | FSYNC_WAIT | FSYNC_CACHE);
 }
 
 /* Returns the request's error. */

@@ -80,6 +80,7 @@ struct knote {
     kfilter *kn_kfilter;
     void *kn_hook; /* the filter's own, like the next */
     int kn_hookid;
+    uid_t kn_user;
 };
 
 using klist = list<knote, &knote::kn_selnext>;
@@ -90,7 +91,8 @@ void event_timers_clock_is_set(); /* the time of day is another one */
 
 void klist_init(klist *);
 void klist_fini(klist *); /* the object goes; its notes stay in their queues */
-void klist_insert(klist *, knote *);
+/* ENOMEM: so many notes of the same user are there already. */
+int klist_insert(klist *, knote *, unsigned most = 500);
 bool klist_remove(klist *, knote *); /* whether it is empty now */
 void knote_post(klist *, long hint) asm("knote");
 void knote_set_eof(knote *, std::uint32_t flags);

@@ -106,6 +106,7 @@ file *file_alloc()
         mutex_guard guard(fp->f_lock);
         atomic_and_uint(&fp->f_flag, ~FSCAN);
     }
+    fp->f_heard = 0;
     fp->f_advice = 0;
     fp->f_offset = 0;
     return fp;

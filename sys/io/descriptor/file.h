@@ -83,7 +83,7 @@ struct file {
     list_link<file> f_list; /* all files, cached ones too */
     kmutex f_lock;
     volatile unsigned f_flag;
-    unsigned f_marker; /* 0: kern.file shows the record as it is, with this */
+    unsigned f_heard; /* of so many losses; see vfs/vnode/losses.h */
     file_type f_type;
     unsigned f_advice; /* how the page cache will be used */
     /* Descriptors, calls and messages that refer to it. */

@@ -100,6 +100,7 @@ static void describe_image(const file_listing &ls, const proc *, unsigned, const
 
     memcpy(image, fp, sizeof(file));
     memset(static_cast<void *>(&image->f_lock), 0, sizeof(image->f_lock));
+    image->f_heard = 0; /* a mark of listings has its place there */
     if (ls.expose)
         return;
     show_address(ls, word(offsetof(file, f_cred)), fp->f_cred);

@@ -4,7 +4,6 @@
 #include "abi/errno.h"
 #include "io/descriptor/scan.h"
 #include "kern/alloc/kmem.h"
-#include "kern/auth/cred.h"
 #include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/lwp.h"
@@ -173,17 +172,9 @@ void selnotify(selinfo *sip, int events, long hint)
     }
 }
 
-int selrecord_knote(selinfo *sip, knote *kn, unsigned most)
+int selrecord_knote(selinfo *sip, knote *kn)
 {
-    const knote *other = sip->sel_klist.first();
-
-    most = places_for(curlwp->l_cred, most);
-    while (other && --most > 0)
-        other = klist::next(other);
-    if (other)
-        return ENOMEM;
-    sip->sel_klist.push_front(kn);
-    return 0;
+    return klist_insert(&sip->sel_klist, kn);
 }
 
 bool selremove_knote(selinfo *sip, knote *kn)

@@ -42,16 +42,13 @@ inline bool is_watched(const selinfo &sip, const lwp *sleeper = nullptr)
             std::uintptr_t(sip.sel_klist.first())) != 0;
 }
 
-/* Notes on one object: every change asks them all, and nobody else runs meanwhile. */
-inline constexpr unsigned MOST_NOTES = 500;
-
 extern "C" {
 void selinit(selinfo *);
 void seldestroy(selinfo *);
 void selrecord(lwp *selector, selinfo *);
 /* `events`: what has become ready; 0: unknown. The hint is for knote_post(). */
 void selnotify(selinfo *, int events, long hint);
-int selrecord_knote(selinfo *, knote *, unsigned most = MOST_NOTES); /* ENOMEM: it has so many */
+int selrecord_knote(selinfo *, knote *); /* like klist_insert() */
 bool selremove_knote(selinfo *, knote *);
 
 /* Of a CPU that is attached. */

@@ -2,6 +2,8 @@
 #include "abi/errno.h"
 #include "io/event/queue.h"
 #include "kern/alloc/kmem.h"
+#include "kern/auth/cred.h"
+#include "kern/thread/lwp.h"
 #include "machine/atomic.h"
 #include "uvm/uvm.h"
 #include <climits>
@@ -35,6 +37,7 @@ static int add_note(kqueue *kq, struct kevent *kev, kfilter *filter, note_record
     LETS_GO(kq->kq_fdp->fd_lock)
 {
     kn->kn_kq = kq;
+    kn->kn_user = kauth_cred_geteuid(curlwp->l_cred);
     kn->kn_kfilter = filter;
     kn->kn_fop = filter->filtops;
     kn->kn_sfflags = std::exchange(kev->fflags, 0);

@@ -5,19 +5,13 @@
  * and not too many levels. Each queue knows how many levels it has below it, or had once. Queues
  * that watch each other are of one descriptor table, whose lock is held here.
  *
- * Each note that an event puts on a queue asks all notes about that queue. So there are few of
- * these, and not many about all queues together, whatever one user builds of them.
+ * Each note that an event puts on a queue asks all notes about that queue, so there are few of
+ * these.
  */
 #include "abi/errno.h"
 #include "io/event/queue.h"
-#include "kern/auth/cred.h"
-#include "kern/process/identity/uidinfo.h"
-#include "kern/thread/lwp.h"
 
-static constexpr unsigned MAX_DEPTH = 4, MOST_WATCHERS = 16, MOST_NESTED = 1024;
-
-/* Notes about queues. The `kn_hook` of each is the user whose place it has. */
-static constinit volatile unsigned nested_notes = 0;
+static constexpr unsigned MAX_DEPTH = 4, MOST_WATCHERS = 16;
 
 static kqueue *watched_queue(const knote *kn)
 {
@@ -48,18 +42,12 @@ static void make_deeper(kqueue *kq, unsigned depth)
         make_deeper(kn.kn_kq, depth + 1);
 }
 
-static void give_place(knote *kn)
-{
-    uid_give_place(static_cast<uidinfo *>(kn->kn_hook), &uidinfo::ui_nestedcnt, &nested_notes);
-}
-
 static void filt_kqdetach(knote *kn)
 {
     kqueue *kq = watched_queue(kn);
     const mutex_spin_guard guard(kq->kq_lock);
 
     selremove_knote(&kq->kq_sel, kn);
-    give_place(kn);
 }
 
 static int filt_kqueue(knote *kn, long hint)
@@ -85,17 +73,11 @@ int kqueue_kqfilter(file *fp, knote *kn)
     KASSERT(mutex_owned(&watcher->kq_fdp->fd_lock));
     if (kn->kn_kevent.filter != EVFILT_READ || !may_be_deeper(watcher, kq->kq_depth + 1, kq))
         return EINVAL;
-    kn->kn_hook =
-        uid_take_place(curlwp->l_cred, &uidinfo::ui_nestedcnt, &nested_notes, MOST_NESTED);
-    if (!kn->kn_hook)
-        return ENOMEM;
     kn->kn_fop = &kqread_filtops;
     mutex_spin_enter(&kq->kq_lock);
-    const int error = selrecord_knote(&kq->kq_sel, kn, MOST_WATCHERS);
+    const int error = klist_insert(&kq->kq_sel.sel_klist, kn, MOST_WATCHERS);
     mutex_spin_exit(&kq->kq_lock);
-    if (error)
-        give_place(kn);
-    else
+    if (error == 0)
         make_deeper(watcher, kq->kq_depth + 1);
     return error;
 }

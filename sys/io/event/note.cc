@@ -1,4 +1,5 @@
 /* Notes: what objects do with them, and how they end. */
+#include "abi/errno.h"
 #include "io/event/queue.h"
 #include "kern/alloc/kmem.h"
 #include "kern/sched/switch.h"
@@ -64,9 +65,17 @@ void klist_init(klist *notes)
     *notes = {};
 }
 
-void klist_insert(klist *notes, knote *kn)
+/* A change of the object asks them all, and nobody else runs meanwhile. */
+int klist_insert(klist *notes, knote *kn, unsigned most)
 {
+    unsigned count = 0;
+
+    for (const knote &other : *notes)
+        count += other.kn_user == kn->kn_user;
+    if (count >= most)
+        return ENOMEM;
     notes->push_front(kn);
+    return 0;
 }
 
 bool klist_remove(klist *notes, knote *kn)

@@ -38,8 +38,7 @@ static int filt_procattach(knote *kn)
     kn->kn_proc = p;
     kn->kn_kevent.flags |= EV_CLEAR;
     kn->kn_sfflags &= ~NOTE_CHILD;
-    notes_of(p).push_front(kn);
-    return 0;
+    return klist_insert(&notes_of(p), kn);
 }
 
 /*
@@ -87,8 +86,7 @@ static int filt_sigattach(knote *kn)
 
     kn->kn_proc = p;
     kn->kn_kevent.flags |= EV_CLEAR;
-    notes_of(p).push_front(kn);
-    return 0;
+    return klist_insert(&notes_of(p), kn);
 }
 
 static int filt_signal(knote *kn, long)
@@ -143,6 +141,7 @@ static void make_child_notes(const knote *parents, pid_t parent, proc *child, kn
         kn->kn_kq = parents->kn_kq;
         kn->kn_proc = child;
         kn->kn_fop = parents->kn_fop;
+        kn->kn_user = parents->kn_user;
         kn->kn_kfilter = parents->kn_kfilter;
         kn->kn_kevent = parents->kn_kevent;
         kn->kn_kevent.ident = child->p_pid;
@@ -172,7 +171,8 @@ static int hang_up(kqueue *kq, proc *child, knote *own, knote *report, bool *use
         const mutex_guard child_guard(*child->p_lock);
         if (!may_watch(child))
             return EACCES;
-        notes_of(child).push_front(own);
+        if (int error = klist_insert(&notes_of(child), own))
+            return error;
     }
     *used = true;
     note_enter_hash(report, fdp);

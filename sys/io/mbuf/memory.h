@@ -1,11 +1,11 @@
-/* How much memory packets have, those in the buffers of sockets above all. */
+/* How much memory packets have, those in the buffers of sockets above all: half of all at most. */
 #pragma once
 
 extern "C" {
-/* Bytes of the pages that packets have, used or not, beyond a sixteenth of all memory. */
+/* Bytes of the pages that packets have, used or not, beyond half of what there may be. */
 extern volatile unsigned long m_excess;
-/* What they use of them. */
-unsigned long m_memory();
+/* What they may still use. Negative: they have more than that. */
+long m_left();
 }
 
 /* Mostly not: then nobody has to care how much it is. */

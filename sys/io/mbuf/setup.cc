@@ -74,10 +74,12 @@ static unsigned long memory_in_use(const pool_cache *cache)
     return items * cache->pc_pool.pr_size;
 }
 
-unsigned long m_memory()
+long m_left()
 {
-    return memory_in_use(mb_cache) + memory_in_use(mcl_cache) + memory_in_use(block_cache) +
-           memory_in_use(large_cache);
+    const unsigned long used = memory_in_use(mb_cache) + memory_in_use(mcl_cache) +
+                               memory_in_use(block_cache) + memory_in_use(large_cache);
+
+    return long(physmem * PAGE_SIZE / 2) - long(used);
 }
 
 static int mb_ctor(void *, void *object, unsigned)
@@ -216,7 +218,7 @@ void mbinit()
 {
     create_nodes();
     mbstat_percpu = percpu_alloc(MBUF_TYPES * sizeof(unsigned));
-    m_excess = -(unsigned long)(physmem * PAGE_SIZE / 16);
+    m_excess = -(unsigned long)(physmem * PAGE_SIZE / 4);
     mb_cache = pool_cache_init<mbuf>(
         {.name = "mbpl", .allocator = &packet_pages, .ipl = IPL_VM, .ctor = mb_ctor});
     mcl_cache = pool_cache_init<mbuf_cluster>(

@@ -8,11 +8,12 @@
 #include "machine/atomic.h"
 #include <utility>
 
-/* The system seems so small that packets have all that they may have in it. */
+/* The system seems so small that packets may have only so many bytes more, or have too many. */
 class scarce_packet_memory
 {
 public:
-    scarce_packet_memory() : pages_(std::exchange(physmem, SEEMING))
+    explicit scarce_packet_memory(long left = 0)
+        : pages_(std::exchange(physmem, physmem - std::uint64_t(m_left() - left) * 2 / PAGE_SIZE))
     {
         atomic_add_long(&m_excess, missing());
         KASSERT(m_have_much());
@@ -26,8 +27,7 @@ public:
     scarce_packet_memory &operator=(const scarce_packet_memory &) = delete;
 
 private:
-    static constexpr std::uint64_t SEEMING = 32;
     const std::uint64_t pages_;
 
-    long missing() const { return long((pages_ - SEEMING) * PAGE_SIZE / 16); }
+    long missing() const { return long((pages_ - physmem) * PAGE_SIZE / 4); }
 };

@@ -7,7 +7,6 @@
 #include "io/descriptor/fd_impl.h"
 #include "io/pipe/operations.h"
 #include "kern/alloc/pool.h"
-#include "kern/process/identity/uidinfo.h"
 #include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/time/clock/timecounter.h"
@@ -85,8 +84,8 @@ static void pipe_free_kmem(pipe *end) REQUIRES(lock_of(end))
 
     if (va == 0)
         return;
-    if (uidinfo *user = std::exchange(end->pipe_grown_for, nullptr))
-        uid_give_place(user, &uidinfo::ui_bigpipecnt, &nbigpipe);
+    if (buffer.size > PIPE_SIZE)
+        atomic_dec_uint(&nbigpipe);
     if (va != end->pipe_kmem)
         free_buffer(va, buffer.size);
     buffer.buffer = nullptr;
@@ -108,16 +107,11 @@ int pipe_install_buffer(pipe *end, unsigned size)
 
 bool pipe_grow(pipe *end)
 {
-    uidinfo *user = uid_take_place(curlwp->l_cred, &uidinfo::ui_bigpipecnt, &nbigpipe, maxbigpipes);
-
-    if (!user)
-        return false;
-    if (pipe_install_buffer(end, BIG_PIPE_SIZE) != 0) {
-        uid_give_place(user, &uidinfo::ui_bigpipecnt, &nbigpipe);
-        return false;
-    }
-    end->pipe_grown_for = user;
-    return true;
+    if (atomic_inc_uint_nv(&nbigpipe) <= maxbigpipes &&
+        pipe_install_buffer(end, BIG_PIPE_SIZE) == 0)
+        return true;
+    atomic_dec_uint(&nbigpipe);
+    return false;
 }
 
 /* Nobody comes in any more, and who is inside leaves. */

@@ -20,7 +20,6 @@ struct file;
 struct kauth_cred;
 struct sys_read_args;
 struct sys_write_args;
-struct uidinfo;
 struct uio;
 
 enum : unsigned {
@@ -65,9 +64,8 @@ struct pipe {
     pid_t pipe_pgid GUARDED_BY(pipe_locks); /* who gets its signals; a group is negative */
     pipe *pipe_peer GUARDED_BY(pipe_locks);
     unsigned pipe_state GUARDED_BY(pipe_locks);
-    unsigned pipe_busy GUARDED_BY(pipe_locks);      /* threads inside a read or a write */
-    vaddr_t pipe_kmem;                              /* the buffer that stays with a reading end */
-    uidinfo *pipe_grown_for GUARDED_BY(pipe_locks); /* who has one of the big buffers here */
+    unsigned pipe_busy GUARDED_BY(pipe_locks); /* threads inside a read or a write */
+    vaddr_t pipe_kmem;                         /* the buffer that stays with a reading end */
 };
 
 inline kmutex *lock_of(const pipe *end) RETURNS_LOCK(pipe_locks)

@@ -147,7 +147,10 @@ static int linger_on(socket *so) LETS_GO(lock_of(so))
         if (error && error != EWOULDBLOCK)
             return error;
     }
-    return 0;
+    /* What is still there has not arrived, and without a time to linger nobody wanted that. */
+    if (so->so_snd.sb_cc == 0 || longest == 0)
+        return 0;
+    return so->so_lasterror ? so->so_lasterror : ECONNRESET;
 }
 
 static int end_connection(socket *so) LETS_GO(lock_of(so))

@@ -12,8 +12,10 @@
 #include "kern/process/identity/uidinfo.h"
 #include "kern/process/proc.h"
 #include "lib/libkern/minmax.h"
+#include "machine/atomic.h"
 #include "machine/ipl.h"
 #include <climits>
+#include <utility>
 
 /* Data in clusters takes an mbuf for each, too. */
 static constexpr unsigned long adjusted(unsigned long maximum)
@@ -34,53 +36,39 @@ int sb_max_set(unsigned long maximum)
     return 0;
 }
 
-/* The system's own sockets serve all, whichever process happens to need one now. */
-static bool is_systems(const socket *so)
-{
-    constexpr pid_t SYSTEM = 0;
-    return so->so_creatorpid == SYSTEM;
-}
-
 static std::uint64_t limit_for(const socket *so)
 {
-    return is_systems(so) ? RLIM_INFINITY : curproc()->p_limit->pl_rlimit[RLIMIT_SBSIZE].rlim_cur;
+    return so_is_systems(so) ? RLIM_INFINITY
+                             : curproc()->p_limit->pl_rlimit[RLIMIT_SBSIZE].rlim_cur;
 }
+
+constinit unsigned long so_leftsize = 0;
 
 /*
- * All buffers together may have an eighth of the memory, and somewhat more for the superuser's
- * sake. The nearer they are to that, the less may be in each, but so much always that data flows.
- * Whatever others fill, that does not bother a user with few buffers, nor the system's own sockets:
- * pages may have to go through them to come free.
+ * Of what packets may have, a user's programs may have as much as they leave for all others: half
+ * of it if he is alone, and whoever comes later finds as much. The superuser, whom many use, may
+ * have twice that. What no program has open does not count, for it can go: see
+ * `netinet/tcp/abandoned.cc`. Whatever others fill, that does not bother who has little, nor the
+ * system's own sockets: pages may have to go through them to come free.
  */
-static long share_of(const sockbuf *sb, unsigned long least) REQUIRES(lock_of(sb))
+bool so_takes_too_much(const socket *so)
 {
-    const unsigned long sixteenth = physmem * PAGE_SIZE / 16;
-    const uidinfo *user = sb->sb_so->so_uinfo;
+    const long little = long(physmem * PAGE_SIZE / 128);
+    const uidinfo *user = so->so_uinfo;
+    const long held = long(user->ui_packetsize - user->ui_leftsize);
 
-    if (is_systems(sb->sb_so) || user->ui_sbsize <= sixteenth / 8)
-        return LONG_MAX;
-    const unsigned long all = sixteenth * (user->ui_uid == 0 ? 3 : 2);
-    const unsigned long used = m_memory();
-
-    return long(max(used < all ? (all - used) / 16 : 0, least));
+    return !so_is_systems(so) &&
+           held / (user->ui_uid == 0 ? 2 : 1) > max(m_left() + long(so_leftsize), little);
 }
 
-long sbroom_of_share(const sockbuf *sb)
+/* So much that data flows. Small pieces take much more than there is in them. */
+long sbroom_of_little(const sockbuf *sb)
 {
     const sockbuf *holder = sb->sb_peer ? sb->sb_peer : sb;
     /* Programs write to themselves what a pair takes by default, and read it afterwards. */
-    const unsigned long least = sb->sb_peer ? 4 * MCLBYTES : 2 * MCLBYTES;
-    const long share = max(share_of(sb, least), long(sb->sb_lowwater));
+    const long little = max(long(sb->sb_peer ? 4 * MCLBYTES : 2 * MCLBYTES), long(sb->sb_lowwater));
 
-    if (sb->sb_peer && long(holder->sb_storage / 2) >= share)
-        return 0; /* small messages take much more than there is in them */
-    return clamp(share - long(holder->sb_cc), 0l, sbfreespace(sb));
-}
-
-/* What has come is not refused lightly: it would have to come again. */
-bool sbhas_share(const sockbuf *sb, unsigned long elsewhere)
-{
-    return long(sb->sb_storage + elsewhere) >= share_of(sb, 8 * MCLBYTES);
+    return clamp(little - long(max(holder->sb_cc, holder->sb_storage / 2)), 0l, sbfreespace(sb));
 }
 
 int sbreserve(sockbuf *sb, unsigned long size, socket *so)
@@ -98,10 +86,18 @@ int sbreserve(sockbuf *sb, unsigned long size, socket *so)
     return 1;
 }
 
+void sbtell_user(sockbuf *sb)
+{
+    const unsigned long before = std::exchange(sb->sb_counted, sb->sb_storage);
+
+    atomic_add_int(&sb->sb_so->so_uinfo->ui_packetsize, int(sb->sb_storage - before));
+}
+
 void sbrelease(sockbuf *sb, socket *so)
 {
     KASSERT(sb->sb_so == so);
     sbflush(sb);
+    sbtell_user(sb);
     chgsbsize(so->so_uinfo, &sb->sb_highwater, 0, RLIM_INFINITY);
     sb->sb_storagemax = 0;
 }

@@ -22,6 +22,15 @@ inline void sbuncharge(sockbuf *sb, const mbuf *m) REQUIRES(lock_of(sb))
     sb->sb_storage -= memory_of(m);
 }
 
+/* After all that came or went at once. Small messages come and go without the user's hearing. */
+inline void sbcount(sockbuf *sb) REQUIRES(lock_of(sb))
+{
+    constexpr unsigned long LITTLE = 4096;
+
+    if (sb->sb_storage - sb->sb_counted + LITTLE > 2 * LITTLE)
+        sbtell_user(sb);
+}
+
 /* After the first record changed or went. */
 inline void fix_ends(sockbuf *sb) REQUIRES(lock_of(sb))
 {

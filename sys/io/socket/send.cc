@@ -47,9 +47,7 @@ static long room_for(const outgoing &out) REQUIRES(lock_of(out.so))
 
     if (out.request.flags & MSG_OOB)
         return sbfreespace(sb) + 1024; /* for urgent data there is some in any case */
-    if (!out.atomic)
-        return sbroom(sb);
-    return !sb->sb_peer || sbroom(sb) > 0 ? sbfreespace(sb) : 0;
+    return out.atomic ? sbroom_for_record(sb) : sbroom(sb);
 }
 
 static bool fits_into_buffer(const outgoing &out, std::size_t room) REQUIRES(lock_of(out.so))

@@ -52,6 +52,7 @@ struct sockbuf_contents {
     unsigned long sb_highwater GUARDED_BY(lock_of(this));
     unsigned long sb_storage GUARDED_BY(lock_of(this)); /* memory */
     unsigned long sb_storagemax GUARDED_BY(lock_of(this));
+    unsigned long sb_counted GUARDED_BY(lock_of(this)); /* memory that its user has heard of */
     /* So many bytes satisfy a reader, so much room a writer. */
     unsigned long sb_lowwater GUARDED_BY(lock_of(this));
     mbuf *sb_mb GUARDED_BY(lock_of(this));     /* the first record */
@@ -108,6 +109,7 @@ void sbflush(sockbuf *sb) REQUIRES(lock_of(sb));
 /* Limits. What the owner may have in all buffers has one, too. */
 int sbreserve(sockbuf *sb, unsigned long size, socket *) REQUIRES(lock_of(sb)); /* 0: refused */
 void sbrelease(sockbuf *sb, socket *) REQUIRES(lock_of(sb));
+void sbtell_user(sockbuf *sb) REQUIRES(lock_of(sb)); /* how much memory is in there */
 /* ENOBUFS. */
 int soreserve(socket *so, unsigned long send, unsigned long receive) REQUIRES(lock_of(so));
 /* The usual sizes, or the most that there may be now; nothing for a socket that has buffers. */
@@ -151,23 +153,25 @@ inline long sbfreespace(const sockbuf *sb) REQUIRES(lock_of(sb))
     return bytes < memory ? bytes : memory;
 }
 
-/* While packets have much memory, each buffer gets its share of what is left: see `limits.cc`. */
 extern "C" {
-long sbroom_of_share(const sockbuf *sb) REQUIRES(lock_of(sb));
-bool sbhas_share(const sockbuf *sb, unsigned long elsewhere) REQUIRES(lock_of(sb));
+/* The socket's user has more in buffers than there is left for all others: see `limits.cc`. */
+bool so_takes_too_much(const socket *);
+long sbroom_of_little(const sockbuf *sb) REQUIRES(lock_of(sb));
 }
 
-/* Room for what a program writes. */
+inline bool sbmay_have_little(const sockbuf *sb) REQUIRES(lock_of(sb))
+{
+    return m_have_much() && so_takes_too_much(sb->sb_so);
+}
+
+/* Room for what a program writes, */
 inline long sbroom(const sockbuf *sb) REQUIRES(lock_of(sb))
 {
-    return m_have_much() ? sbroom_of_share(sb) : sbfreespace(sb);
+    return sbmay_have_little(sb) ? sbroom_of_little(sb) : sbfreespace(sb);
 }
 
-/*
- * Whether there is memory for what comes in, and for what is written in one piece. `elsewhere`:
- * what the protocol keeps for the buffer.
- */
-inline bool sbaccepts(const sockbuf *sb, unsigned long elsewhere = 0) REQUIRES(lock_of(sb))
+/* and for a whole record, which may need more than the little. */
+inline long sbroom_for_record(const sockbuf *sb) REQUIRES(lock_of(sb))
 {
-    return !m_have_much() || !sbhas_share(sb, elsewhere);
+    return sbmay_have_little(sb) && sbroom_of_little(sb) == 0 ? 0 : sbfreespace(sb);
 }

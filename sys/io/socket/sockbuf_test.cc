@@ -232,13 +232,13 @@ KTEST(reservations_are_charged)
     KCHECK_EQ(sb_max_set(16383), EINVAL);
 }
 
-/* Others have filled the memory for packets. Who is bothered by that? */
-KTEST(share_of_scarce_memory)
+/* Packets have nearly all the memory that they may. Who is bothered by that? */
+KTEST(room_while_memory_is_scarce)
 {
-    constexpr unsigned long SIZE = 65536, MUCH = 1 << 20;
+    constexpr unsigned long SIZE = 65536, MUCH = 1 << 30;
     constexpr struct {
         pid_t creator;
-        unsigned long reserved; /* by the same user */
+        unsigned long held; /* by the same user */
         bool pair;
         unsigned long storage; /* that the other one of the pair has filled, with little in it */
         long room;
@@ -250,7 +250,7 @@ KTEST(share_of_scarce_memory)
 
     for (const auto &c : cases) {
         const bare_socket socket(SIZE);
-        uidinfo user = {.ui_uid = 1000, .ui_sbsize = unsigned(c.reserved)};
+        uidinfo user = {.ui_uid = 1000, .ui_packetsize = unsigned(c.held)};
         uidinfo *const charged = std::exchange(socket.so->so_uinfo, &user);
         socket.so->so_creatorpid = c.creator;
         sockbuf other = {};

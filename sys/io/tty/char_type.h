@@ -33,6 +33,12 @@ inline constexpr std::array<std::uint8_t, 256> char_type = [] {
     return types;
 }();
 
+/* All bytes but the first of a character that has several, in UTF-8. They share its column. */
+constexpr bool continues_character(int c)
+{
+    return (c & 0xc0) == 0x80;
+}
+
 constexpr int class_of(int c)
 {
     return char_type[c & 0xff] & CLASS_MASK;

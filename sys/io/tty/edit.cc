@@ -74,7 +74,7 @@ static bool rub_out(int c, tty *tp) REQUIRES(tty_lock)
     }
     switch (class_of(c)) {
     case ORDINARY:
-        ttyrubo(tp, 1);
+        ttyrubo(tp, !continues_character(c));
         return true;
     case CONTROL:
     case BACKSPACE:

@@ -155,8 +155,12 @@ static bool take_signal(int c, tty *tp) REQUIRES(tty_lock)
 static bool edit_line(int c, tty *tp) REQUIRES(tty_lock)
 {
     if (is_cc(tp, VERASE, c)) {
-        if (tp->t_rawq.c_count > 0)
-            ttyrub(unputc(&tp->t_rawq), tp);
+        bool first = false;
+        while (!first && tp->t_rawq.c_count > 0) {
+            const int last = unputc(&tp->t_rawq);
+            first = !continues_character(last);
+            ttyrub(last, tp);
+        }
         return true;
     }
     if (is_cc(tp, VKILL, c)) {

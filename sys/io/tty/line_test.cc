@@ -33,6 +33,8 @@ KTEST(lines_are_edited)
         {"erase tabs behind a tab", "a\t\t\177b\t\177\n", "a\tb\n",
          "a\t\t\b\b\b\b\b\b\b\bb\t\b\b\b\b\b\b\b\r\n"},
         {"erase a quoted tab", "a\026\t\177b\n", "ab\n", "a^\b^I\b \b\b \bb\r\n"},
+        {"erase a character of two bytes", "a\303\244\177b\303\244\027\n", "\n",
+         "a\303\244\b \bb\303\244\b \b\b \b\b \b\r\n"},
         {"erase on paper", "abc\177\177d\n", "ad\n", "abc\\cb/d\r\n", ECHOPRT, ECHOE},
         {"kill", "abc\025d\n", "d\n", "abc\b \b\b \b\b \bd\r\n"},
         {"kill and go on below", "abc\025d\n", "d\n", "abc^U\r\nd\r\n", ECHOK, ECHOKE},

@@ -111,10 +111,10 @@ inline unsigned places_for(const kauth_cred *cred, unsigned all)
     return kauth_cred_geteuid(cred) == 0 ? all : all - all / 16;
 }
 
-/* And no other user may have more than half of what ordinary users have together. */
+/* And no other user may have more than three quarters of what ordinary users have together. */
 inline unsigned places_for_one(const kauth_cred *cred, unsigned all)
 {
-    return kauth_cred_geteuid(cred) == 0 ? all : places_for(cred, all) / 2;
+    return kauth_cred_geteuid(cred) == 0 ? all : places_for(cred, all) / 4 * 3;
 }
 
 /* The caller's reference to credentials, given up at the end of the scope. */

@@ -1,7 +1,8 @@
 /*
- * How time is shared. A thread's use of the CPU is an estimate that rises with every tick of
- * the scheduler's clock while it runs and decays once a second, the slower the higher the load
- * is. Its priority is what is left of the best one after its use and its nice value.
+ * How time is shared. What a process has used of the CPU is an estimate that rises with every tick
+ * of the scheduler's clock while one of its threads runs, and decays once a second, the slower the
+ * more programs want to run. The priority of all its threads is what is left of the best one after
+ * that and the nice value. Those that wait for their turn hear of it when that would come.
  */
 #include "kern/process/proc.h"
 #include "kern/sched/run_time.h"
@@ -11,19 +12,15 @@
 #include "kern/thread/kthread.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
+#include <utility>
 
 constinit int sched_rrticks = 0;
 
-/* `l_estcpu` in units of 1/2048 of a priority step. */
+/* `p_estcpu` in units of 1/2048 of a priority step. */
 static constexpr unsigned ESTCPU_SHIFT = 11;
 static constexpr unsigned ESTCPU_TICK = 1024;
 static constexpr unsigned ESTCPU_MAX = 18 << ESTCPU_SHIFT;
-
-/*
- * What a living child costs its parent, and through him the next one: many that begin together
- * would go before everybody else, since none of them has used anything yet.
- */
-static constexpr unsigned ESTCPU_CHILD = 1 << ESTCPU_SHIFT;
+static constexpr unsigned ESTCPU_LINE = 512; /* between children that begin together */
 
 /* What a switch is asked for with: politely, or at any price. */
 static constexpr int PRI_SHARE = 127;
@@ -34,48 +31,13 @@ static unsigned cap_estcpu(unsigned estcpu)
     return estcpu < ESTCPU_MAX ? estcpu : ESTCPU_MAX;
 }
 
-/* One second's decay of the CPU use; the load factor is twice the load average. */
-static unsigned decay_estcpu(unsigned loadfac, unsigned estcpu)
-{
-    constexpr unsigned FITS = ~0u / ESTCPU_MAX; /* products of larger factors need 64 bits */
-
-    if (estcpu == 0)
-        return 0;
-    if (loadfac <= FITS && estcpu <= ESTCPU_MAX)
-        return estcpu * loadfac / (loadfac + FSCALE);
-    return std::uint64_t{estcpu} * loadfac / (std::uint64_t{loadfac} + FSCALE);
-}
-
-static unsigned decay_seconds(unsigned loadfac, unsigned estcpu, unsigned seconds)
-{
-    /* By then nothing is left. */
-    if (seconds != 0 && std::uint64_t{seconds} << FSHIFT >= std::uint64_t{7} * loadfac)
-        return 0;
-    while (estcpu != 0 && seconds > 1) {
-        estcpu = decay_estcpu(loadfac, estcpu);
-        seconds--;
-    }
-    return estcpu;
-}
-
-/*
- * The average takes long to see that many have begun at once, and for minutes after thousands of
- * threads have ended it would let nobody's use be forgotten.
- */
-static unsigned load_factor()
-{
-    const unsigned now = curcpu()->ci_schedstate.spc_count << FSHIFT;
-    const unsigned lately = (sched_runnable + 1) << FSHIFT;
-    return 2 * max(min(averunnable.ldavg[0], lately), now);
-}
-
 void resetpriority(lwp *l)
 {
     KASSERT(lwp_locked(l, NULL));
     if (l->l_class != SCHED_OTHER)
         return;
 
-    int priority = PRI_USER_BEST - int(l->l_estcpu >> ESTCPU_SHIFT) - l->l_proc->p_nice;
+    int priority = PRI_USER_BEST - int(l->l_proc->p_estcpu >> ESTCPU_SHIFT) - l->l_proc->p_nice;
     if (priority < 0)
         priority = 0;
     if (priority == l->l_priority)
@@ -90,7 +52,7 @@ void sched_schedclock(lwp *l)
         return;
     KASSERT(curcpu()->ci_data.cpu_onproc != curcpu()->ci_data.cpu_idlelwp);
     lwp_lock(l);
-    l->l_estcpu = cap_estcpu(l->l_estcpu + ESTCPU_TICK);
+    l->l_proc->p_estcpu = cap_estcpu(l->l_proc->p_estcpu + ESTCPU_TICK);
     resetpriority(l);
     lwp_unlock(l);
 }
@@ -137,25 +99,33 @@ void sched_tick(cpu_info *ci)
     mutex_spin_exit(spc->spc_mutex);
 }
 
+/*
+ * Who gets little because many want to run would be as urgent as ever, if it were not remembered
+ * longer then. So it is when a sleep of many seconds ends, since many may wake at once.
+ */
+static void forget_use(proc *p)
+{
+    const unsigned seconds =
+        sched_pstats_ticks - std::exchange(p->p_estcpu_time, sched_pstats_ticks);
+    const unsigned programs = min(curcpu()->ci_schedstate.spc_count, nprocs);
+    const unsigned load = 2 * max(programs, 1u);
+
+    for (unsigned i = 0; i < seconds && (p->p_estcpu | p->p_estcpu_inherited) != 0; i++) {
+        p->p_estcpu = p->p_estcpu * load / (load + 1);
+        p->p_estcpu_inherited = p->p_estcpu_inherited * load / (load + 1);
+    }
+}
+
 void sched_pstats_hook(lwp *l, bool)
 {
     /* A long sleep is made up for when it ends. */
-    if (l->l_slptime > 1)
-        return;
-    const unsigned loadfac = load_factor();
-    l->l_estcpu = decay_estcpu(loadfac, l->l_estcpu);
-    l->l_estcpu_inherited = decay_estcpu(loadfac, l->l_estcpu_inherited);
-    resetpriority(l);
+    if (l->l_slptime <= 1)
+        sched_setrunnable(l);
 }
 
 void sched_setrunnable(lwp *l)
 {
-    if (l->l_slptime > 1) {
-        const unsigned loadfac = load_factor();
-        l->l_slptime--; /* the first second was decayed as it passed */
-        l->l_estcpu = decay_seconds(loadfac, l->l_estcpu, l->l_slptime);
-        l->l_estcpu_inherited = decay_seconds(loadfac, l->l_estcpu_inherited, l->l_slptime);
-    }
+    forget_use(l->l_proc);
     resetpriority(l);
 }
 
@@ -170,57 +140,26 @@ void sched_nice(proc *p, int nice)
     }
 }
 
+/*
+ * Children that begin in the same second stand in line, for none of them has used anything yet:
+ * together they would go before everybody else. How their parent goes on does not depend on it.
+ */
 void sched_proc_fork(proc *parent, proc *child)
 {
-    KASSERT(mutex_owned(parent->p_lock));
-    lwp *payer = parent->p_lwps.first();
+    const proc *before = parent->p_children.first();
+    const bool together = before && before->p_forktime == sched_pstats_ticks;
+    const unsigned behind = together ? before->p_estcpu_inherited + ESTCPU_LINE : 0;
 
-    lwp_lock(payer);
-    payer->l_estcpu = cap_estcpu(payer->l_estcpu + ESTCPU_CHILD);
-    resetpriority(payer); /* the child begins with that */
-    child->p_estcpu_inherited = payer->l_estcpu;
-    lwp_unlock(payer);
-    child->p_forktime = sched_pstats_ticks;
+    child->p_estcpu = child->p_estcpu_inherited = cap_estcpu(max(parent->p_estcpu, behind));
+    child->p_estcpu_time = child->p_forktime = sched_pstats_ticks;
 }
 
-/* Who collects another thread is charged what that one has used, not what it began with. */
-static void charge_for(const lwp *gone, lwp *payer) REQUIRES(payer)
-{
-    if (gone->l_estcpu > gone->l_estcpu_inherited)
-        payer->l_estcpu = cap_estcpu(payer->l_estcpu + gone->l_estcpu - gone->l_estcpu_inherited);
-}
-
-/*
- * A parent gets back what is left of the price for the child, unless he was at the limit, where it
- * cost nothing. It has been forgotten as all else that the child had from him.
- */
+/* Who collects a child is charged what that has used, not what it began with. */
 void sched_proc_exit(proc *parent, proc *child)
 {
-    mutex_guard guard(*parent->p_lock);
-    lwp *payer = parent->p_lwps.first();
-    const lwp *last = child->p_lwps.first();              /* which has collected the others */
-    const unsigned inherited = child->p_estcpu_inherited; /* with the price, so never 0 */
-    const unsigned left = min(last->l_estcpu_inherited, inherited);
-    const unsigned price = inherited < ESTCPU_MAX ? ESTCPU_CHILD * left / inherited : 0;
-
-    lwp_lock(payer);
-    payer->l_estcpu -= min(payer->l_estcpu, price);
-    charge_for(last, payer);
-    lwp_unlock(payer);
-}
-
-void sched_lwp_fork(lwp *parent, lwp *child) HAS_IT_ALONE
-{
-    child->l_estcpu = child->l_estcpu_inherited = parent->l_estcpu;
-}
-
-void sched_lwp_collect(lwp *gone)
-{
-    lwp *l = curlwp;
-
-    lwp_lock(l);
-    charge_for(gone, l);
-    lwp_unlock(l);
+    if (child->p_estcpu > child->p_estcpu_inherited)
+        parent->p_estcpu =
+            cap_estcpu(parent->p_estcpu + child->p_estcpu - child->p_estcpu_inherited);
 }
 
 void sched_vforkexec([[maybe_unused]] lwp *l, bool)

@@ -6,13 +6,14 @@
 #include "kern/test/ktest.h"
 #include "kern/thread/kthread.h"
 #include "kern/thread/lwp.h"
+#include "lib/libkern/minmax.h"
 #include "machine/thread.h"
 #include <initializer_list>
+#include <span>
 
 static constinit cpu_info cpu = {};
 static constinit proc process = {};
 alignas(LWP_ALIGNMENT) static constinit lwp thread = {}, idle = {};
-static std::uint32_t real_load;
 
 static void prepare(int sched_class)
 {
@@ -45,7 +46,7 @@ KTEST(priority_is_what_use_and_niceness_leave)
     prepare(SCHED_OTHER);
     for (const auto &c : cases) {
         process.p_nice = c.nice;
-        thread.l_estcpu = c.estcpu;
+        process.p_estcpu = c.estcpu;
         lwp_lock(&thread);
         resetpriority(&thread);
         lwp_unlock(&thread);
@@ -59,116 +60,60 @@ KTEST(priority_is_what_use_and_niceness_leave)
     KCHECK_EQ(thread.l_priority, 100);
 }
 
-KTEST(use_rises_to_its_limit_and_fades_in_sleep)
+KTEST(use_rises_to_its_limit_and_fades)
 {
     prepare(SCHED_OTHER);
-    for (int tick = 0; tick < 100; tick++)
+    process.p_estcpu = 0;
+    for (int tick = 0; tick < 20; tick++) {
         sched_schedclock(&thread);
-    KCHECK_EQ(thread.l_estcpu, 36864u);
-    KCHECK_EQ(thread.l_priority, 25);
+        sched_schedclock(&idle);
+        KCHECK_EQ(process.p_estcpu, min((tick + 1) * 2048u, 36864u));
+        KCHECK_EQ(idle.l_priority, 43 - min(tick + 1, 18));
+    }
 
-    real_load = averunnable.ldavg[0];
-    averunnable.ldavg[0] = FSCALE; /* two thirds stay each second */
+    /* Two thirds stay each second while nobody else wants to run, also while it sleeps. */
     static constexpr struct {
         unsigned seconds, left;
-    } cases[] = {{0, 36864}, {1, 36864}, {2, 36864}, {3, 24576}, {4, 16384}, {14, 283}, {15, 0}};
+    } cases[] = {{0, 36864}, {1, 24576}, {2, 16384}, {3, 10922}, {40, 0}};
     for (const auto &c : cases) {
-        thread.l_estcpu = 36864;
-        thread.l_slptime = c.seconds;
-        lwp_lock(&thread);
-        sched_setrunnable(&thread);
-        lwp_unlock(&thread);
-        KCHECK_EQ(thread.l_estcpu, c.left);
+        process.p_estcpu = 36864;
+        process.p_estcpu_time = sched_pstats_ticks - c.seconds;
+        for (lwp *each : {&thread, &idle}) {
+            lwp_lock(each);
+            sched_setrunnable(each);
+            lwp_unlock(each);
+            KCHECK_EQ(process.p_estcpu, c.left);
+            KCHECK_EQ(each->l_priority, 43 - int(c.left / 2048));
+        }
     }
-
-    /* The average tells of a rush for minutes. */
-    averunnable.ldavg[0] = 250 * FSCALE;
-    thread.l_estcpu = 36864;
-    thread.l_slptime = 5;
-    lwp_lock(&thread);
-    sched_setrunnable(&thread);
-    lwp_unlock(&thread);
-    KCHECK_EQ(thread.l_estcpu, 10922u);
-    averunnable.ldavg[0] = real_load;
 }
 
-/* Who had many threads would go behind everybody else, however much or little those have used. */
-KTEST(use_of_joined_threads_has_its_limit)
+/* How he goes on himself does not depend on it. */
+KTEST(children_that_begin_together_stand_in_line)
 {
-    const unsigned own = curlwp->l_estcpu;
-    sched_lwp_fork(curlwp, &thread);
-    for (int joined = 0; joined < 10; joined++)
-        sched_lwp_collect(&thread);
-    KCHECK(curlwp->l_estcpu <= own + 2048); /* it goes on itself */
+    static constinit proc parent = {}, children[80] = {};
 
-    thread.l_estcpu = 20000;
-    thread.l_estcpu_inherited = 0;
-    for (int joined = 0; joined < 10; joined++)
-        sched_lwp_collect(&thread);
-    KCHECK_EQ(curlwp->l_estcpu, 36864u);
-    curlwp->l_estcpu = own;
-}
-
-/* Otherwise who is at the limit and forks without end would be the most urgent of all. */
-KTEST(parent_gets_back_no_more_than_he_paid_for_children)
-{
-    static constexpr struct {
-        unsigned children, before, after;
-    } cases[] = {{5, 0, 0}, {5, 20000, 20000}, {20, 35000, 36864}, {20, 36864, 36864}};
-    static constinit proc children[20] = {};
-    static kmutex lock;
-
-    prepare(SCHED_OTHER);
-    mutex_init(&lock, MUTEX_DEFAULT, IPL_NONE);
-    process.p_lock = &lock;
-    process.p_lwps.push_front(&thread);
-    for (const auto &c : cases) {
-        thread.l_estcpu = c.before;
-        for (unsigned i = 0; i < c.children; i++) {
-            mutex_guard guard(lock);
-            sched_proc_fork(&process, &children[i]);
-        }
-        for (unsigned i = 0; i < c.children; i++) {
-            idle.l_estcpu = idle.l_estcpu_inherited = children[i].p_estcpu_inherited;
-            children[i].p_lwps.push_front(&idle); /* it did nothing */
-            sched_proc_exit(&process, &children[i]);
-            children[i].p_lwps.remove(&idle);
-        }
-        KCHECK_EQ(thread.l_estcpu, c.after);
+    parent.p_estcpu = 4096;
+    mutex_guard guard(proc_lock);
+    for (unsigned i = 0; i < std::size(children); i++) {
+        sched_proc_fork(&parent, &children[i]);
+        KCHECK_EQ(children[i].p_estcpu, min(4096 + 512 * i, 36864u));
+        parent.p_children.push_front(&children[i]);
     }
+    children[std::size(children) - 1].p_forktime--;
+    sched_proc_fork(&parent, &children[0]);
+    KCHECK_EQ(children[0].p_estcpu, 4096u);
 
-    /*
-     * Nor does he pay once more for what a child has from him, if it ends just after a rush. Then
-     * he is as if he had done himself what the child did.
-     */
-    thread.l_estcpu = 18000;
-    {
-        mutex_guard guard(lock);
-        sched_proc_fork(&process, &children[0]);
-    }
-    sched_lwp_fork(&thread, &idle);
-    idle.l_estcpu += 4096;
-    real_load = averunnable.ldavg[0];
-    const unsigned really_runnable = sched_runnable;
-    averunnable.ldavg[0] = 10 * FSCALE;
-    sched_runnable = 10;
-    for (lwp *each : {&thread, &idle}) {
-        lwp_lock(each);
-        sched_pstats_hook(each, false);
-        each->l_slptime = 5;
-        sched_setrunnable(each);
-        lwp_unlock(each);
-    }
-    averunnable.ldavg[0] = real_load;
-    sched_runnable = really_runnable;
-    children[0].p_lwps.push_front(&idle);
-    sched_proc_exit(&process, &children[0]);
-    const unsigned forgotten = 18000 + 4096 - thread.l_estcpu; /* 1/21 four times */
-    KCHECK(forgotten > 3900 && forgotten < 3930);
-    children[0].p_lwps.remove(&idle);
-
-    process.p_lwps.remove(&thread);
-    mutex_destroy(&lock);
+    /* He pays for what they have used, and not for what they began with. */
+    sched_proc_exit(&parent, &children[1]);
+    KCHECK_EQ(parent.p_estcpu, 4096u);
+    children[1].p_estcpu += 2048;
+    sched_proc_exit(&parent, &children[1]);
+    KCHECK_EQ(parent.p_estcpu, 6144u);
+    for (int i = 0; i < 20; i++)
+        sched_proc_exit(&parent, &children[1]);
+    KCHECK_EQ(parent.p_estcpu, 36864u);
+    parent.p_children = {};
 }
 
 /* What the CPU is asked for when slice after slice ends without a switch. */

@@ -124,12 +124,20 @@ static void runq_unlink(schedstate_percpu *spc, lwp *l, int priority) REQUIRES(s
 
 lwp *runq_take_listed(schedstate_percpu *spc)
 {
-    const int priority = spc->spc_maxpriority;
-    lwp *l = run_queue_of(spc, priority).first();
+    for (;;) {
+        const int priority = spc->spc_maxpriority;
+        lwp *l = run_queue_of(spc, priority).first();
 
-    KASSERT(l != NULL);
-    runq_unlink(spc, l, priority);
-    return l;
+        KASSERT(l != NULL);
+        KASSERT(lwp_locked(l, spc->spc_mutex));
+        /* Other threads of its process may have run since it was put here: then it moves. */
+        if (priority < PRI_KERNEL && spc->spc_count > 1)
+            resetpriority(l);
+        if (lwp_eprio(l) == priority) {
+            runq_unlink(spc, l, priority);
+            return l;
+        }
+    }
 }
 
 std::uint32_t runq_bitmap(const schedstate_percpu *spc, int word)

@@ -1,5 +1,7 @@
 /* A run queue of its own, with threads that are no more than records, against a plain search. */
+#include "kern/process/proc.h"
 #include "kern/sched/runq.h"
+#include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
 #include "kern/thread/kthread.h"
 #include "kern/thread/lwp.h"
@@ -121,6 +123,35 @@ KTEST(round_robin_keeps_its_turn_until_the_slice_is_over)
         sched_dequeue(&other);
     }
     mutex_spin_exit(cpu.ci_schedstate.spc_mutex);
+}
+
+/* Though each of them has waited longer, and has used nothing yet. */
+KTEST(threads_of_who_has_run_go_behind_others)
+{
+    static constinit proc busy = {}, fresh = {};
+
+    make_threads();
+    busy.p_nice = fresh.p_nice = NZERO;
+    busy.p_estcpu = 0;
+    for (lwp &l : threads) {
+        l.l_proc = &l == &threads[THREADS - 1] ? &fresh : &busy;
+        l.l_class = SCHED_OTHER;
+        l.l_priority = PRI_USER_BEST - NZERO;
+        l.l_syncobj = &sched_syncobj;
+    }
+    schedstate_percpu *spc = &cpu.ci_schedstate;
+    mutex_spin_enter(spc->spc_mutex);
+    for (lwp &l : threads)
+        sched_enqueue(&l);
+    KCHECK_EQ(runq_take(spc), &threads[0]);
+    busy.p_estcpu = 3 << 11;
+    KCHECK_EQ(runq_take(spc), &threads[THREADS - 1]);
+    for (unsigned i = 1; i < THREADS - 1; i++) {
+        KCHECK_EQ(runq_take(spc), &threads[i]);
+        KCHECK(i == THREADS - 2 || threads[i].l_priority == PRI_USER_BEST - NZERO - 3);
+    }
+    KCHECK_EQ(runq_take(spc), static_cast<lwp *>(nullptr));
+    mutex_spin_exit(spc->spc_mutex);
 }
 
 KTEST(effective_priority)

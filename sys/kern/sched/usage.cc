@@ -11,7 +11,6 @@
 
 constinit loadavg averunnable = {{0, 0, 0}, FSCALE};
 constinit unsigned sched_pstats_ticks = 0;
-constinit unsigned sched_runnable = 0;
 
 /* Decay factors: exp(-1/20) once a second; exp(-5/60), exp(-5/300), exp(-5/900) for the load. */
 static constexpr unsigned cexp[3] = {1884, 2014, 2036};
@@ -144,7 +143,6 @@ void sched_pstats()
         if (int signal = visit_process(&p, clock, &runnable))
             psignal(&p, signal);
     }
-    sched_runnable = runnable;
     if (pass == 0)
         update_load(runnable);
     cv_broadcast(&lbolt);

@@ -16,7 +16,6 @@ inline constexpr unsigned ccpu = 1948; /* what a second leaves of a share of the
 extern "C" {
 extern loadavg averunnable;
 extern unsigned sched_pstats_ticks;
-extern unsigned sched_runnable; /* how many threads wanted the CPU at the last pass */
 
 void sched_pstats(); /* once a second */
 

@@ -118,16 +118,23 @@ void offer_what_is_left(proc *p, const lwp *but)
 {
     sigset_t left = p->p_sigpend.sp_set;
 
-    while (const int sig = firstsig(&left)) {
-        const bool by_default = !sigismember(&p->p_sigctx.ps_sigcatch, sig);
+    for (lwp &l : p->p_lwps) {
+        if (&l == but)
+            continue;
+        const sigset_t blocked = blocked_now(&l);
+        sigset_t for_it = left;
+        sigminusset(&blocked, &for_it);
+        while (const int sig = firstsig(&for_it)) {
+            const bool by_default = !sigismember(&p->p_sigctx.ps_sigcatch, sig);
 
-        sigdelset(&left, sig);
-        for (lwp &l : p->p_lwps) {
-            const sigset_t blocked = blocked_now(&l);
-            if (&l != but && !sigismember(&blocked, sig) &&
-                sigpost(&l, by_default, sigprop[sig], sig))
+            sigdelset(&for_it, sig);
+            if (sigpost(&l, by_default, sigprop[sig], sig)) {
+                sigandset(&blocked, &left); /* it takes all that it can */
                 break;
+            }
         }
+        if (firstsig(&left) == 0)
+            return;
     }
 }
 

@@ -8,7 +8,6 @@
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
 #include "kern/process/proc.h"
-#include "kern/signal/in_sleep.h"
 #include "kern/sysctl/syscalls.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/list.h"
@@ -81,7 +80,6 @@ struct sysctl_call {
     std::size_t newlen;
     char *value; /* null: there is none, or it cannot be read */
     simpleq<late_answer, &late_answer::link> answers;
-    std::size_t missing; /* bytes for an answer, which memory was too short for */
 };
 
 /* Longer values are only for nodes that the superuser has made. */
@@ -101,10 +99,8 @@ static void fetch_value(sysctl_call *call)
 static int answer_later(sysctl_call *call, const void *from, user_ptr<void> to, std::size_t length)
 {
     auto *answer = static_cast<late_answer *>(sysctl_alloc_value(sizeof(late_answer) + length));
-    if (!answer) {
-        call->missing = sizeof(late_answer) + length;
+    if (!answer)
         return ENOMEM;
-    }
     if (int error = kcopy(from, answer + 1, length)) {
         kmem_free(answer, sizeof(*answer) + length);
         return error;
@@ -125,10 +121,13 @@ static bool can_be_answered(const lwp *l, vaddr_t place, std::size_t length)
     return uvm_map_checkprot(map, trunc_page(place), end, VM_PROT_WRITE);
 }
 
-static int give_answers(sysctl_call *call)
+/* What the call has in the kernel is given back, the answers to the program. */
+static int finish_call(sysctl_call *call)
 {
     int result = 0;
 
+    if (call->value)
+        kmem_free_array(call->value, call->newlen);
     while (late_answer *answer = call->answers.pop_front()) {
         const int error = copyout(answer + 1, answer->to, answer->length);
         trace_transfer(0, answer->to, answer->length, error);
@@ -137,19 +136,6 @@ static int give_answers(sysctl_call *call)
         kmem_free(answer, sizeof(*answer) + answer->length);
     }
     return result;
-}
-
-/*
- * Waits for memory that an answer lacked, while nobody waits for the tree. Who could not be told
- * the old value has changed nothing, and begins anew.
- */
-static bool has_to_begin_anew(sysctl_call *call)
-{
-    const std::size_t missing = std::exchange(call->missing, 0);
-    if (missing == 0 || missing > MOST_FETCHED || is_killed(curlwp))
-        return false;
-    kmem_free(kmem_alloc(missing, KM_SLEEP), missing); /* which a pool keeps for a while */
-    return true;
 }
 
 int sysctl_copyin(lwp *l, user_ptr<const void> from, void *to, std::size_t length)
@@ -386,28 +372,21 @@ int old_sysctl(const int *name, unsigned namelen, void *oldp, std::size_t *oldle
         .l = l,
     };
 
-    sysctl_call call = {
-        .newp = request.newp, .newlen = newlen, .value = nullptr, .answers = {}, .missing = 0};
+    sysctl_call call = {.newp = request.newp, .newlen = newlen, .value = nullptr, .answers = {}};
     if (l) {
         if (newp && oldp && length != 0 && !can_be_answered(l, request.oldp.address(), length))
             return EFAULT;
         l->l_sysctl = &call;
         fetch_value(&call);
     }
-    int error;
-    do {
-        length = room;
-        sysctl_lock(newp != nullptr);
-        error = sysctl_dispatch(&request, nullptr);
-        sysctl_unlock();
-        const int late_error = give_answers(&call);
-        if (!error)
-            error = late_error;
-    } while (error == ENOMEM && has_to_begin_anew(&call));
-    if (call.value)
-        kmem_free_array(call.value, newlen);
+    sysctl_lock(newp != nullptr);
+    int error = sysctl_dispatch(&request, nullptr);
+    sysctl_unlock();
     if (l)
         l->l_sysctl = nullptr;
+    const int late_error = finish_call(&call);
+    if (!error)
+        error = late_error;
 
     if (oldlenp)
         *oldlenp = length;

@@ -838,7 +838,7 @@ static void add_devices(mount *mp, memfs_node *directory)
     };
     for (const auto &d : devices)
         add(mp, directory, d.name, VCHR, 0666)->attributes.va_rdev = makedev(d.major, d.minor);
-    for (int pair = 0; pair < 32; pair++)
+    for (int pair = 0; pair < 128; pair++)
         for (const char side : {'p', 't'}) {
             constexpr std::size_t FOLDER = sizeof("/dev/") - 1;
             char path[16];

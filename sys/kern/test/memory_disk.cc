@@ -5,6 +5,7 @@
 #include "dev/tree/autoconf.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
+#include "kern/sched/switch.h"
 #include "kern/sync/once.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
@@ -114,7 +115,9 @@ static int tdisk_close(dev_t dev, int flags, int mode, lwp *l)
 static int tdisk_ioctl(dev_t dev, unsigned long command, void *data, int flags, lwp *l)
 {
     memory_disk *md = disk_of(dev);
-    md->flushed += command == DIO_SYNCCACHE;
+    if (command == DIO_SYNCCACHE)
+        for (const int flush = ++md->flushed; md->held_flush == flush;)
+            kpause("test", false, 1, nullptr);
     return dk_ioctl(&md->dk, dev, command, data, flags, l);
 }
 

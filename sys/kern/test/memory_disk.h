@@ -22,6 +22,7 @@ struct memory_disk {
 
     int opened, closed; /* by the first and the last who has it open */
     int flushed;        /* how often somebody wanted a cache flushed */
+    int held_flush;     /* this time he waits until the number changes */
     int started;
     daddr_t order[64]; /* where the first transfers began */
 

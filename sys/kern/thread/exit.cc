@@ -110,7 +110,7 @@ void lwp_exit(lwp *l) UNCHECKED_LOCKS
 
     mutex_enter(p->p_lock);
     become_spare(l, p);
-    if (has_signals(l))
+    if (has_signals(l) && next_fate(l) != fate::leave) /* otherwise the others go, too */
         offer_what_is_left(p, l);
     lwp_become_zombie(l, p); /* releases the lock */
     cpu_lwp_free(l, 0);

@@ -108,8 +108,6 @@ struct lwp_fresh {
     int l_protectprio WRITES_GUARDED_BY(this);   /* priority ceiling; -1: none */
     int l_auxprio WRITES_GUARDED_BY(this);       /* the larger of the two */
     int l_protectdepth WRITES_GUARDED_BY(this);
-    unsigned l_estcpu WRITES_GUARDED_BY(this);
-    unsigned l_estcpu_inherited WRITES_GUARDED_BY(this); /* what is left in it of the creator's */
     volatile unsigned l_cpticks WRITES_GUARDED_BY(this);
     std::uint32_t l_pctcpu WRITES_GUARDED_BY(this);
     int l_psid WRITES_GUARDED_BY(this);

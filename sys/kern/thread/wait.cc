@@ -152,14 +152,14 @@ int lwp_wait(lwp *l, lwpid_t lid, lwpid_t *departed, bool exiting)
     if (error == 0)
         return 0;
 
-    /* Another waiter may collect the thread from now on. */
-    if (lid != 0) {
-        for (lwp &other : p->p_lwps)
-            if (other.l_lid == lid && other.l_waiter == l->l_lid)
-                other.l_waiter = 0;
+    /* Another waiter may collect the thread from now on, and knows already if it has ended. */
+    lwp *target = lid != 0 ? proc_find_lwp(p, lid) : nullptr;
+    if (target && target->l_waiter == l->l_lid) {
+        target->l_waiter = 0;
+        if (target->l_stat == LSZOMB)
+            cv_broadcast(&p->p_lwpcv);
     }
     p->p_nlwpwait--;
     l->l_waitingfor = 0;
-    cv_broadcast(&p->p_lwpcv);
     return error;
 }

@@ -11,6 +11,7 @@
 #include "kern/trace/syscalls.h"
 #include "vfs/file/vnops.h"
 #include "vfs/name/namei.h"
+#include "vfs/vnode/losses.h"
 #include <climits>
 
 namespace
@@ -193,6 +194,7 @@ static int open_trace_file(lwp *l, user_ptr<const char> name, file **result)
     fp->f_type = DTYPE_VNODE;
     fp->f_ops = &vnops;
     fp->f_data = vp;
+    vn_begin_to_hear(fp);
     set_only_count(fp, 1);
     fd_abort(proc_of(l), nullptr, fd);
     *result = fp;

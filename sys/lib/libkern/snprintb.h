@@ -28,3 +28,27 @@ int snprintb(char *buffer, std::size_t size, const char *description, std::uint6
 int snprintb_m(char *buffer, std::size_t size, const char *description, std::uint64_t value,
                std::size_t line_length);
 }
+
+/* In the compiler's words, a value without a name is a number, with its type before it. */
+template <auto Value>
+consteval bool is_named()
+{
+    const char *value = __PRETTY_FUNCTION__;
+    while (*value != '=')
+        value++;
+    return value[2] != '(';
+}
+
+/* Whether a description in the old form has a name for each single bit of an enum of flags. */
+template <class Flags, unsigned Bit = 0>
+consteval bool describes_all(const char *description)
+{
+    if constexpr (Bit < 32) {
+        const char *number = description + 1;
+        while (*number != '\0' && *number != char(Bit + 1))
+            number++;
+        return (*number != '\0' || !is_named<Flags(1u << Bit)>()) &&
+               describes_all<Flags, Bit + 1>(description);
+    }
+    return true;
+}

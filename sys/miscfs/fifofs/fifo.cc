@@ -318,7 +318,7 @@ static int fifo_writable(knote *kn) REQUIRES(pipe_locks)
 {
     const fifoinfo *fi = watched(kn);
     const unsigned space = fi->fi_reading->pipe_buffer.space();
-    return fill_note(kn, space, fi->fi_readers == 0, space >= PIPE_BUF);
+    return fill_note(kn, space, fi->fi_readers == 0 || fi->at_end(), space >= PIPE_BUF);
 }
 
 template <int (*Look)(knote *)>

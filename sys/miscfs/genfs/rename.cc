@@ -106,6 +106,8 @@ private:
     int lock_directory(side &);
     int look_up(side &);
     int lock_node(side &, int flags = 0);
+    int lock_folder(side &, int flags = 0);
+    int lock_files();
     int lock_in_one_directory();
     int lock_in_order(side &a, side &b, int overlap);
     int check_types() const;
@@ -162,10 +164,26 @@ int renaming::lock_node(side &s, int flags)
     return s.vp->v_type == VDIR && s.vp->v_mountedhere ? EBUSY : 0;
 }
 
-/*
- * Whoever has one of the files may want the other: they have names elsewhere, too. And folders are
- * moved, or on a damaged volume have the directory in them.
- */
+/* If it is one; with two names, on a damaged volume, it is locked already. */
+int renaming::lock_folder(side &s, int flags)
+{
+    const side &other = &s == &from_ ? to_ : from_;
+    const bool is_locked = other.locked && other.vp == s.vp;
+    return s.vp && s.vp->v_type == VDIR && !is_locked ? lock_node(s, flags) : 0;
+}
+
+/* After the folders. Both may have names elsewhere, so that others lock them, too. */
+int renaming::lock_files()
+{
+    const bool is_first = !to_.vp || from_.vp <= to_.vp;
+    for (side *s : {is_first ? &from_ : &to_, is_first ? &to_ : &from_})
+        if (s->vp && s->vp->v_type != VDIR && (s->vp != from_.vp || !from_.locked))
+            if (int error = lock_node(*s))
+                return error;
+    return 0;
+}
+
+/* Folders are moved, or on a damaged volume have the directory in them. */
 int renaming::lock_in_one_directory()
 {
     if (int error = lock_directory(from_))
@@ -178,9 +196,10 @@ int renaming::lock_in_one_directory()
         return error;
     if (to_.vp == to_.dvp)
         return EISDIR;
-    if (int error = lock_node(from_, from_.vp->v_type == VDIR ? int{LK_NOWAIT} : 0))
-        return error;
-    return !to_.vp || to_.vp == from_.vp ? 0 : lock_node(to_, LK_NOWAIT);
+    for (side *s : {&from_, &to_})
+        if (int error = lock_folder(*s, LK_NOWAIT))
+            return error;
+    return lock_files();
 }
 
 /* `a` is not below `b`. Whatever is above is locked before what is below it. */
@@ -194,9 +213,8 @@ int renaming::lock_in_order(side &a, side &b, int overlap)
         return EISDIR;
     if (a.vp == b.dvp)
         return overlap;
-    if (a.vp && a.vp->v_type == VDIR)
-        if (int error = lock_node(a))
-            return error;
+    if (int error = lock_folder(a))
+        return error;
     if (int error = lock_directory(b))
         return error;
     if (int error = look_up(b))
@@ -205,15 +223,9 @@ int renaming::lock_in_order(side &a, side &b, int overlap)
         return EINVAL;
     if (b.vp == a.dvp)
         return EIO; /* a directory with two names */
-    /* A file may have another name in the directory that the other one is. */
-    const bool same = a.vp == b.vp;
-    if (!same && b.vp && b.vp->v_type == VDIR)
-        if (int error = lock_node(b))
-            return error;
-    if (a.vp && !a.locked)
-        if (int error = lock_node(a))
-            return error;
-    return !same && b.vp && !b.locked ? lock_node(b) : 0;
+    if (int error = lock_folder(b))
+        return error;
+    return lock_files();
 }
 
 int renaming::lock()

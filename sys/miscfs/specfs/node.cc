@@ -168,10 +168,6 @@ void spec_node_setmountedfs(vnode *vp, mount *mp)
     if (driver.error())
         return;
     KASSERT_TEXT(!sn->sn_dev->sd_mountpoint, "sn->sn_dev->sd_mountpoint == NULL || mp == NULL");
-    {
-        mutex_guard guard(*vp->v_interlock);
-        VNODE_TO_VIMPL(vp)->vi_has_lost = false;
-    }
     const dev_t disk = dkwedge_whole_disk(driver.dev());
     {
         mutex_guard guard(specfs_lock);

@@ -1,4 +1,6 @@
 /* Connections whose peer leaves no room for data, and those that their program has closed. */
+#include "abi/errno.h"
+#include "io/mbuf/test_memory.h"
 #include "kern/base/printf.h"
 #include "kern/process/identity/uidinfo.h"
 #include "kern/test/ktest.h"
@@ -148,72 +150,78 @@ static int connections()
     return count;
 }
 
-static void limit_abandoned(unsigned long bytes)
+/* Packets have all that they may, and somebody closes a connection. */
+static void have_too_many_packets()
+{
+    const scarce_packet_memory memory(-PAGE_SIZE);
+    const mutex_guard guard(*softnet_lock);
+
+    tcp_make_room();
+}
+
+static void drop_all()
 {
     const mutex_guard guard(*softnet_lock);
 
-    tcp_abandoned_limit = bytes;
-    tcp_limit_abandoned(uid_lookup(0));
+    while (const inpcb *inp = tcbtable.inpt_queue.first())
+        tcp_drop(intotcpcb(inp), 0);
 }
 
-/* Peers who take nothing push each other out, but not the first one, who takes a little. */
-KTEST(much_left_by_programs)
+/* Of two users the one loses who has more: what has waited longest goes, and nothing that moves. */
+KTEST(packets_have_all_they_may)
 {
-    constexpr int LENGTH = 8000, MOST = 10;
-    tcp_peer peer;
-    std::uint16_t first_port = 0;
-    tcp_seq first_next{0}, first_expected{0};
-
-    limit_abandoned(MOST * 12000);
-    for (int i = 0; i < 5 * MOST; i++) {
-        peer.port = std::uint16_t(100 + i);
-        peer.connect({.flags = TH_SYN | TH_ACK, .window = 100});
-        peer.write(LENGTH);
-        peer.leave();
-        KCHECK(connections() <= 3 * MOST / 2 && connections() >= min(i, MOST));
-        if (i == 0) {
-            first_port = peer.host_port;
-            first_next = peer.next;
-            first_expected = peer.expected;
-        } else if (i % 4 == 0) {
-            peer.port = 100;
-            peer.host_port = first_port;
-            peer.next = first_next;
-            peer.expected = first_expected += 100;
-            peer.say({.window = 100});
-            KCHECK(peer.link.count == 1 && peer.link.last().length == 100);
-        }
-    }
-    limit_abandoned(0);
-    KCHECK_EQ(connections(), 0);
-    tcp_abandoned_init();
-}
-
-/* Whoever leaves much pushes out his own, and not what another user has left before. */
-KTEST(each_user_has_room_for_what_he_leaves)
-{
-    constexpr int LENGTH = 8000, MOST = 10;
+    constexpr int LENGTH = 15000, MOST = 20;
     static uidinfo greedy = {.ui_uid = 1000, .ui_sbsize = 1 << 30};
     static uidinfo modest = {.ui_uid = 1001, .ui_sbsize = 1 << 30};
     tcp_peer peer;
+    const tcpcb *first = nullptr, *last = nullptr;
 
-    limit_abandoned(MOST * 12000);
-    for (int i = 0; i < 3 * MOST; i++) {
+    for (int i = 0; i < MOST; i++) {
         peer.port = std::uint16_t(100 + i);
         peer.connect({.flags = TH_SYN | TH_ACK, .window = 100});
-        peer.so->so_uinfo = i == 0 ? &modest : &greedy;
+        peer.so->so_uinfo = i % 4 == 0 ? &modest : &greedy;
         peer.write(LENGTH);
+        last = peer.tp();
+        first = i == 1 ? last : first;
         peer.leave();
-        KCHECK(modest.ui_leftsize > LENGTH);
-        KCHECK(greedy.ui_leftsize <= MOST * 12000 / 2);
     }
-    KCHECK(greedy.ui_leftsize > MOST * 12000 / 4);
-    limit_abandoned(0);
-    KCHECK(modest.ui_leftsize == 0 && greedy.ui_leftsize == 0);
-    tcp_abandoned_init();
+    have_too_many_packets();
+    KCHECK_EQ(connections(), MOST);
+    kpause("tcptest", false, hz / 5, nullptr);
+    const unsigned before = modest.ui_leftsize;
+    have_too_many_packets();
+    KCHECK(connections() < MOST && connections() > MOST / 2);
+    KCHECK(modest.ui_leftsize == before && before > MOST / 4 * LENGTH);
+    {
+        const mutex_guard guard(*softnet_lock);
+        bool first_is_there = false, last_is_there = false;
+        for (const inpcb &inp : tcbtable.inpt_queue) {
+            first_is_there |= intotcpcb(&inp) == first;
+            last_is_there |= intotcpcb(&inp) == last;
+        }
+        KCHECK(!first_is_there && last_is_there);
+    }
+    drop_all();
+    KCHECK(greedy.ui_packetsize == 0 && modest.ui_packetsize == 0);
+    KCHECK(greedy.ui_leftsize == 0 && modest.ui_leftsize == 0);
 }
 
-/* While memory is short, only those are left whose peers have taken something lately. */
+/* Where programs have left nothing, what they have open has to go, and its memory at once. */
+KTEST(packets_of_open_connections)
+{
+    tcp_peer peer;
+
+    peer.connect({.flags = TH_SYN | TH_ACK, .window = 0});
+    peer.write(10000);
+    have_too_many_packets();
+    KCHECK(peer.tp()); /* the system's own sockets keep what they have */
+    peer.so->so_creatorpid = 1;
+    have_too_many_packets();
+    KCHECK(!peer.tp() && peer.so->so_snd.sb_storage == 0);
+    KCHECK_EQ(peer.so->so_lasterror, ENOBUFS);
+}
+
+/* No memory can be had back: only those are left whose peers have taken something lately. */
 KTEST(memory_is_short_for_those_left)
 {
     tcp_peer peer;
@@ -222,8 +230,9 @@ KTEST(memory_is_short_for_those_left)
         peer.port = std::uint16_t(100 + i);
         peer.connect({.flags = TH_SYN | TH_ACK, .window = 100});
         peer.write(1000);
+        tcpcb *tp = peer.tp();
         peer.leave();
-        tcp_now += 3;
+        tp->t_progress -= unsigned(hz * 3 * (4 - i) / 2);
     }
     tcp_drainstub();
     kpause("tcptest", false, hz, nullptr);
@@ -233,9 +242,8 @@ KTEST(memory_is_short_for_those_left)
         tcp_drainstub();
         kpause("tcptest", false, hz, nullptr);
     }
-    KCHECK_EQ(connections(), 2);
-    limit_abandoned(0);
-    tcp_abandoned_init();
+    KCHECK_EQ(connections(), 3);
+    drop_all();
 }
 
 /* But one whose data arrives, however slowly, has all the time that it takes. */

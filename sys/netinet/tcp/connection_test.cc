@@ -1,6 +1,7 @@
 /* What the host answers to single segments, in the states that matter. */
 #include "abi/errno.h"
 #include "io/mbuf/test_memory.h"
+#include "kern/process/identity/uidinfo.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
 #include "machine/machdep.h"
@@ -154,39 +155,30 @@ KTEST(first_data_finds_no_memory)
     }
 }
 
-/* However little memory there is, the one piece is taken that all others wait for. */
-KTEST(missing_piece_while_memory_is_scarce)
+/* While a user takes too much, all is taken that was announced, and little more is. */
+KTEST(window_while_memory_is_scarce)
 {
     constexpr int SEGMENT = 1000, MOST = 20;
+    static uidinfo greedy = {.ui_uid = 1000, .ui_sbsize = 1 << 30, .ui_packetsize = 1 << 30};
     tcp_peer peer;
 
     peer.connect();
+    peer.so->so_uinfo = &greedy;
     peer.so->so_creatorpid = 1; /* the system's own sockets have all they want */
-    const scarce_packet_memory memory;
-    for (int i = 1; i < MOST; i++)
-        peer.say({.seq = i * SEGMENT, .length = SEGMENT});
-    KCHECK_EQ(peer.readable(), 0);
-    const int held = peer.tp()->t_segqpackets;
-    KCHECK(held > 0 && held < MOST - 1);
-    peer.say({.length = SEGMENT});
-    KCHECK_EQ(peer.readable(), (held + 1) * SEGMENT);
-}
-
-/* A connection that begins while memory is scarce is not slow for ever. */
-KTEST(window_that_began_small)
-{
-    tcp_peer peer;
-
-    peer.connect();
-    peer.so->so_creatorpid = 1;
     {
         const scarce_packet_memory memory;
-        const mutex_guard guard(*softnet_lock);
-        tcp_fit_receive_buffer(peer.tp());
+        for (int i = 1; i < MOST; i++)
+            peer.say({.seq = i * SEGMENT, .length = SEGMENT});
+        peer.say({.length = SEGMENT});
+        KCHECK_EQ(peer.readable(), MOST * SEGMENT);
+        const int told = int(peer.link.last().th.th_win);
+        KCHECK_EQ(told + MOST * SEGMENT, int(peer.so->so_rcv.sb_highwater));
+        static char data[MOST * SEGMENT];
+        buffer_uio u(UIO_READ, data, sizeof(data), 0);
+        peer.link.forget();
+        KCHECK_EQ(soreceive(peer.so, {.uio = &u}), 0);
+        KCHECK(peer.readable() == 0 && peer.link.count == 0);
     }
-    KCHECK_EQ(peer.so->so_rcv.sb_highwater, 4096);
-    peer.say({.length = 100});
-    KCHECK_EQ(peer.so->so_rcv.sb_highwater, tcp_recvspace);
 }
 
 /* Whoever has written once has not to do so again because the network was away. */

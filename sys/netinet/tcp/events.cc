@@ -149,11 +149,12 @@ static void tcp_drain()
         if (tp && tcp_freeq(tp))
             tcp_statinc(TCP_STAT_DRAINED);
     }
-    tcp_drain_abandoned();
+    tcp_make_room();
+    tcp_give_memory_back();
 }
 
 void tcp_fasttimo()
 {
-    if (std::exchange(tcp_drainwanted, false))
+    if (std::exchange(tcp_drainwanted, false) || (m_have_much() && m_left() < 0))
         tcp_drain();
 }

@@ -35,7 +35,6 @@ void tcp_init()
     syn_cache_init();
     tcp_congctl_init();
     tcpcb_init();
-    tcp_abandoned_init();
     tcp_reass_init();
     tcp_sack_init();
     vtw_earlyinit();

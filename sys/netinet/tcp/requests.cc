@@ -75,7 +75,6 @@ bool tcp_abandoned(const tcpcb *tp)
 static void tcp_disconnect1(tcpcb *tp) LETS_GO(softnet_lock)
 {
     socket *so = tcp_socket(tp);
-    const uidinfo *user = so->so_uinfo;
 
     if (tp->t_state < TCPS_ESTABLISHED)
         return tcp_close(tp);
@@ -86,9 +85,9 @@ static void tcp_disconnect1(tcpcb *tp) LETS_GO(softnet_lock)
     if (!tcp_usrclosed(tp))
         return;
     tcp_freeq(tp); /* nobody will read it */
-    tcp_count_abandoned(tp);
+    tcp_note_progress(tp);
     tcp_output(tp);
-    tcp_limit_abandoned(user);
+    tcp_make_room();
 }
 
 static int tcp_disconnect(socket *so) LETS_GO(softnet_lock)
@@ -105,7 +104,7 @@ static void tcp_detach(socket *so) LETS_GO(softnet_lock)
 {
     tcpcb *tp = connection_of(so);
 
-    if (tp && tp->t_held == 0) /* it was not disconnected before */
+    if (tp && !tp->t_left_on) /* it was not disconnected before */
         tcp_disconnect1(tp);
 }
 
@@ -164,8 +163,6 @@ static int tcp_connect(socket *so, const sockaddr *to, lwp *l) LETS_GO(softnet_l
     if (int error = inpcb_connect(inp, satocsin(to), l))
         return error;
     tcp_template(tp);
-    if (m_have_much())
-        tcp_fit_receive_buffer(tp);
     tp->request_r_scale = tcp_scale_for_buffers();
     soisconnecting(so);
     tcp_statinc(TCP_STAT_OPENED);

@@ -81,13 +81,6 @@ void tcp_mss_from_peer(tcpcb *tp, int offer)
 void tcp_fit_receive_buffer(tcpcb *tp)
 {
     sockbuf *sb = &tcp_socket(tp)->so_rcv;
-
-    if (m_have_much()) {
-        /* It begins small, and may grow. */
-        if (sb->sb_flags & SB_AUTOGROW)
-            sbreserve(sb, unsigned(sbroom(sb)), sb->sb_so);
-        return;
-    }
     const rt_metrics metrics = metrics_of(tp);
     const unsigned long buffer = metrics.rmx_recvpipe ? metrics.rmx_recvpipe : sb->sb_highwater;
 

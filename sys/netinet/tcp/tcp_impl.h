@@ -1,8 +1,10 @@
 /* What the sources of TCP have in common, and nobody else needs. */
 #pragma once
 
+#include "io/mbuf/mbuf.h"
 #include "io/socket/socket.h"
 #include "kern/base/annotations.h"
+#include "lib/libkern/minmax.h"
 #include "netinet/tcp/tcp_var.h"
 
 class option_list;
@@ -33,25 +35,28 @@ tcp_headers tcp_headers_between(in_addr from, std::uint16_t sport, in_addr to, s
 /* Has its program left, and are there things that the peer must still do? */
 bool tcp_abandoned(const tcpcb *) REQUIRES(softnet_lock);
 
-/*
- * Count one that its program has left, or which has got rid of something since then. Whoever may
- * end others, or all that have waited long while memory is short, may give up the lock for a
- * moment.
- */
-extern unsigned long tcp_abandoned_limit; /* bytes */
-void tcp_abandoned_init();
-void tcp_count_abandoned(tcpcb *) REQUIRES(softnet_lock);
+/* The program has left it, or something has got through since then. */
+void tcp_note_progress(tcpcb *) REQUIRES(softnet_lock);
 void tcp_forget_abandoned(tcpcb *) REQUIRES(softnet_lock);
-void tcp_limit_abandoned(const uidinfo *leaver) LETS_GO(softnet_lock);
-void tcp_drain_abandoned() LETS_GO(softnet_lock);
+/* When packets have all that they may, or no memory can be had back, some connections end. */
+void tcp_make_room() LETS_GO(softnet_lock);
+void tcp_give_memory_back() LETS_GO(softnet_lock);
 
 /* The smallest shift by which a window can tell the largest buffer. */
 std::uint8_t tcp_scale_for_buffers();
 
-/* Room in the receive buffer. */
+/*
+ * Room in the receive buffer that the peer may know of. While a user takes too much, it is little,
+ * and none behind what his programs have not read.
+ */
 inline int tcp_receive_room(const tcpcb *tp) REQUIRES(softnet_lock)
 {
-    return int(sbfreespace(&tcp_socket(tp)->so_rcv));
+    const sockbuf *sb = &tcp_socket(tp)->so_rcv;
+    const auto room = int(sbfreespace(sb));
+
+    if (!sbmay_have_little(sb))
+        return room;
+    return sb->sb_cc > 0 ? 0 : min(room, 2 * max(tp->t_our_mss, MCLBYTES));
 }
 
 /* The window as a segment's header says it. */

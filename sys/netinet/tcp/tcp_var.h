@@ -214,9 +214,11 @@ struct tcpcb {
     unsigned t_msl;     /* how long a segment may be on its way */
 
     /* Once no program has it open: see `abandoned.cc`. */
-    tailq_link<tcpcb> t_abandoned_link;
-    unsigned long t_held;     /* memory that was counted; 0: it is not on the list */
-    std::uint32_t t_progress; /* when something got through */
+    tailq_link<tcpcb> t_left_link;
+    using left = tailq<tcpcb, &tcpcb::t_left_link>;
+    left *t_left_on;      /* the list that it is on, or null */
+    unsigned t_left_size; /* memory */
+    unsigned t_progress;  /* in clock ticks, when something got through */
 
     std::uint32_t t_bare_answered; /* when a segment that was not expected last got an answer */
     std::uint32_t t_challenged;    /* when one that may be a stranger's last got an answer */

@@ -9,6 +9,7 @@
 #include "nfs/io/io.h"
 #include "nfs/node/attributes.h"
 #include "vfs/calls/syscalls.h"
+#include "vfs/vnode/losses.h"
 #include "vfs/vnode/vnode_lock.h"
 
 namespace
@@ -67,15 +68,6 @@ struct modelled_file : mounted_file {
         close();
         open();
     }
-    /* The server takes no more, and nobody has been told yet. */
-    void lose_a_write()
-    {
-        disk.failures = 1;
-        KCHECK_EQ(move(UIO_WRITE, 0, 10000), 0);
-        begin_flush();
-        kpause("test", false, hz, nullptr);
-        disk.failures = 0;
-    }
     /* Another machine writes to the file, and here some time passes. */
     void change_elsewhere(std::uint32_t offset)
     {
@@ -86,7 +78,8 @@ struct modelled_file : mounted_file {
     int sync()
     {
         const vnode_lock_guard guard(vp);
-        return VOP_FSYNC(vp, curlwp->l_cred, FSYNC_WAIT, 0, 0);
+        const int error = VOP_FSYNC(vp, curlwp->l_cred, FSYNC_WAIT, 0, 0), lost = vn_take_loss(vp);
+        return lost ? lost : error;
     }
     void set_length(std::uint32_t to)
     {
@@ -231,7 +224,7 @@ KTEST(what_the_server_refuses_is_told_and_forgotten)
         memset(file.buffer, 'x', 10000);
         KCHECK_EQ(file.move(UIO_WRITE, 5000, 10000, synchronous ? int{IO_SYNC} : 0),
                   synchronous ? ENOSPC : 0);
-        KCHECK_EQ(file.sync(), synchronous ? 0 : ENOSPC);
+        KCHECK_EQ(file.sync(), ENOSPC);
         disk.failures = 0;
         KCHECK_EQ(file.sync(), 0);
         file.read(0, 20000);
@@ -239,62 +232,6 @@ KTEST(what_the_server_refuses_is_told_and_forgotten)
     file.write(100, 20000);
     KCHECK_EQ(file.sync(), 0);
     KCHECK(file.is_safe());
-}
-
-/* Each one, also if it was given the file, or somebody else who had it open was killed. */
-KTEST(all_who_write_hear_what_is_lost)
-{
-    test_disk disk;
-    test_server server(SOCK_DGRAM, test_disk::serve, &disk);
-    modelled_file file(disk, server);
-
-    current = &file;
-    for (int i = 0; i < 2; i++)
-        run_process([] { current->open(); });
-    file.lose_a_write();
-    file.close(); /* for one of them, and so it is told nothing */
-    run_process([] { KCHECK_EQ(current->sync(), ENOSPC); });
-
-    file.open();
-    run_process([] {
-        current->open();
-        for (int i = 0; i < 2; i++) {
-            current->lose_a_write();
-            start_process([](void *) {
-                KCHECK_EQ(current->sync(), ENOSPC);
-                current->close();
-                end_process(0);
-            });
-            wait_for(P_ALL, 0);
-            KCHECK_EQ(current->sync(), ENOSPC);
-        }
-    });
-    KCHECK_EQ(file.sync(), ENOSPC);
-    KCHECK_EQ(file.sync(), 0);
-}
-
-/* Who opens the file has the number of one who has passed it on and ended. */
-KTEST(a_writer_is_not_taken_for_a_former_one)
-{
-    test_disk disk;
-    test_server server(SOCK_DGRAM, test_disk::serve, &disk);
-    modelled_file file(disk, server);
-
-    current = &file;
-    run_process([] {
-        current->open();
-        current->lose_a_write();
-        curproc()->p_stats->p_start.tv_sec++;
-        current->open();
-        KCHECK_EQ(current->sync(), 0);
-        start_process([](void *) {
-            KCHECK_EQ(current->sync(), ENOSPC);
-            current->close(); /* for the former one, who has not heard of it */
-            KCHECK_EQ(current->sync(), ENOSPC);
-            end_process(0);
-        });
-        wait_for(P_ALL, 0);
-    });
 }
 
 /* Of replies that were on their way at once. */

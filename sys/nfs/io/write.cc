@@ -5,7 +5,6 @@
 #include "nfs/io/io.h"
 #include "nfs/node/attributes.h"
 #include "nfs/node/ops.h"
-#include "nfs/node/writers.h"
 #include "nfs/rpc/request.h"
 #include "uvm/map/map.h"
 #include "uvm/pager/ubc.h"
@@ -82,8 +81,6 @@ int nfs_write(vop_write_args *ap)
         panic("nfs_write mode");
     if (vp->v_type != VREG)
         return EIO;
-    if (int error = nfs_take_write_error(np))
-        return error;
     if (nmp->version3() && !(nmp->nm_state & NMS_FSINFODONE))
         nfs_fsinfo(nmp, vp, ap->a_cred, curlwp);
     if (ap->a_ioflag & IO_APPEND) {
@@ -102,13 +99,19 @@ int nfs_write(vop_write_args *ap)
         return EFBIG;
 
     const off_t from = uio->uio_offset;
+    int error = 0;
     nfs_delayedtruncate(vp);
-    while (uio->uio_resid > 0 && uio->uio_missing == 0)
-        if (int error = write_part(vp, uio); error && uio->uio_missing == 0)
-            return error;
+    while (error == 0 && uio->uio_resid > 0 && uio->uio_missing == 0)
+        error = write_part(vp, uio);
+    if (uio->uio_missing > 0)
+        error = 0;
     if (!(ap->a_ioflag & IO_SYNC) || from == uio->uio_offset)
-        return 0;
-    const int error = put_pages(vp, from, uio->uio_offset, PGO_CLEANIT | PGO_SYNCIO);
-    const int earlier = nfs_take_write_error(np);
-    return error ? error : earlier;
+        return error;
+    /* What is not safe has not been written. */
+    if (int failed = put_pages(vp, from, uio->uio_offset, PGO_CLEANIT | PGO_SYNCIO)) {
+        uio->uio_resid += std::size_t(uio->uio_offset - from);
+        uio->uio_offset = from;
+        return failed;
+    }
+    return error;
 }

@@ -14,7 +14,6 @@
 #include "nfs/io/io.h"
 #include "nfs/io/transfer.h"
 #include "nfs/node/commit.h"
-#include "nfs/node/writers.h"
 #include "nfs/rpc/protocol.h"
 #include "nfs/rpc/request.h"
 #include "nfs/rpc/transport.h"
@@ -233,7 +232,6 @@ int write_back::fail(written_pages &pages, int error)
         return error;
     }
     pages.drop();
-    nfs_note_write_error(np_, error);
     return error;
 }
 

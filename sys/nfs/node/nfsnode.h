@@ -23,21 +23,11 @@
 struct kauth_cred;
 struct nfssillyrec;
 
-/* A process that has a file open for writing; see nfs/node/writers.h. */
-struct nfs_writer {
-    list_link<nfs_writer> nw_link;
-    pid_t nw_process;
-    timeval nw_start; /* of the process */
-    unsigned nw_opens;
-    int nw_error; /* that it has not heard of yet */
-};
-
 /* `n_flag` */
 enum : unsigned {
     NFLUSHWANT = 0x1,       /* somebody waits for a flush to end, */
     NFLUSHINPROG = 0x2,     /* which is this */
     NMODIFIED = 0x4,        /* there may be data that the server does not have */
-    NWRITEERR = 0x8,        /* `n_error` is one */
     NACC = 0x100,           /* a device or FIFO was read, */
     NUPD = 0x200,           /* or written; */
     NCHG = 0x400,           /* the server must hear of it */
@@ -93,8 +83,6 @@ struct nfsnode {
     off_t n_tocommithi GUARDED_BY(n_commitlock);
     int n_commitflags GUARDED_BY(n_commitlock);
     unsigned n_restarts GUARDED_BY(n_commitlock); /* of the server, that all this is from */
-    int n_error;                                  /* of a write, for the next close or fsync */
-    list<nfs_writer, &nfs_writer::nw_link> n_writers WRITES_GUARDED_BY(n_vnode->v_interlock);
 
     /* Of devices and FIFOs: when they were used here. */
     timespec n_mtim;

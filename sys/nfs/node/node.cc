@@ -12,7 +12,6 @@
 #include "nfs/node/change.h"
 #include "nfs/node/commit.h"
 #include "nfs/node/ops.h"
-#include "nfs/node/writers.h"
 #include "uvm/pager/pager.h"
 #include "uvm/pmap/pmap.h"
 #include "vfs/file/pages.h"
@@ -156,7 +155,6 @@ int nfs_reclaim(vop_reclaim_args *ap)
     if (vp->v_type == VDIR)
         nfs_donedircache(vp);
     KASSERT(!np->n_dirgens);
-    nfs_forget_writers(np);
     if (np->n_fhp != np->n_fh)
         kmem_free(np->n_fhp, np->n_fhsize);
     if (vp->v_type == VREG)

@@ -10,7 +10,6 @@
 #include "nfs/io/io.h"
 #include "nfs/node/attributes.h"
 #include "nfs/node/ops.h"
-#include "nfs/node/writers.h"
 #include "nfs/rpc/request.h"
 #include "vfs/file/advlock.h"
 #include "vfs/file/pages.h"
@@ -62,11 +61,7 @@ int nfs_open(vop_open_args *ap)
      */
     if (!(ap->a_mode & O_CREAT))
         nfs_invalidate_attributes(np);
-    if (int error = nfs_flushstalebuf(vp, ap->a_cred, curlwp, 0))
-        return error;
-    if (vp->v_type == VREG && ap->a_mode & FWRITE)
-        nfs_begin_writing(np);
-    return 0;
+    return nfs_flushstalebuf(vp, ap->a_cred, curlwp, 0);
 }
 
 int nfs_close(vop_close_args *ap)
@@ -86,19 +81,12 @@ int nfs_close(vop_close_args *ap)
         }
         nfs_invalidate_attributes(np);
     }
-    if (!(ap->a_fflag & FWRITE))
-        return 0;
-    const int earlier = nfs_end_writing(np);
-    return earlier ? earlier : error;
+    return ap->a_fflag & FWRITE ? error : 0;
 }
 
 int nfs_fsync(vop_fsync_args *ap)
 {
-    const bool is_for_program = !(ap->a_flags & (FSYNC_LAZY | FSYNC_RECLAIM));
-    const int error = nfs_write_back(ap->a_vp);
-    const int earlier = is_for_program ? nfs_take_write_error(VTONFS(ap->a_vp)) : 0;
-
-    return earlier ? earlier : error;
+    return nfs_write_back(ap->a_vp);
 }
 
 int nfs_read(vop_read_args *ap)

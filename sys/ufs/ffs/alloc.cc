@@ -60,9 +60,10 @@ static std::int64_t free_space(const fs *fs, int reserve)
 bool ffs_is_short_of_space(const fs *fs)
 {
     const std::int64_t blocks = (MAXBSIZE >> fs->fs_bshift) + 8;
-    return fs->fs_pendingblocks > 0 &&
-           (fs->fs_cstotal.cs_nbfree < blocks ||
-            free_space(fs, fs->fs_minfree) < ffs_blkstofrags(fs, blocks));
+    const std::int64_t pending = ffs_dbtofrag(fs, fs->fs_pendingblocks);
+    const std::int64_t for_users = free_space(fs, fs->fs_minfree);
+    return pending > 0 && (fs->fs_cstotal.cs_nbfree < blocks ||
+                           (for_users < ffs_blkstofrags(fs, blocks) && for_users + pending > 0));
 }
 
 bool ffs_may_use_reserve(kauth_cred *cred)

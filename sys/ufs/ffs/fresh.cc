@@ -9,10 +9,11 @@
 #include "kern/alloc/kmem.h"
 #include "lib/libkern/minmax.h"
 #include "ufs/ffs/ffs.h"
+#include "uvm/pager/pager.h"
 #include "vfs/file/pages.h"
 
 /* Disks take as long for a short transfer as for the rest of one that is so much longer. */
-static constexpr off_t EACH = 32 * 1024;
+static constexpr off_t EACH = 16 * 1024;
 
 /* What lies between two parts that are nearer than this is written with them. */
 static constexpr off_t NEAR = 64 * 1024;
@@ -68,9 +69,8 @@ bool ffs_is_fresh(inode *ip, off_t from, off_t to)
     return find_fresh_near(ip, from, to) != nullptr;
 }
 
-static fresh_part take_off_list(fresh_part *part) REQUIRES(part->fp_inode->i_ump->um_fresh_lock)
+static void take_off_list(fresh_part *part) REQUIRES(part->fp_inode->i_ump->um_fresh_lock)
 {
-    const fresh_part taken = *part;
     inode *ip = part->fp_inode;
     ip->i_ump->um_fresh.remove(part);
     ip->i_ump->um_fresh_bytes -= EACH + part->fp_to - part->fp_from;
@@ -78,51 +78,60 @@ static fresh_part take_off_list(fresh_part *part) REQUIRES(part->fp_inode->i_ump
         part->fp_inode = nullptr;
     else
         kmem_delete(part);
-    return taken;
 }
 
-/*
- * The oldest first, until no more than so many bytes are left; 0: nothing, and nobody writes any.
- * What the disk refuses is still fresh.
- */
-static int write_down_to(ufsmount *ump, off_t most)
+/* The oldest part, or what one transfer has of it. What the disk refuses is still fresh. */
+static int write_first(ufsmount *ump, bool whole) LETS_GO(ump->um_fresh_lock)
 {
-    int error = 0;
-    mutex_enter(&ump->um_fresh_lock);
-    while (error == 0) {
-        if (ump->um_fresh_current) {
-            cv_wait(&ump->um_fresh_done, &ump->um_fresh_lock);
-            continue;
-        }
-        fresh_part *first = ump->um_fresh.first();
-        if (!first || (most > 0 && ump->um_fresh_bytes <= most))
-            break;
-        const fresh_part part = take_off_list(first);
-        ump->um_fresh_current = part.fp_inode;
-        mutex_exit(&ump->um_fresh_lock);
-        error = ffs_write_pages(ITOV(part.fp_inode), trunc_page(part.fp_from),
-                                round_page(part.fp_to), PGO_SYNCIO);
-        mutex_enter(&ump->um_fresh_lock);
-        if (error)
-            add_fresh(part.fp_inode, part.fp_from, part.fp_to);
-        part.fp_inode->i_fresh_parts--;
-        ump->um_fresh_current = nullptr;
-        cv_broadcast(&ump->um_fresh_done);
+    fresh_part *part = ump->um_fresh.first();
+    inode *ip = part->fp_inode;
+    const off_t from = part->fp_from, next = (from & ~off_t{MAXPHYS - 1}) + MAXPHYS;
+    const off_t to = whole ? part->fp_to : min(part->fp_to, next);
+    if (to == part->fp_to) {
+        take_off_list(part);
+    } else {
+        part->fp_from = to;
+        ump->um_fresh_bytes -= to - from;
+        ip->i_fresh_parts++;
     }
+    ump->um_fresh_writers++;
     mutex_exit(&ump->um_fresh_lock);
+    const int error = ffs_write_pages(ITOV(ip), trunc_page(from), round_page(to), PGO_SYNCIO);
+    mutex_enter(&ump->um_fresh_lock);
+    if (error)
+        add_fresh(ip, from, to);
+    ip->i_fresh_parts--;
+    ump->um_fresh_writers--;
+    cv_broadcast(&ump->um_fresh_done);
     return error;
+}
+
+static int write_all(ufsmount *ump)
+{
+    mutex_guard guard(ump->um_fresh_lock);
+    while (!ump->um_fresh.empty() || ump->um_fresh_writers > 0) {
+        if (ump->um_fresh.empty())
+            cv_wait(&ump->um_fresh_done, &ump->um_fresh_lock);
+        else if (int error = write_first(ump, true))
+            return error;
+    }
+    return 0;
 }
 
 int ffs_write_fresh(ufsmount *ump)
 {
-    return write_down_to(ump, 0) == 0 ? 0 : write_down_to(ump, 0);
+    return write_all(ump) == 0 ? 0 : write_all(ump);
 }
 
+/* Who adds a transfer's worth waits for the oldest one, which mostly is on its way already. */
 void ffs_limit_fresh(ufsmount *ump)
 {
-    constexpr off_t most = 128 * 1024; /* everybody waits while the next commit writes that */
-    if (read_unlocked(ump->um_fresh_bytes) > most)
-        write_down_to(ump, most);
+    constexpr off_t most = 256 * 1024;
+    if (read_unlocked(ump->um_fresh_bytes) <= most)
+        return;
+    mutex_guard guard(ump->um_fresh_lock);
+    if (!ump->um_fresh.empty())
+        write_first(ump, false);
 }
 
 void ffs_forget_fresh(inode *ip)
@@ -131,11 +140,14 @@ void ffs_forget_fresh(inode *ip)
     if (ip->i_fresh_parts == 0) /* and nobody uses the file any more */
         return;
     mutex_guard guard(ump->um_fresh_lock);
-    while (ump->um_fresh_current == ip)
+    for (;;) {
+        for (fresh_part &part : ump->um_fresh)
+            if (part.fp_inode == ip) {
+                take_off_list(&part);
+                ip->i_fresh_parts--;
+            }
+        if (ip->i_fresh_parts == 0)
+            return;
         cv_wait(&ump->um_fresh_done, &ump->um_fresh_lock);
-    for (fresh_part &part : ump->um_fresh)
-        if (part.fp_inode == ip) {
-            take_off_list(&part);
-            ip->i_fresh_parts--;
-        }
+    }
 }

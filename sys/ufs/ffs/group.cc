@@ -134,7 +134,7 @@ int cylinder_group::read(std::uint32_t index)
     if (bp_->b_flags & B_SOUND)
         return 0;
     /* The disk may have an older header, which would give away again what is in use. */
-    const bool may_be_old = VNODE_TO_VIMPL(ump_->um_devvp)->vi_has_lost;
+    const bool may_be_old = VNODE_TO_VIMPL(ump_->um_devvp)->vi_losses != ump_->um_losses;
     if (may_be_old || !is_sound(fs_, cgp_, index)) {
         bp_.release();
         return ffs_damaged(ump_, "cylinder group %u", index);

@@ -7,7 +7,9 @@
 #include "vfs/journal/io.h"
 #include "vfs/journal/journal.h"
 #include "vfs/mount/walk.h"
+#include "vfs/vnode/losses.h"
 #include "vfs/vnode/spec.h"
+#include <utility>
 
 int ffs_write_clean(ufsmount *ump)
 {
@@ -34,7 +36,7 @@ int ffs_write_clean(ufsmount *ump)
     return ffs_sbupdate(ump, MNT_WAIT);
 }
 
-int ffs_flush_device(const mount *mp, kauth_cred *cred, int flags)
+int ffs_flush_device(mount *mp, kauth_cred *cred, int flags)
 {
     ufsmount *ump = VFSTOUFS(mp);
     /* The lock keeps the file system busy that has the disk's name: the long wait comes first. */
@@ -44,6 +46,10 @@ int ffs_flush_device(const mount *mp, kauth_cred *cred, int flags)
     VOP_UNLOCK(ump->um_devvp);
     if (!error)
         error = failure;
+    if (!error && flags & FSYNC_WAIT) {
+        const int lost = vn_take_loss(ump->um_devvp), lost_before = std::exchange(mp->mnt_loss, 0);
+        error = lost ? lost : lost_before;
+    }
     if (error)
         ffs_want_check(ump);
     return error;

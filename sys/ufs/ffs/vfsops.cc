@@ -29,6 +29,7 @@
 #include "vfs/mount/walk.h"
 #include "vfs/name/namei.h"
 #include "vfs/vnode/syncer.h"
+#include "vfs/vnode/vnode_impl.h"
 #include <bit>
 
 static constexpr int SUPERBLOCK_MAGICS[] = {FS_UFS1_MAGIC, FS_UFS2_MAGIC, FS_UFS2EA_MAGIC};
@@ -353,6 +354,7 @@ static int ffs_mountfs(vnode *devvp, mount *mp) REQUIRES(mp->mnt_updating)
     auto *ump = kmem_new<ufsmount>();
     ump->um_mountp = mp;
     ump->um_devvp = devvp;
+    ump->um_losses = VNODE_TO_VIMPL(devvp)->vi_losses;
     ump->um_dev = spec_node_dev(devvp);
     init_locks(ump);
     int error = set_up_volume(ump, mp);

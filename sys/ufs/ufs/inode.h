@@ -102,6 +102,7 @@ struct unread_inode {
 struct ufsmount {
     mount *um_mountp;
     vnode *um_devvp;
+    unsigned um_losses; /* that this had when it was mounted */
     dev_t um_dev;
     fs *um_fs;
     kmutex um_lock; /* the counters of the superblock and the summary */
@@ -123,8 +124,7 @@ struct ufsmount {
     int um_most_released;   /* blocks that a single transaction may give up */
     kmutex um_fresh_lock;   /* guards the parts of files that got blocks since the last commit */
     kcondvar um_fresh_done; /* one part is written */
-    /* The file whose part is being written, or null. */
-    inode *um_fresh_current GUARDED_BY(um_fresh_lock);
+    int um_fresh_writers GUARDED_BY(um_fresh_lock); /* of a part each */
     /* How long it takes to write all parts, in bytes of one transfer. */
     off_t um_fresh_bytes GUARDED_BY(um_fresh_lock);
     tailq<fresh_part, &fresh_part::fp_link> um_fresh GUARDED_BY(um_fresh_lock);

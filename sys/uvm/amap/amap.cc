@@ -27,6 +27,7 @@ static int amap_ctor(void *, void *object, unsigned flags) HAS_IT_ALONE
     if (!amap->am_lock)
         return ENOMEM;
     amap->am_nused = 0;
+    amap->am_counted = 0;
     amap->am_flags = 0;
     mutex_guard guard(amap_list_lock);
     amap_list.push_front(amap);

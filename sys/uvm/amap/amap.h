@@ -24,6 +24,8 @@ struct vm_amap {
     int *am_usedpos GUARDED_BY(am_lock);  /* where a used slot stands in that list */
     int *am_pagerefs GUARDED_BY(am_lock); /* see refs.cc */
     list_link<vm_amap> am_list;
+    unsigned am_counted; /* when its memory was counted last, and what each reference stands for: */
+    std::size_t am_part; /* see uvm/page/victim.cc */
 };
 
 /* Ranges from this size on get no amap for all of it, if that can be helped. */

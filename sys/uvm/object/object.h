@@ -29,6 +29,8 @@ struct uvm_pagerops {
     /* Entered with the object locked for writing, left with it unlocked. */
     int (*pgo_put)(uvm_object *, voff_t start, voff_t end, int flags);
     void (*pgo_markdirty)(vm_page *);
+    /* What was to be put will never be there. With the object locked. */
+    void (*pgo_lost)(uvm_object *, int error);
     /* What was put there is found again, whatever happens to the system. */
     int (*pgo_settle)(uvm_object *, voff_t start, voff_t end);
 };

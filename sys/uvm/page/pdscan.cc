@@ -95,7 +95,6 @@ private:
     void clean_file_page(vm_page *);
     void write_out(vm_page *);
     bool open_cluster();
-    bool has_begun_enough() const;
     void flush(bool now);
 
     const int freed_before_ = uvmexp.freed;
@@ -224,23 +223,14 @@ void page_sweep::visit(vm_page *pg, krwlock *owner)
     flush(false);
 }
 
-/*
- * Of what goes to swap, only so much is on its way at once: a slow disk needs half a second for it,
- * and whoever wants one of these pages, or something else from there, waits until it is written.
- */
-bool page_sweep::has_begun_enough() const
-{
-    return uvmexp.paging >= uvmexp.free_target ||
-           uvm_availmem(false) + uvmexp.paging + nused_ >= 4 * uvmexp.free_target;
-}
-
 void page_sweep::run()
 {
     krwlock *owner;
 
     uvmexp.revs++;
     uvmpdpol_scaninit();
-    while (!has_begun_enough() && dirtyreacts_ < DIRTYREACT_MAX) {
+    while (uvm_availmem(false) + uvmexp.paging + nused_ < 4 * uvmexp.free_target &&
+           dirtyreacts_ < DIRTYREACT_MAX) {
         vm_page *pg = uvmpdpol_selectvictim(&owner);
         if (!pg)
             break;

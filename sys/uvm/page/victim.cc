@@ -33,9 +33,18 @@ static unsigned memory_of(const vm_anon &anon)
     return anon.an_page ? unsigned{PAGE_SIZE} / max(unsigned(anon.an_ref), 1u) : 0;
 }
 
-/* In bytes. Whoever has the amap locked may be waiting for memory. */
-static std::size_t memory_of(vm_amap *amap) UNCHECKED_LOCKS
+/* How often memory was counted. */
+static constinit unsigned counts = 0;
+
+/*
+ * In bytes, for one who refers to the amap. There may be thousands, if a mapping was cut into
+ * pieces. Whoever has the amap locked may be waiting for memory.
+ */
+static std::size_t part_of(vm_amap *amap) UNCHECKED_LOCKS
 {
+    if (amap->am_counted == counts)
+        return amap->am_part;
+
     std::size_t bytes = std::size_t(amap->am_maxslot) * (sizeof(vm_anon *) + 2 * sizeof(int));
 
     if (const rw_try_guard<RW_READER> guard(*amap->am_lock); guard)
@@ -43,7 +52,8 @@ static std::size_t memory_of(vm_amap *amap) UNCHECKED_LOCKS
             bytes += memory_of(*amap->am_anon[amap->am_usedlist[i]]);
     else
         bytes += ptoa(amap->am_nused);
-    return bytes / unsigned(max(amap->am_ref, 1));
+    amap->am_counted = counts;
+    return amap->am_part = bytes / unsigned(max(amap->am_ref, 1));
 }
 
 /* In bytes, without files. Of what several share, each has a part. */
@@ -56,7 +66,7 @@ static std::size_t memory_of(vm_map *map) REQUIRES_SHARED(map->lock)
         if (uobj && uobj->pgops == &aobj_pager)
             bytes += ptoa(uobj->uo_npages) / max(uobj->uo_refs, 1u);
         if (vm_amap *amap = entry->aref.ar_amap)
-            bytes += memory_of(amap);
+            bytes += part_of(amap);
     }
     return bytes;
 }
@@ -90,10 +100,10 @@ static bool is_program(const proc &p)
     return !(p.p_flag & (PK_SYSTEM | PK_MARKER)) && &p != initproc && p.p_stat != SIDL;
 }
 
-/* The process still has all that it had. */
+/* The process still has all that it had, also if it was stopped on its way out. */
 static bool is_whole(const proc &p)
 {
-    return (p.p_stat == SACTIVE || p.p_stat == SSTOP) && !(p.p_sflag & PS_WEXIT);
+    return p.p_stat == SSTOP || (p.p_stat == SACTIVE && !(p.p_sflag & PS_WEXIT));
 }
 
 static bool may_end(const proc &p)
@@ -109,6 +119,7 @@ static uidinfo *owner_of(const proc &p)
 /* Notes what each process holds, or held when it began to end, and each user by his. */
 static void count_memory() REQUIRES(proc_lock)
 {
+    counts++;
     for (const proc &p : allproc)
         if (is_program(p))
             owner_of(p)->ui_pages = 0;

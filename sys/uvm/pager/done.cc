@@ -9,6 +9,7 @@
 #include "uvm/pager/pager.h"
 #include "uvm/pager/swap.h"
 #include "uvm/uvm.h"
+#include <utility>
 
 static constexpr int MAX_PAGES = 16;
 
@@ -35,12 +36,17 @@ static bool keep_dirty(vm_page *pg)
 
 /*
  * The next try may succeed, and until then the disk has what others have left there. But if it
- * never takes the page, the memory is needed. True: the page daemon had meant to free it.
+ * never takes the page, the memory is needed.
  */
+static bool is_lost(const vm_page *pg, int error)
+{
+    return error && error != ENOMEM && (pg->flags & PG_FAILURES) == PG_FAILURES;
+}
+
+/* True: the page daemon had meant to free it. */
 static bool finish_file_write(vm_page *pg, int error)
 {
-    const bool again = error == ENOMEM || (error && (pg->flags & PG_FAILURES) != PG_FAILURES);
-    if (!again) {
+    if (!error || is_lost(pg, error)) {
         pg->flags &= ~PG_FAILURES;
         return false;
     }
@@ -73,8 +79,7 @@ static bool finish_object_page(vm_page *pg, bool write, int error)
     return false;
 }
 
-/* An error: data that was to be written is lost. */
-static int finish_object_pages(vm_page **pgs, int npages, bool write, int error)
+static void finish_object_pages(vm_page **pgs, int npages, bool write, int error)
 {
     uvm_object *uobj = pgs[0]->uobject;
     int kept = 0;
@@ -83,13 +88,15 @@ static int finish_object_pages(vm_page **pgs, int npages, bool write, int error)
     rw_write_guard guard(*uobj->vmobjlock);
     for (int i = 0; i < npages; i++) {
         KASSERT(pgs[i]->uobject == uobj);
+        lost |= write && is_lost(pgs[i], error);
         kept += finish_object_page(pgs[i], write, error);
-        lost |= write && uvm_pagegetdirty(pgs[i]) != UVM_PAGE_STATUS_DIRTY;
     }
+    /* Before anybody finds the pages clean. */
+    if (lost && uobj->pgops->pgo_lost)
+        uobj->pgops->pgo_lost(uobj, error);
     if (kept > 0)
         uvm_pageout_done(kept);
     uvm_page_unbusy(pgs, npages);
-    return lost ? error : 0;
 }
 
 /* The copy in swap is no good: forget its slot. */
@@ -161,13 +168,13 @@ static void finish_swap_pages(vm_page **pgs, int npages, int error)
     uvmexp_add(&uvmexp.pending, -npages);
 }
 
-int uvm_aio_aiodone_pages(vm_page **pgs, int npages, bool write, int error)
+void uvm_aio_aiodone_pages(vm_page **pgs, int npages, bool write, int error)
 {
-    if (!is_swap_transfer(pgs[0]))
-        return finish_object_pages(pgs, npages, write, error);
-    KASSERT(write);
-    finish_swap_pages(pgs, npages, error);
-    return 0;
+    KASSERT(write || !is_swap_transfer(pgs[0]));
+    if (is_swap_transfer(pgs[0]))
+        finish_swap_pages(pgs, npages, error);
+    else
+        finish_object_pages(pgs, npages, write, error);
 }
 
 void uvm_aio_aiodone(buf *bp)
@@ -184,10 +191,9 @@ void uvm_aio_aiodone(buf *bp)
     if (write && bp->b_error && is_swap_transfer(pgs[0]))
         uvm_swap_undo_encryption(uvm_swap_slot_of(pgs[0]), kva, npages);
     uvm_pagermapout(kva, npages);
-    bp->b_error = uvm_aio_aiodone_pages(pgs, npages, write, bp->b_error);
+    uvm_aio_aiodone_pages(pgs, npages, write, std::exchange(bp->b_error, 0));
 
     if (write && (bp->b_cflags & BC_AGE)) {
-        bp->b_flags |= B_ASYNC; /* even if somebody waits: the pages had the data of others, too */
         mutex_guard guard(*bp->b_objlock);
         vwakeup(bp);
     }

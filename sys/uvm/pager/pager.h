@@ -39,6 +39,5 @@ void uvm_pagermapout(vaddr_t, int npages);
 vm_page *uvm_pageratop(vaddr_t); /* mapped there */
 
 void uvm_aio_aiodone(buf *);
-/* The error, if data that was to be written is lost by it: mostly the pages keep it. */
-int uvm_aio_aiodone_pages(vm_page **, int npages, bool write, int error);
+void uvm_aio_aiodone_pages(vm_page **, int npages, bool write, int error);
 }

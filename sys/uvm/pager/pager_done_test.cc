@@ -33,7 +33,12 @@ static int get_pages(uvm_object *uobj, voff_t off, vm_page **pgs, int *npages, i
     return 0;
 }
 
-static constinit const uvm_pagerops test_pager = {.pgo_get = get_pages};
+static constinit int lost = 0;
+
+static constinit const uvm_pagerops test_pager = {
+    .pgo_get = get_pages,
+    .pgo_lost = [](uvm_object *, int error) { lost = error; },
+};
 
 static void free_all_pages()
 {
@@ -86,7 +91,8 @@ KTEST(pages_stay_dirty_when_there_was_no_memory_to_write_them)
             uvm_obj_page_set_writeback(pgs[i]);
         }
         rw_exit(object.vmobjlock);
-        KCHECK_EQ(uvm_aio_aiodone_pages(pgs, 4, true, error), 0);
+        uvm_aio_aiodone_pages(pgs, 4, true, error);
+        KCHECK_EQ(lost, 0);
 
         rw_enter(object.vmobjlock, RW_WRITER);
         KCHECK(uvm_obj_nowriteback_p(&object));
@@ -107,15 +113,17 @@ KTEST(a_page_that_is_never_written_is_lost_in_the_end)
     rw_enter(object.vmobjlock, RW_WRITER);
     pg = uvm_pagealloc(&object, 0, nullptr, 0);
     pg->flags &= ~PG_FAKE;
-    for (int lost : {0, 0, 0, int(EIO)}) {
+    for (int expected : {0, 0, 0, int(EIO)}) {
         pg->flags |= PG_BUSY;
         uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_CLEAN);
         uvm_obj_page_set_writeback(pg);
         rw_exit(object.vmobjlock);
-        KCHECK_EQ(uvm_aio_aiodone_pages(&pg, 1, true, EIO), lost);
+        uvm_aio_aiodone_pages(&pg, 1, true, EIO);
+        KCHECK_EQ(lost, expected);
         rw_enter(object.vmobjlock, RW_WRITER);
     }
     rw_exit(object.vmobjlock);
+    lost = 0;
     free_all_pages();
     uvm_obj_destroy(&object, true);
 }

@@ -10,8 +10,8 @@
 #include "vfs/buffer/buf_impl.h"
 #include "vfs/mount/fstrans.h"
 #include "vfs/mount/mount.h"
+#include "vfs/vnode/losses.h"
 #include "vfs/vnode/spec.h"
-#include "vfs/vnode/vnode.h"
 #include <utility>
 
 static constexpr int BLOCK = 4096;
@@ -153,9 +153,9 @@ KTEST(only_a_change_that_is_given_up_is_told_later)
             VOP_FSYNC(vp, curlwp->l_cred, 0, 0, 0);
         md->bad_sector = -1;
         const bool is_lost = failures == 4;
-        KCHECK_EQ(VOP_FSYNC(vp, curlwp->l_cred, FSYNC_WAIT, 0, 0), is_lost ? EIO : 0);
         KCHECK_EQ(VOP_FSYNC(vp, curlwp->l_cred, FSYNC_WAIT, 0, 0), 0);
         VOP_UNLOCK(vp);
+        KCHECK_EQ(vn_take_loss(vp), is_lost ? EIO : 0);
         KCHECK_EQ(md->bytes[0], is_lost ? 3 : failures);
     }
     KCHECK_EQ(vn_close(vp, FREAD | FWRITE, curlwp->l_cred), 0);

@@ -693,11 +693,8 @@ void keep_changes(buf *bp)
     constexpr int most_failures = 4;
     if (bp->b_cflags & (BC_INVAL | BC_NOCACHE))
         return;
-    if (++bp->b_failures == most_failures) {
-        mutex_is_also(*bp->b_objlock, *bp->b_vp->v_interlock);
-        VNODE_TO_VIMPL(bp->b_vp)->vi_has_lost = true;
+    if (++bp->b_failures == most_failures)
         return;
-    }
     bp->b_cflags = (bp->b_cflags & ~BC_AGE) | BC_REFUSED; /* nobody can have its place yet */
     bp->b_oflags |= BO_DELWRI;
     reassignbuf(bp, bp->b_vp);

@@ -110,7 +110,7 @@ static int synchronise(int fd, int flags)
     vnode_of_fd vp(fd);
     if (vp.error())
         return vp.error();
-    return vn_fsync(vp, vp.file()->f_cred, flags | FSYNC_WAIT | FSYNC_CACHE);
+    return vn_fsync_file(vp.file(), flags | FSYNC_WAIT | FSYNC_CACHE);
 }
 
 int sys_fsync(lwp *, const sys_fsync_args *uap, register_t *)
@@ -143,7 +143,7 @@ int sys_fsync_range(lwp *, const sys_fsync_range_args *uap, register_t *)
         start = uap->start;
         end = start + uap->length;
     }
-    return vn_fsync(vp, vp.file()->f_cred, flags, start, end);
+    return vn_fsync_file(vp.file(), flags, start, end);
 }
 
 /* Give a part of a file its storage, or take that away. */

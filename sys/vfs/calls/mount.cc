@@ -32,8 +32,7 @@ static int filt_fsattach(knote *kn)
 {
     mutex_guard guard(fs_klist_lock);
     kn->kn_kevent.flags |= EV_CLEAR;
-    klist_insert(&fs_klist, kn);
-    return 0;
+    return klist_insert(&fs_klist, kn);
 }
 
 static void filt_fsdetach(knote *kn)

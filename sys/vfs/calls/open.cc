@@ -3,7 +3,6 @@
 #include "dev/switch/devsw.h"
 #include "io/descriptor/filedesc.h"
 #include "kern/process/proc.h"
-#include "kern/signal/in_sleep.h"
 #include "kern/thread/head.h"
 #include "machine/atomic.h"
 #include "vfs/calls/directory.h"
@@ -11,11 +10,12 @@
 #include "vfs/file/vnops.h"
 #include "vfs/name/cwd.h"
 #include "vfs/name/namei.h"
+#include "vfs/vnode/losses.h"
 #include "vfs/vnode/spec.h"
 
 /*
  * O_SHLOCK and O_EXLOCK, and O_TRUNC with them. The vnode is unlocked while somebody else has the
- * lock. The call does not begin anew: it would find the file that it has made.
+ * lock.
  */
 static int lock_whole_file(file *fp, vnode *vp, int flags)
 {
@@ -24,8 +24,8 @@ static int lock_whole_file(file *fp, vnode *vp, int flags)
     whole.l_whence = SEEK_SET;
     VOP_UNLOCK(vp);
     const int how = F_FLOCK | (flags & FNONBLOCK ? 0 : int{F_WAIT});
-    if (int error = try_between_stops([&] { return VOP_ADVLOCK(vp, fp, F_SETLK, &whole, how); }))
-        return error == ERESTART && flags & O_EXCL ? EINTR : error;
+    if (int error = VOP_ADVLOCK(vp, fp, F_SETLK, &whole, how))
+        return error;
     vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
     if (int error = flags & O_TRUNC && vp->v_size > 0 ? vn_empty(vp, fp->f_cred) : 0) {
         VOP_UNLOCK(vp);
@@ -51,6 +51,7 @@ int open_setfp(lwp *l, file *fp, vnode *vp, int fd, int flags)
     fp->f_type = DTYPE_VNODE;
     fp->f_ops = operations_of(vp);
     fp->f_data = vp;
+    vn_begin_to_hear(fp);
     if (flags & (O_EXLOCK | O_SHLOCK))
         if (int error = lock_whole_file(fp, vp, flags)) {
             vn_close(vp, fp->f_flag, fp->f_cred);

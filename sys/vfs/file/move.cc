@@ -131,8 +131,7 @@ static int move_by_copy(uio *uio, std::size_t length, move_operation *operation,
 }
 
 /* The pages are brought first. If they do not stay, a part goes by copy, and the rest as before. */
-int vn_bring_and_move(uio *uio, in_parts parts, std::size_t wanted, int error,
-                      move_operation *operation, void *context)
+int vn_bring_and_move(uio *uio, in_parts parts, int error, move_operation *operation, void *context)
 {
     std::size_t brought_at = 0;
     while (uio->uio_missing > 0 && (error == 0 || error == EFAULT) && !is_killed(curlwp)) {
@@ -151,14 +150,12 @@ int vn_bring_and_move(uio *uio, in_parts parts, std::size_t wanted, int error,
         brought_at = uio->uio_resid;
         error = operation(context, uio);
     }
-    /* What was written stays, and the next call will hear of the error. */
-    return uio->uio_rw == UIO_WRITE && uio->uio_resid < wanted ? 0 : error;
+    return error;
 }
 
 int vn_move_each_part(uio *uio, move_operation *operation, void *context)
 {
-    const std::size_t wanted = uio->uio_resid;
-    std::size_t left = wanted;
+    std::size_t left = uio->uio_resid;
     int error = 0;
     while (error == 0 && left > 0 && !is_killed(curlwp)) {
         const std::size_t length = min(left, VN_LONGEST_PART);
@@ -170,5 +167,5 @@ int vn_move_each_part(uio *uio, move_operation *operation, void *context)
         yield();   /* who has waited for the disk again and again is more urgent than others */
     }
     uio->uio_resid = left;
-    return uio->uio_rw == UIO_WRITE && left < wanted ? 0 : error;
+    return error;
 }

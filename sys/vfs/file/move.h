@@ -11,7 +11,8 @@
  * 64 KiB at a time.
  *
  * Each part of a request is like a call of its own: others may read and write between two of them.
- * But up to 64 KiB that a program adds to a local file stay together.
+ * But what a program adds to a file stays together as long as its pages are in memory, and up to
+ * 64 KiB that it adds to a local file do so in any case.
  */
 #pragma once
 
@@ -74,8 +75,7 @@ bool vn_has_pages(uio *);
 }
 
 using move_operation = int(void *context, uio *);
-int vn_bring_and_move(uio *, in_parts, std::size_t wanted, int error, move_operation *,
-                      void *context);
+int vn_bring_and_move(uio *, in_parts, int error, move_operation *, void *context);
 int vn_move_each_part(uio *, move_operation *, void *context);
 
 template <class Operation>
@@ -91,11 +91,10 @@ int vn_carry_out(void *operation, uio *part)
 template <class Operation>
 int vn_move(uio *uio, in_parts parts, Operation operation)
 {
-    const std::size_t wanted = uio->uio_resid;
     const int error = operation(uio);
     if (uio->uio_missing == 0)
         return error;
-    return vn_bring_and_move(uio, parts, wanted, error, vn_carry_out<Operation>, &operation);
+    return vn_bring_and_move(uio, parts, error, vn_carry_out<Operation>, &operation);
 }
 
 /*

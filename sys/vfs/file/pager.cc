@@ -10,6 +10,7 @@
 #include "vfs/file/pages.h"
 #include "vfs/mount/mount.h"
 #include "vfs/name/cwd.h"
+#include "vfs/vnode/losses.h"
 #include "vfs/vnode/syncer.h"
 #include "vfs/vnode/vnode_impl.h"
 #include <utility>
@@ -90,10 +91,20 @@ static void uvn_markdirty(vm_page *pg)
         vn_syncer_add_to_worklist(vp, int(filedelay));
 }
 
+static void uvn_lost(uvm_object *uobj, int error)
+{
+    vnode *vp = vnode_of(uobj);
+    mutex_guard guard(*vp->v_interlock);
+    vn_note_loss(vp, error);
+}
+
 static int uvn_settle(uvm_object *uobj, voff_t start, voff_t end)
 {
-    return vn_fsync(vnode_of(uobj), curlwp->l_cred, FSYNC_WAIT | FSYNC_DATAONLY | FSYNC_CACHE,
-                    start, end);
+    vnode *vp = vnode_of(uobj);
+    const int error =
+        vn_fsync(vp, curlwp->l_cred, FSYNC_WAIT | FSYNC_DATAONLY | FSYNC_CACHE, start, end);
+    const int lost = vn_take_loss(vp);
+    return lost ? lost : error;
 }
 
 constinit const uvm_pagerops uvm_vnodeops = {
@@ -102,6 +113,7 @@ constinit const uvm_pagerops uvm_vnodeops = {
     .pgo_get = uvn_get,
     .pgo_put = uvn_put,
     .pgo_markdirty = uvn_markdirty,
+    .pgo_lost = uvn_lost,
     .pgo_settle = uvn_settle,
 };
 

@@ -3,8 +3,10 @@
 #include "abi/stat.h"
 #include "kern/base/assert.h"
 #include "kern/thread/lwp.h"
+#include "vfs/file/vnops.h"
 #include "vfs/name/namei.h"
 #include "vfs/veriexec/veriexec.h"
+#include "vfs/vnode/losses.h"
 #include "vfs/vnode/spec.h"
 #include "vfs/vnode/vnode.h"
 #include <utility>
@@ -197,7 +199,8 @@ int vn_open(vnode *directory, pathbuf *pb, int nameflags, int flags, int mode, v
     return error;
 }
 
-int vn_close(vnode *vp, int flags, kauth_cred *cred)
+/* It stays locked. */
+static int close_locked(vnode *vp, int flags, kauth_cred *cred)
 {
     vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
     if (flags & FWRITE) {
@@ -205,7 +208,22 @@ int vn_close(vnode *vp, int flags, kauth_cred *cred)
         KASSERT(vp->v_writecount > 0);
         vp->v_writecount--;
     }
-    const int error = VOP_CLOSE(vp, flags, cred);
+    return VOP_CLOSE(vp, flags, cred);
+}
+
+int vn_close(vnode *vp, int flags, kauth_cred *cred)
+{
+    const int error = close_locked(vp, flags, cred);
+    vput(vp);
+    return error;
+}
+
+int vn_close_file(file *fp)
+{
+    auto *vp = static_cast<vnode *>(fp->f_data);
+    int error = close_locked(vp, fp->f_flag, fp->f_cred);
+    if (fp->f_flag & FWRITE)
+        error = vn_hear(fp, error);
     vput(vp);
     return error;
 }

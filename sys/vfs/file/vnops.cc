@@ -9,6 +9,7 @@
 #include "kern/base/assert.h"
 #include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
@@ -20,6 +21,7 @@
 #include "vfs/file/union_directory.h"
 #include "vfs/mount/mount.h"
 #include "vfs/name/crossing.h"
+#include "vfs/vnode/losses.h"
 #include "vfs/vnode/vnode_impl.h"
 #include "vfs/vnode/vnode_lock.h"
 #include <limits>
@@ -77,6 +79,29 @@ static bool is_long(const vnode *vp, const uio *uio)
     return uio->uio_resid > VN_LONGEST_PART && (vp->v_type == VREG || vp->v_type == VBLK);
 }
 
+static void set_appender(vnode *vp, lwp *l)
+{
+    mutex_guard guard(*vp->v_interlock);
+    VNODE_TO_VIMPL(vp)->vi_appender = l;
+    cv_broadcast(&vp->v_cv);
+}
+
+/* EINTR: the thread was killed while somebody else added much. */
+static int lock_to_append(vnode *vp)
+{
+    const vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    for (;;) {
+        vn_lock(vp, EXCLUSIVE);
+        if (!vip->vi_appender || vip->vi_appender == curlwp)
+            return 0;
+        VOP_UNLOCK(vp);
+        mutex_guard guard(*vp->v_interlock);
+        while (vip->vi_appender)
+            if (!cv_wait_unless_killed(&vp->v_cv, vp->v_interlock))
+                return EINTR;
+    }
+}
+
 static int vn_read(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
 {
     vnode *vp = vnode_of(fp);
@@ -102,24 +127,18 @@ static int vn_read(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flag
     return is_long(vp, uio) ? vn_move_long(uio, read_part) : vn_move(uio, in_parts::yes, read_part);
 }
 
-static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
+static int write_parts(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags, int ioflag)
 {
     vnode *vp = vnode_of(fp);
-    int ioflag = common_ioflags(fp) | IO_UNIT;
-    if (vp->v_type == VREG && fp->f_flag & FAPPEND)
-        ioflag |= IO_APPEND;
-    if (fp->f_flag & FFSYNC || (vp->v_mount && vp->v_mount->mnt_flag & MNT_SYNCHRONOUS))
-        ioflag |= IO_SYNC;
-    else if (fp->f_flag & FDSYNC)
-        ioflag |= IO_DSYNC;
-    if (ioflag & IO_SYNC && vp->v_type == VREG)
-        ioflag |= IO_NOLOG; /* that comes when the file is unlocked */
-
     std::size_t moved = 0;
+    const bool is_long_append = ioflag & IO_APPEND && is_long(vp, uio);
     const auto write_part = [=, &moved](::uio *part) {
         const request_pieces pieces(part);
         uvm_let_others_first("vnwrite");
-        vn_lock(vp, EXCLUSIVE);
+        if (!(ioflag & IO_APPEND))
+            vn_lock(vp, EXCLUSIVE);
+        else if (int error = lock_to_append(vp))
+            return error;
         part->uio_offset = start_of_part(fp, offset, flags, moved);
         const std::size_t count = part->uio_resid;
         int error = enforce_rlimit_fsize(vp, part, ioflag);
@@ -128,6 +147,8 @@ static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int fla
             error = VOP_WRITE(vp, part, ioflag, cred);
         if (part->uio_missing > 0 && part->uio_resid == count)
             pieces.put_back(part);
+        if (is_long_append) /* nobody waits for a program's pages */
+            set_appender(vp, part->uio_missing > 0 ? nullptr : curlwp);
         moved += count - part->uio_resid;
         if (flags & FOF_UPDATE_OFFSET) {
             if (!(ioflag & IO_APPEND))
@@ -150,7 +171,38 @@ static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int fla
         if (int error = enforce_rlimit_fsize(vp, uio, ioflag))
             return error;
     }
-    return vn_move_long(uio, write_part);
+    const int error = vn_move_long(uio, write_part);
+    if (VNODE_TO_VIMPL(vp)->vi_appender == curlwp)
+        set_appender(vp, nullptr);
+    return error;
+}
+
+static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
+{
+    vnode *vp = vnode_of(fp);
+    int ioflag = common_ioflags(fp) | IO_UNIT;
+    if (vp->v_type == VREG && fp->f_flag & FAPPEND)
+        ioflag |= IO_APPEND;
+    if (fp->f_flag & FFSYNC || (vp->v_mount && vp->v_mount->mnt_flag & MNT_SYNCHRONOUS))
+        ioflag |= IO_SYNC;
+    else if (fp->f_flag & FDSYNC)
+        ioflag |= IO_DSYNC;
+    if (ioflag & IO_SYNC && vp->v_type == VREG)
+        ioflag |= IO_NOLOG; /* that comes when the file is unlocked */
+
+    if (int error = vn_hear(fp, 0))
+        return error;
+    const std::size_t wanted = uio->uio_resid;
+    int error = write_parts(fp, offset, uio, cred, flags, ioflag);
+    /* What a full disk has taken stays, and the next call will hear of the rest. */
+    if (error == ENOSPC && uio->uio_resid < wanted && !is_on_server(vp))
+        error = 0;
+    return ioflag & IO_SYNC ? vn_hear(fp, error) : error;
+}
+
+int vn_fsync_file(file *fp, int flags, off_t from, off_t to)
+{
+    return vn_hear(fp, vn_fsync(vnode_of(fp), fp->f_cred, flags, from, to));
 }
 
 int enforce_rlimit_fsize(vnode *vp, uio *uio, int ioflag)
@@ -444,7 +496,7 @@ static int vn_closefile(file *fp)
 {
     if (vnode_of(fp)->v_type == VDIR)
         vn_forget_passed(fp);
-    return vn_close(vnode_of(fp), fp->f_flag, fp->f_cred);
+    return vn_close_file(fp);
 }
 
 constinit const fileops vnops = {
@@ -515,27 +567,14 @@ static void update_interest(vnode *vp)
     vp->v_klist->vk_interest = interest;
 }
 
-/* Each change of a file asks all its notes, and nobody else runs meanwhile. */
-static bool has_share_of_notes(vnode *vp, int user)
-{
-    constexpr int SHARE = 500;
-    int count = 0;
-    for (const knote &kn : vp->v_klist->vk_klist)
-        count += kn.kn_hookid == user;
-    return count >= SHARE;
-}
-
 int vn_knote_attach(vnode *vp, knote *kn)
 {
     KASSERT(kn->kn_hook == vp);
     KASSERT(vp->v_klist == &VNODE_TO_VIMPL(vp)->vi_klist);
-    kn->kn_hookid = int(kauth_cred_geteuid(curlwp->l_cred));
     mutex_guard guard(*vp->v_interlock);
-    if (has_share_of_notes(vp, kn->kn_hookid))
-        return ENOMEM;
-    klist_insert(&vp->v_klist->vk_klist, kn);
+    const int error = klist_insert(&vp->v_klist->vk_klist, kn);
     update_interest(vp);
-    return 0;
+    return error;
 }
 
 void vn_knote_detach(vnode *vp, knote *kn)

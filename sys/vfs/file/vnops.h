@@ -13,6 +13,10 @@ int vn_readdir(file *, char *buffer, uio_seg, unsigned count, int *done, lwp *, 
 /* Moves an open union directory on to the one below; or null. EJUSTRETURN: it did not. */
 extern int (*vn_union_readdir_hook)(vnode **, file *, lwp *);
 
+/* Like those for vnodes, and who has the file open hears what is lost of it. */
+int vn_fsync_file(file *, int flags, off_t from = 0, off_t to = 0);
+int vn_close_file(file *);
+
 /* EFBIG, and SIGXFSZ, when a write would go beyond the process's limit. */
 int enforce_rlimit_fsize(vnode *, uio *, int ioflag);
 

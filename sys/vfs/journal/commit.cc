@@ -241,18 +241,13 @@ static buf *take_logged(wapbl *wl)
     }
 }
 
-/* Who wants one of these blocks waits for all that the disk got before it: that is never much. */
 static void send_home(wapbl *wl)
 {
-    constexpr int most = 32;
     while (buf *bp = take_logged(wl)) {
         bp->b_flags &= ~B_LOCKED;
         bp->b_flags |= B_ASYNC;
         bp->b_iodone = wapbl_biodone;
         bwrite(bp); /* whoever has the file system suspended may wait for it */
-        mutex_guard guard(wl->wl_mtx);
-        while (wl->wl_homing >= most)
-            cv_wait(&wl->wl_changed, &wl->wl_mtx);
     }
 }
 
@@ -296,7 +291,7 @@ static void finish_commit(wapbl *wl, std::size_t size)
     wl->wl_bufcount = wl->wl_dealloccnt = 0;
     wl->wl_bufbytes = wl->wl_bcount = 0;
     wl->wl_reserved_bytes = wl->wl_inohashcnt > 0 ? wapbl_inodes_len(wl) : 0;
-    wl->wl_is_committing = false;
+    wl->wl_is_flushing = false;
 }
 
 static int write_records(wapbl *wl) REQUIRES(wl->wl_rwlock)
@@ -315,7 +310,6 @@ static int commit(wapbl *wl) REQUIRES(wl->wl_rwlock)
     const wapbl_dealloc *given_up;
     {
         mutex_guard guard(wl->wl_mtx);
-        wl->wl_is_committing = true;
         given_up = wl->wl_dealloclist.first();
     }
     if (int error = wl->wl_user.flush(wl->wl_mount, given_up))
@@ -342,6 +336,7 @@ static int commit(wapbl *wl) REQUIRES(wl->wl_rwlock)
         mutex_guard guard(wl->wl_mtx);
         wapbl_forget_old_commits(wl);
         gone = std::exchange(wl->wl_reclaimable_bytes, 0);
+        wl->wl_is_flushing = true;
     }
     const log_extent log = {
         wapbl_advance(jl.jl_circ_size, jl.jl_circ_off, wl->wl_head, off_t(size)),
@@ -359,43 +354,45 @@ static bool must_go_home(const wapbl *wl) REQUIRES(wl->wl_mtx)
     return wl->wl_needed_bytes > wapbl_capacity(wl) || wl->wl_loggedbytes > wl->wl_bufbytes_max / 2;
 }
 
-/* `commits` is what was counted before: there may have been one since. */
-static int wapbl_commit_since(wapbl *wl, unsigned commits, bool home)
+static int commit_alone(wapbl *wl)
 {
     rw_write_guard guard(wl->wl_rwlock);
     if (wl->wl_error)
         return EIO;
-    if (wl->wl_bufcount > 0 && (home || wl->wl_commits == commits))
-        if (int error = commit(wl)) {
-            wapbl_fail(wl, error);
-            return EIO;
-        }
+    if (wl->wl_bufcount == 0)
+        return 0;
+    if (int error = commit(wl)) {
+        wapbl_fail(wl, error);
+        return EIO;
+    }
     mutex_guard sender_guard(wl->wl_mtx);
-    if (home || must_go_home(wl))
+    if (must_go_home(wl))
         wapbl_call_sender(wl);
     return 0;
 }
 
+/*
+ * Nobody is in a transaction while a commit runs: that one has all changes, too. But it has let
+ * transactions in again when its round is not quite over.
+ */
 int wapbl_commit(wapbl *wl, unsigned commits)
 {
-    return wapbl_commit_since(wl, commits, false);
+    int error = 0;
+    while (error == 0 && wl->wl_commits == commits && wl->wl_bufcount > 0)
+        error = take_part(&wl->wl_rounds, which_round::current, [wl] { return commit_alone(wl); });
+    return error;
 }
 
 int wapbl_flush(wapbl *wl, bool wait)
 {
-    unsigned commits;
-    bool changed;
-    {
-        mutex_guard guard(wl->wl_mtx);
-        commits = wl->wl_commits;
-        changed = wl->wl_bufcount > 0;
-    }
-    if (changed || wait)
-        if (int error = wapbl_commit_since(wl, commits, wait))
-            return error;
+    if (int error = wapbl_commit(wl, wl->wl_commits))
+        return error;
     mutex_guard guard(wl->wl_mtx);
-    commits = wl->wl_home_until;
-    while (wait && (first_logged(wl, commits) || wl->wl_homing > 0))
+    if (!wait || wl->wl_error)
+        return wl->wl_error;
+    wapbl_call_sender(wl);
+    const unsigned commits = wl->wl_home_until;
+    while (first_logged(wl, commits) || wl->wl_homing > 0)
         cv_wait(&wl->wl_changed, &wl->wl_mtx);
     return wl->wl_error;
 }
@@ -403,23 +400,16 @@ int wapbl_flush(wapbl *wl, bool wait)
 int wapbl_settle(wapbl *wl)
 {
     unsigned commits;
-    bool changed;
-    {
-        /*
-         * The disk's cache was emptied by a commit that began later; this one may have been
-         * earlier.
-         */
-        mutex_guard guard(wl->wl_mtx);
-        commits = wl->wl_commits + wl->wl_is_committing;
-        changed = wl->wl_bufcount > 0;
-    }
-    if (changed)
-        if (int error = wapbl_commit(wl, commits))
-            return error;
+    bool is_late;
     {
         mutex_guard guard(wl->wl_mtx);
-        if (wl->wl_error || wl->wl_commits != commits)
-            return wl->wl_error;
+        if (wl->wl_error)
+            return EIO;
+        commits = wl->wl_commits;
+        is_late = wl->wl_is_flushing;
     }
-    return wapbl_cache_sync(wl->wl_log.jl_devvp);
+    if (int error = wapbl_commit(wl, commits))
+        return error;
+    /* A commit that has emptied the disk's cache since then has seen to the data, too. */
+    return is_late || wl->wl_commits == commits ? wapbl_cache_sync(wl->wl_log.jl_devvp) : 0;
 }

@@ -44,6 +44,7 @@ static void free_journal(wapbl *wl) HAS_IT_ALONE
     hashdone(wl->wl_inohash, HASH_LIST, wl->wl_inohashmask);
     log_close(&wl->wl_log);
     rw_destroy(&wl->wl_rwlock);
+    rounds_destroy(&wl->wl_rounds);
     cv_destroy(&wl->wl_changed);
     mutex_destroy(&wl->wl_mtx);
     kmem_delete(wl);
@@ -86,6 +87,7 @@ int wapbl_start(wapbl **wlp, mount *mp, const journal_place *place, const wapbl_
     rw_init(&wl->wl_rwlock);
     mutex_init(&wl->wl_mtx, MUTEX_DEFAULT, IPL_NONE);
     cv_init(&wl->wl_changed, "wapblrec");
+    rounds_init(&wl->wl_rounds, "wapblcom");
     wl->wl_inohash = hashinit<wapbl_inodes>(INODE_CHAINS, HASH_LIST, true, &wl->wl_inohashmask);
 
     journal_log *jl = &wl->wl_log;

@@ -5,8 +5,8 @@
  * Blocks that transactions change stay in memory, locked. A commit writes all of them to the log at
  * once, while nobody is inside a transaction, and from then on their changes are safe. So there is
  * no hurry to write them to their homes as well: many change again soon, and the next commit has
- * them, too. When half of the log is full, a thread sends all home, few at a time, and what the log
- * has of them is not needed any more.
+ * them, too. When half of the log is full, a thread sends all home, and what the log has of them is
+ * not needed any more.
  *
  * If the disk refuses any of these writes, the journal has failed: no transaction begins any more,
  * and nothing on the volume changes. The next mount goes on from the last commit.
@@ -18,6 +18,7 @@
 
 #include "kern/sync/condvar.h"
 #include "kern/sync/mutex.h"
+#include "kern/sync/rounds.h"
 #include "kern/sync/rwlock.h"
 #include "kern/thread/workqueue.h"
 #include "uvm/pager/buf.h"
@@ -72,6 +73,7 @@ struct wapbl {
     wapbl_user wl_user;
     journal_log wl_log;
 
+    rounds wl_rounds; /* of commits */
     krwlock wl_rwlock;
     /* As the log's header on the disk has them. */
     off_t wl_head GUARDED_BY(wl_rwlock);
@@ -83,7 +85,7 @@ struct wapbl {
     int wl_error WRITES_GUARDED_BY(wl_mtx);
     unsigned wl_lock_count GUARDED_BY(wl_mtx);     /* transactions */
     unsigned wl_commits WRITES_GUARDED_BY(wl_mtx); /* until now */
-    bool wl_is_committing GUARDED_BY(wl_mtx);      /* another one has begun */
+    bool wl_is_flushing GUARDED_BY(wl_mtx); /* the next one has begun to empty the disk's cache */
 
     std::size_t wl_bufbytes_max;                /* most bytes that locked blocks may take */
     std::size_t wl_bufbytes GUARDED_BY(wl_mtx); /* bytes of blocks that have changed */

@@ -372,6 +372,9 @@ KTEST(files_without_a_name_leave_room_for_changes)
     wapbl_fail(wl, EIO);
     wapbl_unregister_inode(wl, INODES);
     KCHECK_EQ(wl->wl_inohashcnt, listed);
+    /* Nor may anything be written that builds on what is missing on the disk now. */
+    static std::uint8_t data[UNIT];
+    KCHECK_EQ(wapbl_write(data, UNIT, volume.vp, 0), EIO);
     volume.stop();
 }
 
@@ -425,5 +428,72 @@ KTEST(waiting_threads_share_a_commit)
     KCHECK_EQ(volume.last, THREADS);
     KCHECK(log.jl_commits.ev_count - commits <= 2);
     KCHECK_EQ(log.jl_syncs.ev_count - syncs, 2 * (log.jl_commits.ev_count - commits));
+    volume.stop();
+}
+
+/* By then the disk's cache may have been emptied for the last time. */
+KTEST(a_commit_that_runs_already_is_not_enough_for_new_data)
+{
+    volume volume;
+    KREQUIRE(volume.start() == 0);
+    KCHECK_EQ(volume.change(), 0);
+    memory_disk *md = volume.md;
+    const int last = md->held_flush = md->flushed + 2;
+    {
+        test_threads threads;
+        threads.start(
+            [](void *journal) {
+                KCHECK_EQ(wapbl_flush(static_cast<wapbl *>(journal), false), 0);
+                kthread_exit(0);
+            },
+            volume.mp->mnt_wapbl);
+        KCHECK(wait_until([=] { return md->flushed == last; }));
+        threads.start(
+            [](void *journal) {
+                KCHECK_EQ(wapbl_settle(static_cast<wapbl *>(journal)), 0);
+                kthread_exit(0);
+            },
+            volume.mp->mnt_wapbl);
+        kpause("test", false, 2, nullptr);
+        md->held_flush = 0;
+    }
+    KCHECK_EQ(md->flushed, last + 1);
+    volume.stop();
+}
+
+/* Nor for changes that were made when it had just ended, before those who waited for it knew. */
+KTEST(a_change_right_after_a_commit_is_in_the_next_one)
+{
+    volume volume;
+    KREQUIRE(volume.start() == 0);
+    KCHECK_EQ(volume.change(), 0);
+    volume.md->holds = true;
+    {
+        test_threads threads;
+        threads.start(
+            [](void *journal) {
+                KCHECK_EQ(wapbl_flush(static_cast<wapbl *>(journal), false), 0);
+                kthread_exit(0);
+            },
+            volume.mp->mnt_wapbl);
+        KCHECK(wait_until([&] { return !volume.md->held.empty(); }));
+        mutex_held_elsewhere news(volume.mp->mnt_wapbl->wl_rounds.ro_lock);
+        threads.start(
+            [](void *argument) {
+                auto *volume = static_cast<struct volume *>(argument);
+                const journal_log &log = volume->mp->mnt_wapbl->wl_log;
+                KCHECK_EQ(volume->change(), 0);
+                const std::uint64_t commits = log.jl_commits.ev_count;
+                KCHECK_EQ(wapbl_settle(volume->mp->mnt_wapbl), 0);
+                KCHECK(log.jl_commits.ev_count > commits);
+                kthread_exit(0);
+            },
+            &volume, PRI_KTHREAD + 1);
+        kpause("test", false, 2, nullptr);
+        volume.md->holds = false;
+        volume.md->let_go();
+        kpause("test", false, 2, nullptr);
+        news.release();
+    }
     volume.stop();
 }

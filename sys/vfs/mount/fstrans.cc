@@ -11,20 +11,21 @@
 #include "kern/cpu/xcall.h"
 #include "kern/sync/condvar.h"
 #include "kern/sync/wait_watch.h"
-#include "kern/time/clock/ticks.h"
+#include "kern/time/clock/bintime.h"
 #include "lib/container/hash_table.h"
 #include "uvm/pager/buf.h"
 #include "vfs/journal/journal.h"
 #include "vfs/mount/fstrans_impl.h"
 #include "vfs/mount/mount.h"
 #include "vfs/vnode/vnode_impl.h"
+#include <climits>
 #include <utility>
 
 constinit kmutex fstrans_lock = {};
 static constinit kmutex vfs_suspend_lock = {}; /* one file system at a time */
 static constinit bool suspension_hears_signals WRITES_GUARDED_BY(vfs_suspend_lock) = true;
-static constinit bool suspension_has_limit WRITES_GUARDED_BY(vfs_suspend_lock) = false;
-static constinit unsigned suspension_began WRITES_GUARDED_BY(vfs_suspend_lock) = 0; /* in ticks */
+/* How long it may still wait for others. */
+static constinit bintime suspension_left WRITES_GUARDED_BY(vfs_suspend_lock) = {};
 static constinit kcondvar fstrans_state_cv = {};
 static constinit kcondvar fstrans_count_cv = {}; /* also of those who wait for other mounts */
 static constinit pool_cache_of<fstrans_lwp_info> *fstrans_lwp_cache = nullptr;
@@ -420,13 +421,9 @@ static bool is_drained(const fstrans_mount_info *fmi) REQUIRES(fstrans_lock)
 /* EWOULDBLOCK: for too long. EINTR, ERESTART. */
 static int wait_for_others() REQUIRES(fstrans_lock)
 {
-    constexpr int for_ever = 0;
-    const int left = 10 * hz - int(getticks() - suspension_began);
-
-    if (suspension_has_limit && left <= 0)
-        return EWOULDBLOCK;
-    const auto wait = suspension_hears_signals ? cv_timedwait_sig : cv_timedwait;
-    return wait(&fstrans_count_cv, &fstrans_lock, suspension_has_limit ? left : for_ever);
+    static constexpr bintime any = {};
+    const auto wait = suspension_hears_signals ? cv_timedwaitbt_sig : cv_timedwaitbt;
+    return wait(&fstrans_count_cv, &fstrans_lock, &suspension_left, &any);
 }
 
 int fstrans_setstate(mount *mp, fstrans_state state)
@@ -492,8 +489,8 @@ static int suspend_mount(mount *mp, suspend_by how) TRY_ACQUIRES(false, vfs_susp
     }
     suspension_hears_signals = how != suspend_by::waiting_surely;
     constexpr std::uint32_t root_disk = MNT_ROOTFS | MNT_LOCAL;
-    suspension_has_limit = (bottom->mnt_flag & root_disk) != root_disk && bottom->mnt_forced == 0;
-    suspension_began = getticks();
+    const bool for_ever = (bottom->mnt_flag & root_disk) == root_disk || bottom->mnt_forced != 0;
+    suspension_left = {.sec = for_ever ? INT_MAX : 10};
     if (int error = bottom->mnt_op->vfs_suspendctl(bottom, SUSPEND_SUSPEND)) {
         mutex_exit(&vfs_suspend_lock);
         vdrain_resumed();

@@ -65,6 +65,7 @@ struct mount {
     syncer *mnt_syncer;          /* null: that of the root's disk */
     transfer_map *mnt_transfers; /* addresses, see uvm_pagermapin(); null: that of all disks */
     errands mnt_errands;
+    int mnt_loss; /* an error: data is lost of files that nobody can ask about any more */
     tailq<vnode, &vnode::v_mntvnodes> mnt_vnodelist GUARDED_BY(mnt_vnodelock);
     statvfs mnt_stat;
 };

@@ -15,6 +15,10 @@ static constinit const char *const vnode_tags[] = {
 static constinit const char *const vnode_types[] = {"VNON", "VREG",  "VDIR",  "VBLK", "VCHR",
                                                     "VLNK", "VSOCK", "VFIFO", "VBAD"};
 
+static_assert(describes_all<decltype(VI_TEXT)>(VNODE_BITS) &&
+              describes_all<decltype(VV_ROOT)>(VNODE_BITS));
+static_assert(describes_all<decltype(IMNT_GONE)>(IMNT_BITS));
+
 static constexpr char mount_flags[] =
     "\20\1MNT_RDONLY\2MNT_SYNCHRONOUS\3MNT_NOEXEC\4MNT_NOSUID\5MNT_NODEV\6MNT_UNION\7MNT_ASYNC"
     "\10MNT_EXRDONLY\11MNT_EXPORTED\12MNT_DEFEXPORTED\13MNT_EXPORTANON"

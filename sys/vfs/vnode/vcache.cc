@@ -16,6 +16,7 @@
 #include "uvm/pager/vnode.h"
 #include "vfs/name/namecache.h"
 #include "vfs/vnode/dead.h"
+#include "vfs/vnode/losses.h"
 #include "vfs/vnode/print.h"
 #include "vfs/vnode/spec.h"
 #include "vfs/vnode/vnode_impl.h"
@@ -281,7 +282,7 @@ static vnode_impl *new_vnode(vtype type, vnode_state state, unsigned usecount) H
     vip->v_klist = &vip->vi_klist;
     vip->vi_klist.vk_interest = 0;
     vip->vi_state = state;
-    vip->vi_write_error = 0;
+    vip->vi_losses = vip->vi_losses_told = 0;
     return vip;
 }
 
@@ -653,18 +654,19 @@ void holdrele(vnode *vp)
 
 void vwakeup(buf *bp)
 {
-    vnode_impl *vp = VNODE_TO_VIMPL(bp->b_vp);
+    vnode *vp = bp->b_vp;
     if (!vp)
         return;
     KASSERT(bp->b_objlock == vp->v_interlock);
     KASSERT(mutex_owned(vp->v_interlock));
     mutex_is_also(*bp->b_objlock, *vp->v_interlock);
-    /* Who waits for a transfer is told of its error, or has a function that sees to it. */
-    const bool is_lost = !(bp->b_oflags & BO_DELWRI) && !bp->b_iodone;
-    if (bp->b_error && bp->b_flags & B_ASYNC && is_lost) {
-        vp->vi_write_error = bp->b_error;
-        vp->vi_has_lost = true;
-    }
+    /*
+     * Who has changed a block and waits for its transfer is told of the error; who has a function
+     * for its end sees to it.
+     */
+    const bool concerns_others = bp->b_flags & B_ASYNC || bp->b_oflags & BO_OWED;
+    if (bp->b_error && concerns_others && !(bp->b_oflags & BO_DELWRI) && !bp->b_iodone)
+        vn_note_loss(vp, bp->b_error);
     if (--vp->v_numoutput < 0)
         panic("%s: neg numoutput, vp %p", __func__, static_cast<void *>(vp));
     if (vp->v_numoutput == 0)

@@ -261,7 +261,7 @@ int cdevvp(dev_t, vnode **);
 void vdevgone(int major, int first, int last, vtype);
 int vn_fifo_bypass(void *arguments);
 
-int vn_knote_attach(vnode *, knote *); /* ENOMEM: the user has his share of the file's notes */
+int vn_knote_attach(vnode *, knote *); /* like klist_insert() */
 void vn_knote_detach(vnode *, knote *);
 void vn_knote_post(vnode *, std::uint32_t hint);
 

@@ -9,12 +9,12 @@
 #include "uvm/page/page.h"
 #include "vfs/journal/journal.h"
 #include "vfs/mount/fstrans.h"
+#include "vfs/vnode/losses.h"
 #include "vfs/vnode/print.h"
 #include "vfs/vnode/spec.h"
 #include "vfs/vnode/syncer.h"
 #include "vfs/vnode/vnode_impl.h"
 #include "vfs/vnode/vnode_lock.h"
-#include <utility>
 
 static void take_off_list(buf *bp) REQUIRES(bufcache_lock)
 {
@@ -132,7 +132,7 @@ again:
 static bool has_nothing_cached(const vnode *vp)
 {
     return vp->v_uobj.uo_npages == 0 && !has_blocks(vp) && vp->v_numoutput == 0 &&
-           !(vp->v_iflag & VI_ONWORKLST) && VNODE_TO_VIMPL(vp)->vi_write_error == 0;
+           !(vp->v_iflag & VI_ONWORKLST);
 }
 
 int vinvalbuf(vnode *vp, int flags, kauth_cred *cred, lwp *, bool catch_signals, int timeout)
@@ -159,11 +159,6 @@ int vinvalbuf(vnode *vp, int flags, kauth_cred *cred, lwp *, bool catch_signals,
 int vflush_and_forget(vnode *vp)
 {
     int error, tries = 4; /* a disk that refuses a write may take it the next time */
-    vnode_impl *vip = VNODE_TO_VIMPL(vp);
-    {
-        mutex_guard guard(*vp->v_interlock);
-        vip->vi_has_lost = vip->vi_write_error != 0;
-    }
     do
         error = vinvalbuf(vp, V_SAVE, nullptr, curlwp, false, 0);
     while (error && --tries > 0);
@@ -172,9 +167,8 @@ int vflush_and_forget(vnode *vp)
         [[maybe_unused]] const int failed = vinvalbuf(vp, 0, nullptr, curlwp, false, 0);
         KASSERTMSG(failed == 0, "vinvalbuf failed: %d", failed);
     }
-    mutex_guard guard(*vp->v_interlock);
-    vip->vi_write_error = 0;
-    return error == 0 && vip->vi_has_lost ? int{EIO} : error;
+    const int lost = vn_take_loss(vp);
+    return error ? error : lost;
 }
 
 int vtruncbuf(vnode *vp, daddr_t from, bool catch_signals, int timeout)
@@ -215,13 +209,14 @@ static int write_dirty(vnode *vp, bool wait)
     return 0;
 }
 
-/* An error, if data was lost since somebody last asked. */
-static int wait_for_writes(vnode *vp, bool all)
+/* An error, if data was lost since there were so many losses. */
+static int wait_for_writes(vnode *vp, bool all, unsigned losses)
 {
+    const vnode_impl *vip = VNODE_TO_VIMPL(vp);
     mutex_guard guard(*vp->v_interlock);
     while (all && vp->v_numoutput != 0)
         cv_wait(&vp->v_cv, vp->v_interlock);
-    return std::exchange(VNODE_TO_VIMPL(vp)->vi_write_error, 0);
+    return vip->vi_losses != losses ? vip->vi_loss : 0;
 }
 
 static bool has_refused_blocks(vnode *vp)
@@ -248,6 +243,7 @@ static int flush_pages(vnode *vp, int flags, off_t from, off_t to)
 int vflushbuf(vnode *vp, int flags, off_t from, off_t to)
 {
     const bool wait = flags & FSYNC_WAIT, journalled = journalled_mount(vp);
+    const unsigned losses = VNODE_TO_VIMPL(vp)->vi_losses;
     if (has_nothing_cached(vp))
         return 0;
     int error = flush_pages(vp, flags, from, to);
@@ -255,8 +251,8 @@ int vflushbuf(vnode *vp, int flags, off_t from, off_t to)
         const int write_error = journalled ? 0 : write_dirty(vp, wait);
         if (!wait)
             return write_error;
-        const int earlier = wait_for_writes(vp, to == 0 || !journalled);
-        error = error ? error : write_error ? write_error : earlier;
+        const int lost = wait_for_writes(vp, to == 0 || !journalled, losses);
+        error = error ? error : write_error ? write_error : lost;
         if (error || journalled || !has_dirty_blocks(vp))
             return error;
         if (has_refused_blocks(vp))

@@ -47,12 +47,14 @@ struct vnode_impl : vnode {
     list_link<vnode_impl> vi_hash GUARDED_BY(vcache_lock);
     vnode_state vi_state WRITES_GUARDED_BY(v_interlock);
     struct lockf *vi_locks; /* see vfs/file/advlock.h */
-    /* Data is lost, and nobody has been told; see vflushbuf(). */
-    int vi_write_error WRITES_GUARDED_BY(v_interlock);
-    /* The same, told or not, since a device was mounted, or since vflush_and_forget(). */
-    bool vi_has_lost WRITES_GUARDED_BY(v_interlock);
+    /* How often data was lost, of how many times somebody has heard, and the last error. */
+    unsigned vi_losses WRITES_GUARDED_BY(v_interlock); /* see vfs/vnode/losses.h */
+    unsigned vi_losses_told WRITES_GUARDED_BY(v_interlock);
+    int vi_loss WRITES_GUARDED_BY(v_interlock);
     const struct vnode_resident_ops *vi_resident; /* null: all goes through the file system */
     const std::uint32_t *vi_due; /* with the former: what the file system has noted for later */
+    /* Who adds so much that it takes several parts: nobody else adds anything in between. */
+    lwp *vi_appender WRITES_GUARDED_BY(v_interlock);
 
     /* The names in a directory, and the names of a vnode. */
     alignas(COHERENCY_UNIT) name_tree vi_nc_tree GUARDED_BY(vi_nc_lock);

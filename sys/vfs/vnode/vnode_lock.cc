@@ -239,14 +239,12 @@ int vn_lock_below(vnode *vp, int flags)
 int vn_wait_and_release(vnode *vp, int *tries)
 {
     constexpr int MOST_TRIES = 1000;
-    const bool is_folder = vp->v_type == VDIR;
 
     vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
     vput(vp);
     if (killed_at_preempt_point())
         return EINTR;
-    /* A file is replaced however many read it. */
-    return is_folder && ++*tries == MOST_TRIES ? EBUSY : EDEADLK;
+    return ++*tries == MOST_TRIES ? EBUSY : EDEADLK;
 }
 
 [[gnu::noinline]] static int ask_state_of_lock(vnode *vp)

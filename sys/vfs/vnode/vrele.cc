@@ -228,18 +228,8 @@ private:
 static inline bool has_data(const vnode *vp)
 {
     return vp->v_uobj.uo_npages > 0 || vp->v_numoutput > 0 || has_blocks(vp) ||
-           vp->v_iflag & (VI_PAGES | VI_ONWORKLST) || VNODE_TO_VIMPL(vp)->vi_write_error ||
+           vp->v_iflag & (VI_PAGES | VI_ONWORKLST) || VNODE_TO_VIMPL(vp)->vi_losses ||
            vp->v_type == VBLK || vp->v_type == VCHR;
-}
-
-/* Nobody can ask about the file any more: whoever unmounts the volume hears of the loss. */
-static void pass_on_write_error(vnode *vp, int error)
-{
-    vnode *devvp = nullptr;
-    if (vp->v_type != VREG || VOP_BMAP(vp, 0, &devvp, nullptr, nullptr) || devvp == vp)
-        return;
-    mutex_guard guard(*devvp->v_interlock);
-    VNODE_TO_VIMPL(devvp)->vi_write_error = error;
 }
 
 /*
@@ -281,8 +271,8 @@ void vcache_reclaim(vnode *vp, bool inactive)
 
     fstrans_start(mp);
     if (has_data(vp))
-        if (int error = vflush_and_forget(vp))
-            pass_on_write_error(vp, error);
+        if (int error = vflush_and_forget(vp); error && vp->v_type != VBLK)
+            mp->mnt_loss = error;
     lf_purge(&vip->vi_locks, vp);
     if (vp->v_type == VBLK || vp->v_type == VCHR)
         spec_node_revoke(vp);

@@ -478,31 +478,6 @@ static void work(unsigned seed)
     append_to_log(true);
 }
 
-static void mount_server(const char *path, int version, int type, unsigned size, int flags)
-{
-    std::uint32_t handle[NFS_V2_HANDLE / 4] = {};
-    sockaddr_in server = at(late_server::PORT);
-    server.sin_len = sizeof(server);
-    nfs_args args = {.version = NFS_ARGS_VERSION,
-                     .addr = as_user_ptr(reinterpret_cast<sockaddr *>(&server)),
-                     .addrlen = sizeof(server),
-                     .sotype = type,
-                     .fh = as_user_ptr<const void>(handle),
-                     .fhsize = sizeof(handle),
-                     .flags = NFSMNT_SETWSIZE | NFSMNT_SETRSIZE | flags |
-                              (version == 3 ? int{NFSMNT_VERS3} : 0),
-                     .wsize = int(size),
-                     .rsize = int(size),
-                     .hostname = as_user_ptr("late:/")};
-    CHECK(mount("nfs", path, 0, &args, sizeof(args)) == 0);
-}
-
-static void unmount_server(const char *path)
-{
-    while (unmount(path, 0) != 0 && errno == EBUSY)
-        sleep_a_moment(100); /* files that were removed while they were open go by and by */
-}
-
 /* Another machine has made the file since this one looked. What it has written stays. */
 static void make_what_is_there()
 {

@@ -17,12 +17,17 @@
 #include <poll.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/mount.h>
 #include <sys/nfs.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 
+#ifndef LATE_FILE_LONGEST
+#define LATE_FILE_LONGEST (256 * 1024)
+#endif
+
 struct late_file {
-    static constexpr unsigned LONGEST = 256 * 1024;
+    static constexpr unsigned LONGEST = LATE_FILE_LONGEST;
 
     unsigned links, generation;
     unsigned size, size_on_disk;
@@ -812,3 +817,29 @@ private:
     const std::uint32_t *in_ = nullptr;
     words out_ = nullptr;
 };
+
+static inline void mount_server(const char *path, int version, int type, unsigned size, int flags)
+{
+    std::uint32_t handle[NFS_V2_HANDLE / 4] = {};
+    sockaddr_in server = at(late_server::PORT);
+    server.sin_len = sizeof(server);
+    nfs_args args = {.version = NFS_ARGS_VERSION,
+                     .addr = as_user_ptr(reinterpret_cast<sockaddr *>(&server)),
+                     .addrlen = sizeof(server),
+                     .sotype = type,
+                     .fh = as_user_ptr<const void>(handle),
+                     .fhsize = sizeof(handle),
+                     .flags = NFSMNT_SETWSIZE | NFSMNT_SETRSIZE | flags |
+                              (version == 3 ? int{NFSMNT_VERS3} : 0),
+                     .wsize = int(size),
+                     .rsize = int(size),
+                     .hostname = as_user_ptr("late:/")};
+    CHECK(mount("nfs", path, 0, &args, sizeof(args)) == 0);
+}
+
+static inline void unmount_server(const char *path)
+{
+    /* Files that were removed while they were open go by and by; and it may tell of a loss. */
+    while (unmount(path, 0) != 0)
+        poll(nullptr, 0, 100);
+}

@@ -97,8 +97,30 @@ static int find_records()
     return found;
 }
 
+/* Of any length, as long as its memory stays. */
+static void append_long_records()
+{
+    static char data[3 << 19];
+    const int fd = open("long", O_RDWR | O_CREAT | O_APPEND, 0600);
+    pid_t writers[PROCESSES];
+    for (int i = 0; i < PROCESSES; i++)
+        writers[i] = in_child([=] {
+            memset(data, 'a' + i, sizeof(data));
+            for (int record = 0; record < 2; record++)
+                CHECK(write(fd, data, sizeof(data)) == sizeof(data));
+        });
+    for (const pid_t writer : writers)
+        expect_success(writer);
+    for (int record = 0; record < 2 * PROCESSES; record++) {
+        CHECK(pread(fd, data, sizeof(data), record * off_t{sizeof(data)}) == sizeof(data));
+        CHECK(data[0] >= 'a' && memcmp(data, data + 1, sizeof(data) - 1) == 0);
+    }
+    CHECK(close(fd) == 0 && unlink("long") == 0);
+}
+
 static int append_together()
 {
+    append_long_records();
     close(open("records", O_WRONLY | O_CREAT | O_TRUNC, 0600));
     pid_t writers[PROCESSES];
     for (int i = 0; i < PROCESSES; i++)

@@ -1,30 +1,45 @@
 /* Programs that want more memory than the board has: some of them end, all others go on. */
-#include "check.h"
-#include <signal.h>
-#include <sys/wait.h>
-#include <time.h>
-#include <unistd.h>
+#include "children.h"
+#include "settings.h"
 
 constexpr int PAGE = 8192;
 constexpr int GREEDY = 3;
 constexpr int MODEST = 40;
+constexpr unsigned MUCH = 54 << 20; /* of which there is enough for one */
 
 /* Two of these do not fit. */
 static volatile char memory[100 << 20];
 
-static void use_all()
+static void use(unsigned size)
 {
-    for (unsigned at = 0; at < sizeof(memory); at += PAGE)
+    for (unsigned at = 0; at < size; at += PAGE)
         memory[at] = 1;
+}
+
+/* One that was stopped on its way out keeps all that it has, and is the one to end. */
+static void want_what_a_stopped_one_has()
+{
+    int status = 0;
+    const pid_t stopped = in_child([] {
+        set("proc.curproc.stopexit", 1);
+        CHECK(setuid(1000) == 0);
+        use(MUCH);
+    });
+    CHECK(waitpid(stopped, &status, WUNTRACED) == stopped && WIFSTOPPED(status));
+    expect_success(in_child([] { use(MUCH); }));
+    kill(stopped, SIGKILL);
+    CHECK(waitpid(stopped, &status, 0) == stopped);
 }
 
 int main()
 {
     int killed = 0, ended = 0;
 
+    want_what_a_stopped_one_has();
+
     for (int i = 0; i < GREEDY; i++) {
         if (fork() == 0) {
-            use_all();
+            use(sizeof(memory));
             _exit(0);
         }
     }

@@ -3,7 +3,7 @@
  * and the superuser start a command and rename a file again and again: nothing fails, none waits
  * long, and a large program of the other user goes on.
  *
- * usage: greedy MILLISECONDS LONGEST_WAIT [WAY]...
+ * usage: greedy MILLISECONDS LONGEST_WAIT THREADS [WAY]...
  */
 #include "children.h"
 #include "measure.h"
@@ -194,6 +194,151 @@ static void make_threads()
     start_threads(nullptr, LWP_SUSPENDED);
 }
 
+/* As many as the test is told. All do the same, on one stack. */
+static int threads_wanted;
+
+static void start_crew(void (*function)(int), unsigned flags = 0, const sigset_t *mask = nullptr)
+{
+    static thread last;
+    raise_limit(RLIMIT_NTHR);
+    for (int i = 0; i < threads_wanted; i++)
+        start_thread(&last, function, 0, flags, mask);
+}
+
+static void compute_a_moment()
+{
+    constexpr unsigned MUCH_WORK = 20000000;
+    for (const unsigned start = instructions(); instructions() - start < MUCH_WORK;)
+        continue;
+}
+
+[[noreturn]] static void compute(int)
+{
+    for (;;)
+        compute_a_moment();
+}
+
+static void compute_in_threads()
+{
+    start_crew(compute);
+    compute(0);
+}
+
+/* They end soon, and there are always new ones. */
+static void compute_in_new_threads()
+{
+    for (;;) {
+        start_crew([](int) { compute_a_moment(); }, LWP_DETACHED);
+        give_way();
+    }
+}
+
+static void compute_in_children_of_threads()
+{
+    start_crew([](int) {
+        for (;;)
+            if (fork() == 0) {
+                compute_a_moment();
+                _exit(0);
+            } else {
+                waitpid(-1, nullptr, 0);
+            }
+    });
+    keep();
+}
+
+/* Nobody collects them but the first process, who pays for nothing. */
+static void compute_in_orphans()
+{
+    for (;;) {
+        const pid_t parent = fork();
+        if (parent == 0) {
+            if (fork() == 0)
+                compute_a_moment();
+            _exit(0);
+        }
+        if (parent == -1)
+            sleep_a_moment(1);
+        wait(nullptr);
+    }
+}
+
+/* All sleep until what they have used is forgotten. */
+static void compute_in_waves()
+{
+    while (fork() > 0)
+        continue;
+    for (;;) {
+        sleep_a_moment(3000 - milliseconds() % 3000);
+        compute_a_moment();
+    }
+}
+
+template <class Deed>
+[[noreturn]] static void end_again_and_again(Deed deed)
+{
+    for (;;) {
+        int ready[2];
+        char byte;
+        pipe(ready);
+        const pid_t child = fork();
+        if (child == 0)
+            deed(ready[1]);
+        close(ready[1]);
+        read(ready[0], &byte, 1);
+        close(ready[0]);
+        kill(child, SIGKILL);
+        waitpid(child, nullptr, 0);
+    }
+}
+
+static void end_with_pending_signals()
+{
+    end_again_and_again([](int ready) {
+        constexpr sigset_t all = {{~0u, ~0u, ~0u, ~0u}};
+        sigprocmask(SIG_SETMASK, &all, nullptr);
+        start_crew([](int) { keep(); }, 0, &all);
+        for (int signal = 1; signal < NSIG; signal++)
+            if (signal != SIGKILL && signal != SIGSTOP)
+                kill(getpid(), signal);
+        write(ready, "", 1);
+        keep();
+    });
+}
+
+static void run_programs_with_threads()
+{
+    end_again_and_again([](int) {
+        static constexpr const char *words[] = {"sleep", "0", nullptr};
+        start_crew([](int) { keep(); });
+        execve("/bin/sleep", words, words + 2);
+        _exit(1);
+    });
+}
+
+/* Each hears at once that nobody is left to end. */
+static void wait_for_one_another()
+{
+    const auto wait_for_any = [](int) {
+        for (;;)
+            thread_call(SYS__lwp_wait, 0, nullptr);
+    };
+    start_crew(wait_for_any);
+    wait_for_any(0);
+}
+
+/* All hear of each that ends. */
+static void wait_for_guests()
+{
+    start_crew([](int) {
+        for (;;)
+            thread_call(SYS__lwp_wait, 0, nullptr);
+    });
+    for (static thread guest;;)
+        start_thread(
+            &guest, [](int) {}, 0);
+}
+
 /* What a call has copied into the kernel stays there while it waits. */
 static void poll_in_threads()
 {
@@ -294,6 +439,18 @@ static void work_in_many()
         continue;
 }
 
+/* One table of pages, and a mapping for each of them. */
+static void cut_what_is_there()
+{
+    constexpr unsigned SIZE = 16 << 20;
+    char *memory = map(SIZE, MAP_PRIVATE);
+    for (unsigned at = 0; at < SIZE; at += PAGE)
+        memory[at] = 1;
+    for (unsigned at = 0; at < SIZE; at += 2 * PAGE)
+        mprotect(memory + at, PAGE, PROT_READ);
+    take_pages();
+}
+
 static void share_memory()
 {
     while (char *memory = map(1 << 20, MAP_SHARED)) {
@@ -350,6 +507,15 @@ static constexpr struct {
     {"queues", leave_connections},
     {"threads", make_threads},
     {"clones", share_large_program},
+    {"crew", compute_in_threads},
+    {"guests", compute_in_new_threads},
+    {"families", compute_in_children_of_threads},
+    {"orphans", compute_in_orphans},
+    {"waves", compute_in_waves},
+    {"deaf", end_with_pending_signals},
+    {"programs", run_programs_with_threads},
+    {"circle", wait_for_one_another},
+    {"hosts", wait_for_guests},
     {"polls", poll_in_threads},
     {"senders", send_to_full_queue},
     {"pieces", [] { send_to_full_stream(1024, 0); }},
@@ -357,6 +523,7 @@ static constexpr struct {
     {"spawns", spawn_at_fifo},
     {"mappings", cut_mappings},
     {"places", fill_tables},
+    {"cuts", cut_what_is_there},
     {"events", note_events},
     {"processes", make_processes},
     {"storm", make_short_processes},
@@ -447,10 +614,11 @@ static void try_way(const char *name, void (*take)(), int duration, int limit)
         if (fork() == 0) {
             setsid();
             CHECK(setuid(GREEDY) == 0);
+            sleep_a_moment(2000); /* until what he has from his parent is forgotten */
             take();
         }
     }));
-    sleep_a_moment(duration);
+    sleep_a_moment(2000 + duration);
     const bool large_lives = waitpid(large, nullptr, WNOHANG) == 0;
     const bool commanders_live = waitpid(commanders[0], nullptr, WNOHANG) == 0 &&
                                  waitpid(commanders[1], nullptr, WNOHANG) == 0;
@@ -485,14 +653,15 @@ static int number_of(const char *text)
 
 int main(int argc, char **words)
 {
-    if (argc < 3)
+    if (argc < 4)
         return 2;
+    threads_wanted = number_of(words[3]);
     experiences = reinterpret_cast<experience *>(map(PAGE, MAP_SHARED));
     CHECK(mlock(experiences, PAGE) == 0);
     CHECK(mkdir("/tmp/others", 0700) == 0 && chmod("/tmp/others", 0777) == 0);
     for (const auto &way : ways) {
-        bool wanted = argc == 3;
-        for (int i = 3; i < argc; i++)
+        bool wanted = argc == 4;
+        for (int i = 4; i < argc; i++)
             wanted |= strcmp(words[i], way.name) == 0;
         if (wanted)
             try_way(way.name, way.take, number_of(words[1]), number_of(words[2]));

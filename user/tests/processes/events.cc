@@ -10,6 +10,7 @@
 #include <sys/ioctl.h>
 #include <sys/resource.h>
 #include <sys/select.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <time.h>
 #include <unistd.h>
@@ -264,6 +265,54 @@ static void own_events()
     close(queue);
 }
 
+/* Whoever asks gets the same answer: from poll(), select() and an event queue. */
+static void compare_answers(int fd, const char *when)
+{
+    for (const bool writing : {false, true}) {
+        const int queue = kqueue();
+        pollfd entry = {fd, short(writing ? POLLOUT : POLLIN), 0};
+        fd_set set;
+        timeval none = {};
+        FD_ZERO(&set);
+        FD_SET(fd, &set);
+        CHECK(change(queue, {unsigned(fd), writing ? EVFILT_WRITE : EVFILT_READ, EV_ADD}) == 0);
+        const int polled = poll(&entry, 1, 0),
+                  selected = select(fd + 1, writing ? nullptr : &set, writing ? &set : nullptr,
+                                    nullptr, &none),
+                  told = count_events(queue);
+        if (polled != selected || polled != told)
+            print(when, writing ? ", writing: " : ", reading: ", polled, " ", selected, " ", told);
+        CHECK(polled == selected && polled == told);
+        close(queue);
+    }
+}
+
+static void both_ends_of_a_fifo()
+{
+    static constexpr char name[] = "/tmp/watched";
+    static char bytes[512];
+    CHECK(mkfifo(name, 0600) == 0);
+    const int in = open(name, O_RDONLY | O_NONBLOCK);
+    compare_answers(in, "no writer yet");
+    for (const bool full : {false, true}) {
+        const int out = open(name, O_WRONLY | O_NONBLOCK);
+        while (write(out, bytes, sizeof(bytes)) > 0 && full)
+            continue;
+        compare_answers(in, "a writer");
+        compare_answers(out, "a writer");
+        close(out);
+        compare_answers(in, "the writer has gone");
+        while (read(in, bytes, sizeof(bytes)) > 0)
+            continue;
+        compare_answers(in, "the end was told");
+    }
+    const int out = open(name, O_WRONLY | O_NONBLOCK);
+    close(in);
+    compare_answers(out, "the reader has gone");
+    close(out);
+    CHECK(unlink(name) == 0);
+}
+
 /* One user can have many timers, but not the last ones. */
 static void take_all_timers()
 {
@@ -281,24 +330,34 @@ static void take_all_timers()
     close(queue);
 }
 
-/* So it is with the notes about one file, and others can have as many. */
-static void take_all_notes_about_a_file()
+/* So it is with the notes about one thing, whatever it is, and others can have as many. */
+static void take_all_notes_about_one_thing()
 {
-    static constexpr auto take_all = [] {
-        constexpr int COPIES = 50, TOO_MANY = 20;
-        struct kevent notes[COPIES];
-        int queues = 0;
-        for (struct kevent &note : notes)
-            note = {unsigned(open("/tmp", O_RDONLY)), EVFILT_VNODE, EV_ADD, NOTE_WRITE};
-        while (queues < TOO_MANY && kevent(kqueue(), notes, COPIES, nullptr, 0, nullptr) == 0)
-            queues++;
-        CHECK(queues > 0 && queues < TOO_MANY && errno == ENOMEM);
-    };
-    const staying_children<1> taker([] {
-        CHECK(setuid(7) == 0);
-        take_all();
-    });
-    expect_success(in_child(take_all));
+    static constexpr struct {
+        std::uint32_t filter;
+        const char *path;
+    } things[] = {
+        {EVFILT_VNODE, "/tmp"}, {EVFILT_READ, "/dev/console"}, {EVFILT_FS}, {EVFILT_SIGNAL}};
+    for (const auto &thing : things) {
+        const auto take_all = [&] {
+            constexpr int COPIES = 50, TOO_MANY = 20;
+            struct kevent notes[COPIES];
+            unsigned ident = 0;
+            int queues = 0;
+            for (struct kevent &note : notes) {
+                ident = thing.path ? open(thing.path, O_RDONLY | O_NOCTTY) : ident + 1;
+                note = {ident, thing.filter, EV_ADD, NOTE_WRITE};
+            }
+            while (queues < TOO_MANY && kevent(kqueue(), notes, COPIES, nullptr, 0, nullptr) == 0)
+                queues++;
+            CHECK(queues > 0 && queues < TOO_MANY && errno == ENOMEM);
+        };
+        const staying_children<1> taker([&] {
+            CHECK(setuid(7) == 0);
+            take_all();
+        });
+        expect_success(in_child(take_all));
+    }
 }
 
 static void processes_and_signals()
@@ -453,8 +512,9 @@ int main()
     lost_terminal();
     timers();
     own_events();
+    both_ends_of_a_fifo();
     take_all_timers();
-    take_all_notes_about_a_file();
+    take_all_notes_about_one_thing();
     processes_and_signals();
     queues_of_queues();
     thousands();

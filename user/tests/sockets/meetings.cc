@@ -159,6 +159,37 @@ static void interface_goes()
         close(fd);
 }
 
+/* Who waits until all has arrived hears when it has not. */
+static void cut_short()
+{
+    const linger patience = {1, 20};
+
+    for (const bool reads : {true, false}) {
+        sockaddr_in where;
+        listener = make_listener(&where);
+        const int near = connect_to(where), far = accept(listener, nullptr, nullptr);
+        const pid_t writer = in_child([=] {
+            close(far);
+            CHECK(setsockopt(near, SOL_SOCKET, SO_LINGER, &patience, sizeof(patience)) == 0);
+            fcntl(near, F_SETFL, O_NONBLOCK);
+            while (write(near, data, sizeof(data)) > 0) {
+            }
+            fcntl(near, F_SETFL, 0);
+            sleep_a_moment(50);
+            errno = 0;
+            close(near);
+            CHECK(errno == (reads ? 0 : ECONNRESET));
+        });
+        close(near);
+        sleep_a_moment(100);
+        while (reads && read(far, data, sizeof(data)) > 0) {
+        }
+        close(far);
+        expect_success(writer);
+        close(listener);
+    }
+}
+
 /* However patient a process is with a peer that reads nothing, SIGKILL ends it, even in exit. */
 static void killed_with_patience()
 {
@@ -209,6 +240,7 @@ int main(int count, char **words)
     exec_from_among_sleepers();
     close_under_sleepers();
     ended_in_flight();
+    cut_short();
     killed_with_patience();
     interface_goes();
     wait_minutes(10); /* the ends of that connection try for so long */

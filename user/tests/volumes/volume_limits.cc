@@ -3,6 +3,7 @@
  * inodes left with several processes at work, and mounts that change or end while files are open.
  */
 #include "children.h"
+#include "measure.h"
 #include "on_disk.h"
 #include "threads.h"
 #include <fcntl.h>
@@ -324,6 +325,26 @@ static void try_last_block()
     CHECK(close(sparse) == 0 && unlink("sparse") == 0);
 }
 
+/* The superuser has more space than others. What he removes there does not wait for the disk. */
+static void try_work_in_reserve()
+{
+    struct stat root;
+    if (stat("/mnt", &root) == 0 && root.st_blksize > 16384)
+        return; /* it is short of blocks itself */
+    CHECK(chmod("/mnt", 0777) == 0);
+    expect_success(in_child([] {
+        CHECK(setuid(1000) == 0);
+        fill_up(open("others", O_RDWR | O_CREAT, 0644));
+    }));
+    const int start = milliseconds();
+    for (int i = 0; i < 50; i++) {
+        const int fd = open("work", O_RDWR | O_CREAT, 0644);
+        CHECK(write(fd, data, 1000) == 1000 && close(fd) == 0 && unlink("work") == 0);
+    }
+    CHECK(milliseconds() - start < 400);
+    CHECK(unlink("others") == 0);
+}
+
 static void change_superblock(void (*change)(char *superblock))
 {
     constexpr int magic = 1372;
@@ -401,6 +422,7 @@ static int volume_limits()
     try_old_data();
     try_updates();
     try_last_block();
+    try_work_in_reserve();
 
     /* Files that are open, one of them removed, when the volume goes. */
     const int fd = open("open", O_RDWR | O_CREAT, 0644),

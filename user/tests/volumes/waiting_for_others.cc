@@ -12,6 +12,9 @@
 #include <sys/mman.h>
 
 static constexpr int PAGE = 8192;
+/* In ms. Now and then a disk takes 50 for a command, and who suspends a volume waits for several.
+ */
+static constexpr int LONGEST_WAIT = 500;
 static char data[65536];
 
 /* --- Those who keep the disk busy. --- */
@@ -255,7 +258,7 @@ static void work_beside(const char *what, void (*others)(), int limit)
     } else {
         expect_success(busy);
     }
-    const int most = longest_wait();
+    const int most = longest_wait(LONGEST_WAIT);
     for (int i = 0; i < ERRANDS; i++) {
         end_errand(i);
         end_child(children[i]);
@@ -265,18 +268,9 @@ static void work_beside(const char *what, void (*others)(), int limit)
     }
 }
 
-/* How old a change becomes before the system writes it. */
-static void set_delay(std::int64_t seconds)
-{
-    int path[CTL_MAXNAME];
-    sysctlnode node;
-    const int length = find_setting("vfs.sync.filedelay", path, &node);
-    CHECK(sysctl(path, length, nullptr, nullptr, &seconds, sizeof(seconds)) == 0);
-}
-
 static int work()
 {
-    set_longest_wait(longest_wait());
+    set_longest_wait(longest_wait(LONGEST_WAIT));
     shared = static_cast<waits *>(
         mmap(nullptr, PAGE, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANON, -1, 0));
     work_beside("a long file", write_long_file, 2000);
@@ -291,9 +285,9 @@ static int work()
     work_beside("fsync_range", sync_page, 0);
     work_beside("writing over", write_over, 0);
     revoke_used_database();
-    set_delay(1);
+    set_file_delay(1);
     work_beside("the system", leave_to_system, 0);
-    set_delay(30);
+    set_file_delay(30);
     return 0;
 }
 

@@ -24,15 +24,14 @@ struct uidinfo {
     volatile unsigned ui_filecnt;
     volatile unsigned ui_sentfilecnt; /* open files in messages */
     volatile unsigned ui_waitingcnt;  /* connections that nobody has accepted */
-    volatile unsigned ui_bigpipecnt;  /* pipes with a big buffer */
     volatile unsigned ui_tracecnt;    /* trace files */
     volatile unsigned ui_timercnt;    /* of event queues */
-    volatile unsigned ui_nestedcnt;   /* notes about event queues */
     volatile unsigned ui_aiocnt;      /* asynchronous requests that wait */
     volatile unsigned ui_ptycnt;      /* masters of pseudo-terminals */
     volatile unsigned ui_groupcnt;    /* multicast groups that the user was the first to join */
-    volatile unsigned ui_sbsize;      /* bytes */
-    volatile unsigned ui_leftsize;    /* bytes of connections that no program has open any more */
+    volatile unsigned ui_sbsize;      /* bytes that the user's socket buffers may have */
+    volatile unsigned ui_packetsize;  /* the memory of what is in them, */
+    volatile unsigned ui_leftsize;    /* and of that, what no program has open any more */
     volatile unsigned ui_mqsize;      /* bytes that the user's message queues may take */
     volatile unsigned ui_ttysize;     /* bytes that long queues of terminals take */
     volatile unsigned ui_callsize;    /* bytes that calls keep; see io/descriptor/call_buffer.h */

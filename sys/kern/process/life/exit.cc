@@ -43,18 +43,16 @@ void tell_to_exit(lwp *l)
     lwp_unlock(l);
 }
 
-/* End the other threads. More may have appeared meanwhile, so all are told again each time. */
-[[gnu::noinline]] static void exit_lwps(lwp *l) LETS_GO(l->l_proc->p_lock)
+/* Tell the other threads to end, and collect those that have. More may have appeared meanwhile. */
+static void end_others(lwp *l) LETS_GO(l->l_proc->p_lock)
 {
     proc *p = l->l_proc;
 
-    do {
-        for (lwp &other : p->p_lwps)
-            if (&other != l)
-                tell_to_exit(&other);
-        while (p->p_nlwps > 1 && lwp_wait(l, 0, nullptr, true) == 0)
-            continue;
-    } while (p->p_nlwps > 1);
+    for (lwp &other : p->p_lwps)
+        if (&other != l)
+            tell_to_exit(&other);
+    while (p->p_nlwps > 1 && lwp_wait(l, 0, nullptr, true) == 0)
+        continue;
 }
 
 bool exit_other_lwps(lwp *l)
@@ -66,12 +64,11 @@ bool exit_other_lwps(lwp *l)
         if (is_last(next_fate(l)))
             return false;
         if (p->p_nlwps == 1)
-            return true;
-        for (lwp &other : p->p_lwps)
-            if (&other != l)
-                tell_to_exit(&other);
-        lwp_wait(l, 0, nullptr, true);
+            break;
+        end_others(l);
     }
+    offer_what_is_left(p, nullptr); /* of what the others were told */
+    return true;
 }
 
 void enter_proc_lock(proc *p)
@@ -251,8 +248,8 @@ void exit1(lwp *l, int exitcode, int signo)
         panic("init died (signal %d, exit %d)", signo, exitcode);
 
     p->p_sflag = (p->p_sflag & ~PS_STOPPING) | PS_WEXIT;
-    if (p->p_nlwps > 1)
-        exit_lwps(l);
+    while (p->p_nlwps > 1)
+        end_others(l);
     if (p->p_sflag & PS_STOPEXIT)
         stop_for_a_look(p); /* as the node `stopexit` asks */
 

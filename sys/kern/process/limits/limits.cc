@@ -124,13 +124,17 @@ void lim_setcorename(proc *p, char *name, std::size_t length)
 }
 
 /* The whole region was mapped when the program started; its limit is how much of it is usable. */
-static int protect_stack(proc *p, std::uint64_t soft_before, std::uint64_t soft_now)
+static int set_stack_limit(proc *p, const rlimit &old, rlimit *wanted)
 {
     vmspace *vm = p->p_vmspace;
-    const vsize_t before = soft_before < maxsmap ? soft_before : maxsmap;
-    const vsize_t now = soft_now < maxsmap ? soft_now : maxsmap;
-    const vaddr_t top = vm->vm_stacktop;
 
+    wanted->rlim_cur = round_page(wanted->rlim_cur);
+    wanted->rlim_max = round_page(wanted->rlim_max);
+    if (atop(wanted->rlim_cur) < vm->vm_stackpages)
+        return EINVAL;
+    const vsize_t before = old.rlim_cur < maxsmap ? old.rlim_cur : maxsmap;
+    const vsize_t now = wanted->rlim_cur;
+    const vaddr_t top = vm->vm_stacktop;
     if (now == before)
         return 0;
     {
@@ -142,15 +146,6 @@ static int protect_stack(proc *p, std::uint64_t soft_before, std::uint64_t soft_
         return uvm_map_protect(&vm->vm_map_, top - now, top - before, VM_PROT_READ | VM_PROT_WRITE,
                                false);
     return uvm_map_protect(&vm->vm_map_, top - before, top - now, VM_PROT_NONE, false);
-}
-
-static int set_stack_limit(proc *p, const rlimit &old, rlimit *wanted)
-{
-    wanted->rlim_cur = round_page(wanted->rlim_cur);
-    wanted->rlim_max = round_page(wanted->rlim_max);
-    if (atop(wanted->rlim_cur) < p->p_vmspace->vm_stackpages)
-        return EINVAL;
-    return protect_stack(p, old.rlim_cur, wanted->rlim_cur);
 }
 
 static void clamp(rlimit *wanted, std::uint64_t maximum)
@@ -237,8 +232,6 @@ int dosetrlimit(lwp *l, proc *p, int which, rlimit *wanted, limit_half half)
         /* What was allowed against the old limit may not be against another. */
         if (replace_limit(p->p_limit, which, &old, *wanted))
             return 0;
-        if (which == RLIMIT_STACK)
-            protect_stack(p, wanted->rlim_cur, old.rlim_cur);
     }
 }
 

@@ -171,7 +171,7 @@ KTEST(places_are_shared_by_users)
     static constexpr struct {
         uid_t uid;
         unsigned gets;
-    } cases[] = {{4711, 15}, {4712, 15}, {4713, 0}, {0, 2}, {4713, 0}};
+    } cases[] = {{4711, 21}, {4712, 9}, {4713, 0}, {0, 2}, {4713, 0}};
     volatile unsigned uidinfo::*count = &uidinfo::ui_semnamecnt;
     volatile unsigned taken = 0;
     kauth_cred *cred = kauth_cred_alloc();

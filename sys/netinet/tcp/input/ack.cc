@@ -151,8 +151,8 @@ static disposition process_new_ack(tcpcb **place, tcp_segment *seg) LETS_GO(soft
     tp->snd_fack = max(tp->snd_fack, seg->ack);
     tp->snd_nxt = max(tp->snd_nxt, seg->ack);
     tp->snd_high = max(tp->snd_high, seg->ack);
-    if (tp->t_held)
-        tcp_count_abandoned(tp);
+    if (tp->t_left_on)
+        tcp_note_progress(tp);
     return with_fin ? process_fin_ack(place) : GO_ON;
 }
 

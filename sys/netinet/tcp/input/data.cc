@@ -105,14 +105,6 @@ static bool take_in_order(tcpcb *tp, tcp_segment *seg) REQUIRES(softnet_lock)
     return seg->is(TH_FIN);
 }
 
-/* What waits to be put in order does not count against the piece that it waits for. */
-static bool has_memory_for(const tcpcb *tp, const tcp_segment &seg) REQUIRES(softnet_lock)
-{
-    const int waiting = seg.seq == tp->rcv_nxt ? 0 : tp->t_segqpackets;
-
-    return sbaccepts(&tcp_socket(tp)->so_rcv, unsigned(waiting) * (msize + MCLBYTES));
-}
-
 disposition tcp_take_data(tcpcb *tp, tcp_segment *seg)
 {
     if (TCPS_HAVERCVDFIN(tp->t_state))
@@ -123,8 +115,6 @@ disposition tcp_take_data(tcpcb *tp, tcp_segment *seg)
             take_fin(tp);
         return DROP;
     }
-    if (seg->length > 0 && !has_memory_for(tp, *seg))
-        return DROP; /* as if it had been lost: it will come again */
     bool fin;
     if (seg->seq == tp->rcv_nxt && tp->segq.empty() && tp->t_state >= TCPS_ESTABLISHED) {
         fin = take_in_order(tp, seg);

@@ -34,14 +34,10 @@ static void take_ack(tcpcb *tp, const tcp_segment &seg, int acked) REQUIRES(soft
 static void grow_receive_buffer(tcpcb *tp, const tcp_segment &seg) REQUIRES(softnet_lock)
 {
     sockbuf *sb = &tcp_socket(tp)->so_rcv;
-    const auto size = int(sb->sb_highwater), usual = min(tcp_recvspace, int(sb_max_adj));
+    const auto size = int(sb->sb_highwater);
 
-    if (!tcp_do_autorcvbuf || !(sb->sb_flags & SB_AUTOGROW))
-        return;
-    /* It may have begun small, while packets had much memory. */
-    if (size < usual && !m_have_much() && !sbreserve(sb, unsigned(usual), sb->sb_so))
-        sb->sb_flags &= ~SB_AUTOGROW;
-    if (seg.options.ts_ecr == 0 || tp->rcv_autosize_ts == 0)
+    if (!tcp_do_autorcvbuf || !(sb->sb_flags & SB_AUTOGROW) || seg.options.ts_ecr == 0 ||
+        tp->rcv_autosize_ts == 0)
         return;
     const int later = tcp_seq(seg.options.ts_ecr) - tcp_seq(tp->rcv_autosize_ts);
     if (later <= 0) {
@@ -87,8 +83,7 @@ static bool predicted(const tcpcb *tp, const tcp_segment &seg, int acked) REQUIR
         return false;
     if (acked > 0 && (tp->t_rexmt_shift > 0 || tp->t_partial_acks >= 0))
         return false;
-    return seg.length == 0 || (tp->segq.empty() && seg.length <= tcp_receive_room(tp) &&
-                               sbaccepts(&tcp_socket(tp)->so_rcv));
+    return seg.length == 0 || (tp->segq.empty() && seg.length <= tcp_receive_room(tp));
 }
 
 disposition tcp_predict(tcpcb *tp, tcp_segment *seg)

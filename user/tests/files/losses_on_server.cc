@@ -1,0 +1,76 @@
+/* What a server refuses is told to all who wrote it; see losses.h. */
+#define LATE_FILE_LONGEST (12 << 20)
+
+#include "late_server.h"
+#include "losses.h"
+#include "settings.h"
+#include <sys/random.h>
+
+static late_disk *disk;
+
+static void make_file(const char *name)
+{
+    const int fd = open(name, O_CREAT | O_RDWR, 0644);
+    CHECK(pwrite(fd, "", 1, FILE_SIZE - 1) == 1 && close(fd) == 0);
+}
+
+/* What is said to be safe is safe; and a page of the buffer may have to come first. */
+static void write_to_full_disk()
+{
+    const int fd = open("/mnt/file", O_WRONLY | O_SYNC);
+    disk->faults.refusals = 1;
+    for (const unsigned size : {1u, 256u << 10, 3u << 20}) {
+        void *nothing = mmap(nullptr, size, PROT_READ, MAP_ANON | MAP_PRIVATE, -1, 0);
+        CHECK(write(fd, nothing, size) == -1 && errno == ENOSPC);
+        CHECK(munmap(nothing, size) == 0);
+    }
+    disk->faults.refusals = 0;
+    CHECK(write(fd, "", 1) == 1 && close(fd) == 0); /* each loss is told once */
+}
+
+/* Nobody has heard what became of it when its writer ended. */
+static void leave_something_to_unmount()
+{
+    disk->faults.refusals = 1;
+    expect_success(in_child([] {
+        CHECK(write(open("/mnt/file", O_WRONLY), "x", 1) == 1); /* and does not close it */
+    }));
+    disk->faults.refusals = 0;
+    CHECK(unmount("/mnt", 0) == -1 && errno == ENOSPC);
+}
+
+static void use_server(int version, int type, unsigned seed)
+{
+    static constexpr unsigned one_in[] = {50, 150, 400};
+    const pid_t server = in_child([=] { late_server(*disk, seed | 1).run(); });
+    mount_server("/mnt", version, type, 32768, 0);
+    make_file("/mnt/file");
+    write_to_full_disk();
+    leave_something_to_unmount();
+    disk->faults.refusals = one_in[seed % 3];
+    print("version ", version, ", one WRITE in ", disk->faults.refusals, " fails: seed ", seed);
+    write_with_losses("/mnt/file", seed, 30);
+    disk->faults.refusals = 0;
+    unmount_server("/mnt");
+    const late_file &file = disk->files[disk->find("file")];
+    print("refused: ", file.refusals);
+    compare_with_losses([&file](unsigned char *to, unsigned at, unsigned count) {
+        memcpy(to, file.disk + at, count);
+    });
+    end_child(server);
+}
+
+int main()
+{
+    unsigned seed = 0;
+    CHECK(getrandom(&seed, sizeof(seed), 0) == sizeof(seed));
+    have_loopback();
+    set_longest_wait(0); /* the file is locked while the server takes its time */
+    mkdir("/mnt", 0755);
+    disk = static_cast<late_disk *>(
+        mmap(nullptr, sizeof(*disk), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANON, -1, 0));
+    CHECK(disk != MAP_FAILED);
+    begin_losses();
+    use_server(3 - seed % 4 / 3, seed % 2 ? SOCK_DGRAM : SOCK_STREAM, seed % 100000);
+    return failed_checks != 0;
+}

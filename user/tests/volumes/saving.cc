@@ -1,0 +1,334 @@
+/*
+ * Somebody saves: he writes a new file, has it written to the disk, puts it in the old one's place
+ * and reads it again. Beside him somebody looks at files, and a third one writes over his own and
+ * leaves the rest to the system. Whatever their neighbours do with the volume, none of them waits
+ * long.
+ *
+ * usage: saving journal|none NEIGHBOURS SEED [KIND]...
+ */
+#include "children.h"
+#include "measure.h"
+#include "on_disk.h"
+#include "random.h"
+#include <fcntl.h>
+#include <stdio.h>
+#include <sys/mman.h>
+
+static constexpr int PAGE = 8192, PIECE = 65536;
+static constexpr int DELAY = 2; /* until the system writes what is left to it, in seconds */
+static ufs_mount_args volume;
+static int mount_flags, faults;
+alignas(PAGE) static char data[PIECE];
+
+/* Since when somebody is busy with it, 0: nobody; how long it has taken at most, and how often. */
+struct task {
+    int began, longest, times;
+
+    template <class Deed>
+    void measure(Deed deed)
+    {
+        began = milliseconds();
+        deed();
+        end();
+    }
+    void end()
+    {
+        const int start = began; /* which may end just now */
+        const int took = start ? milliseconds() - start : 0;
+        longest = took > longest ? took : longest;
+        began = 0;
+        times++;
+    }
+};
+struct all_tasks {
+    task save, look, leave, sync, own[6];
+};
+static all_tasks *tasks;
+
+/* --- The neighbours, each with a file of his own. --- */
+
+struct own_file {
+    const char *name;
+    int size;
+    task *call; /* that may take a little longer */
+};
+
+static void change_a_page(int fd, int size)
+{
+    const int at = int(random_below(unsigned(size) / PAGE)) * PAGE;
+    CHECK(pwrite(fd, &at, sizeof(at), at) == sizeof(at));
+}
+
+static void write_all(int fd, int size)
+{
+    for (int at = 0; at < size; at += PIECE)
+        CHECK(pwrite(fd, data, PIECE, at) == PIECE);
+}
+
+static void use_fsync(own_file own)
+{
+    for (const int fd = open(own.name, O_RDWR);;) {
+        change_a_page(fd, own.size);
+        CHECK(fsync(fd) == 0);
+    }
+}
+
+static void use_msync(own_file own)
+{
+    const int fd = open(own.name, O_RDWR);
+    auto *pages = static_cast<char *>(
+        mmap(nullptr, std::size_t(own.size), PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
+    for (;;) {
+        char *page = pages + random_below(unsigned(own.size) / PAGE) * PAGE;
+        page[0]++;
+        CHECK(msync(page, PAGE, MS_SYNC) == 0);
+    }
+}
+
+static void use_o_sync(own_file own)
+{
+    for (const int fd = open(own.name, O_RDWR | O_SYNC);;)
+        change_a_page(fd, own.size);
+}
+
+/* What is being saved, as any user may. */
+static void read_directly(own_file)
+{
+    CHECK(setuid(1000) == 0);
+    for (;;) {
+        const int fd = open("text", O_RDONLY | O_DIRECT);
+        for (int i = 0; i < 100; i++)
+            pread(fd, data, PAGE, 0);
+        close(fd);
+    }
+}
+
+static void write_over(own_file own)
+{
+    for (const int fd = open(own.name, O_RDWR);;)
+        write_all(fd, own.size);
+}
+
+static void change_everywhere(own_file own)
+{
+    for (const int fd = open(own.name, O_RDWR);; sleep_a_moment(5))
+        change_a_page(fd, own.size);
+}
+
+static void use_fsync_beside_writer(own_file own)
+{
+    in_child([=] { write_over(own); });
+    for (const int fd = open(own.name, O_RDWR);; sleep_a_moment(100))
+        own.call->measure([=] { CHECK(fsync(fd) == 0); });
+}
+
+static void append(own_file own)
+{
+    for (const int fd = open(own.name, O_RDWR | O_APPEND); ftruncate(fd, 0) == 0;)
+        for (int at = 0; at < own.size; at += PAGE)
+            CHECK(write(fd, data, PAGE) == PAGE);
+}
+
+static void use_revoke(own_file own)
+{
+    for (;;) {
+        const int fd = open(own.name, O_RDWR);
+        write_all(fd, own.size);
+        own.call->measure([=] { CHECK(revoke(own.name) == 0); });
+        CHECK(close(fd) == 0);
+    }
+}
+
+static void use_sync(own_file own)
+{
+    for (const int fd = open(own.name, O_RDWR);;) {
+        for (int i = 0; i < 32; i++)
+            change_a_page(fd, own.size);
+        own.call->measure(sync);
+    }
+}
+
+static void make_files(own_file own)
+{
+    for (int i = 0;; i = (i + 1) % 150) {
+        char name[20];
+        snprintf(name, sizeof(name), "%s.%d", own.name, i % 100);
+        const int fd = i < 100 ? open(name, O_CREAT | O_RDWR | O_TRUNC, 0644) : -1;
+        CHECK(i < 100 ? write(fd, data, 3000) == 3000 && close(fd) == 0 : unlink(name) == 0);
+    }
+}
+
+/* The volume is in use, so that it stays. */
+static void use_mount(own_file own)
+{
+    for (const int fd = open(own.name, O_RDWR);;) {
+        change_a_page(fd, own.size);
+        own.call->measure([&] {
+            CHECK(unmount("/mnt", 0) == -1 && errno == EBUSY);
+            mount("ffs", "/mnt", MNT_UPDATE | mount_flags, &volume, sizeof(volume));
+        });
+    }
+}
+
+static constexpr int SHORT = 2 * PIECE, ALL_LONG = 40 << 20;
+
+/* With how much they have, each or all. */
+static constexpr struct neighbour {
+    const char *kind;
+    void (*deed)(own_file);
+    int size;
+} neighbours[] = {
+    {"fsync", use_fsync, SHORT},
+    {"msync", use_msync, SHORT},
+    {"O_SYNC", use_o_sync, SHORT},
+    {"O_DIRECT", read_directly, 0},
+    {"overwrite", write_over, ALL_LONG},
+    {"change", change_everywhere, ALL_LONG},
+    {"long_fsync", use_fsync_beside_writer, ALL_LONG},
+    {"append", append, ALL_LONG},
+    {"revoke", use_revoke, SHORT},
+    {"sync", use_sync, ALL_LONG},
+    {"files", make_files, 0},
+    {"mount", use_mount, SHORT},
+};
+
+/* --- Who expects an answer. --- */
+
+static void save(int size)
+{
+    const int fd = open("text.new", O_CREAT | O_RDWR | O_TRUNC, 0644);
+    CHECK(write(fd, data, std::size_t(size)) == size && fsync(fd) == 0 && close(fd) == 0);
+    CHECK(rename("text.new", "text") == 0);
+    const int text = open("text", O_RDONLY);
+    CHECK(read(text, data, PIECE) == size && close(text) == 0);
+}
+
+static void look()
+{
+    struct stat info;
+    stat("0", &info);
+}
+
+/* A file, and where the disk has its beginning. */
+struct left_file {
+    int fd, disk;
+    off_t place;
+
+    ~left_file() { CHECK(close(fd) == 0 && close(disk) == 0); }
+    left_file()
+    {
+        static constexpr char beginning[] = "who looks for this on the disk finds the file";
+        static char found[PIECE];
+        fd = open("left", O_CREAT | O_RDWR, 0644);
+        disk = open("/dev/rsd1a", O_RDONLY);
+        CHECK(write(fd, beginning, sizeof(beginning)) == sizeof(beginning) && fsync(fd) == 0);
+        for (place = 0; strcmp(found + place % PIECE, beginning) != 0; place += 512)
+            if (place % PIECE == 0)
+                CHECK(pread(disk, found, PIECE, place) == PIECE);
+    }
+    void change_and_wait() const
+    {
+        int found[128] = {}, now = milliseconds();
+        CHECK(pwrite(fd, &now, sizeof(now), 0) == sizeof(now));
+        for (; found[0] != now; sleep_a_moment(200))
+            CHECK(pread(disk, found, sizeof(found), place) == sizeof(found));
+    }
+};
+
+static void expect_short(const char *who, const char *kind, task &task, int most)
+{
+    task.end();
+    if (task.longest > most)
+        print("beside ", kind, ", who ", who, " waits for ", task.longest, " ms");
+    faults += task.longest > most;
+}
+
+static void live_beside(const neighbour &neighbour, int count, const left_file &left)
+{
+    own_file own = {nullptr,
+                    neighbour.size == ALL_LONG ? ALL_LONG / count & -PIECE : neighbour.size,
+                    tasks->own};
+    int ends[2];
+    char event;
+    save(100);
+    CHECK(pipe(ends) == 0);
+    const pid_t group = in_child([&] {
+        char name[] = "0";
+        setpgid(0, 0);
+        for (; name[0] < '0' + count; name[0]++) {
+            const int fd = open(name, O_CREAT | O_RDWR, 0644);
+            write_all(fd, own.size);
+            CHECK(fsync(fd) == 0 && close(fd) == 0);
+        }
+        *tasks = {};
+        for (own.name = name; --name[0] >= '0'; own.call++)
+            in_child([&] {
+                random_state += unsigned(name[0]);
+                neighbour.deed(own);
+            });
+        write(ends[1], ".", 1);
+        pause();
+    });
+    close(ends[1]);
+    CHECK(read(ends[0], &event, 1) == 1);
+    const pid_t others[] = {
+        in_child([] {
+            for (;; sleep_a_moment(20))
+                tasks->save.measure([] { save(1 + int(random_below(PIECE / 2))); });
+        }),
+        in_child([] {
+            for (;; sleep_a_moment(20))
+                tasks->look.measure(look);
+        }),
+        in_child([&] {
+            for (;;) {
+                tasks->leave.measure([&] { left.change_and_wait(); });
+                tasks->sync.measure(sync);
+            }
+        }),
+    };
+    const int late = 10 * longest_wait(), start = milliseconds();
+    do
+        sleep_a_moment(5000);
+    while (tasks->sync.times == 0 && milliseconds() - start < 1000 * DELAY + 2 * late);
+    const auto &[saves, looks, leaves, syncs, calls] = *tasks;
+    expect_short("saves", neighbour.kind, tasks->save, 1000);
+    expect_short("looks at a file", neighbour.kind, tasks->look, 300);
+    expect_short("leaves it to the system", neighbour.kind, tasks->leave, 1000 * DELAY + late);
+    expect_short("calls sync", neighbour.kind, tasks->sync, late);
+    for (task &call : tasks->own)
+        expect_short("does so himself", neighbour.kind, call, late);
+    print(neighbour.kind, ": ", saves.longest, " ", looks.longest, " ", leaves.longest, " ",
+          syncs.longest, " ", calls[0].longest);
+    kill(-group, SIGKILL);
+    for (const pid_t other : others)
+        end_child(other);
+    CHECK(waitpid(group, nullptr, 0) == group);
+    CHECK(read(ends[0], &event, 1) == 0 && close(ends[0]) == 0); /* all of them have ended */
+}
+
+int main(int argc, char **argv)
+{
+    if (argc < 4) {
+        print("usage: saving journal|none NEIGHBOURS SEED [KIND]...");
+        return 2;
+    }
+    mount_flags = strcmp(argv[1], "journal") == 0 ? int{MNT_LOG} : 0;
+    const int count = int(strtoul(argv[2], nullptr, 10));
+    random_state = unsigned(strtoul(argv[3], nullptr, 10)) + 1;
+    volume = {as_user_ptr("/dev/sd1a")};
+    CHECK(mount("ffs", "/mnt", mount_flags, &volume, sizeof(volume)) == 0 && chdir("/mnt") == 0);
+    tasks = static_cast<decltype(tasks)>(
+        mmap(nullptr, PAGE, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANON, -1, 0));
+    set_file_delay(DELAY);
+    {
+        const left_file left;
+        for (const neighbour &neighbour : neighbours)
+            for (int i = argc > 4 ? 4 : 3; i < argc; i++)
+                if (i == 3 || strcmp(argv[i], neighbour.kind) == 0)
+                    live_beside(neighbour, count, left);
+    }
+    CHECK(chdir("/") == 0 && unmount("/mnt", 0) == 0);
+    print("saving: ", faults + failed_checks, " faults");
+    return faults + failed_checks != 0;
+}
