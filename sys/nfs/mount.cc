@@ -20,7 +20,6 @@
 #include "uvm/pager/pager.h"
 #include "uvm/uio.h"
 #include "vfs/mount/fstrans.h"
-#include "vfs/vnode/syncer.h"
 #include <utility>
 
 static constinit unsigned nfs_mount_count = 0; /* so far: it numbers their statistics */
@@ -157,8 +156,6 @@ int mountnfs(mount *mp, const nfs_args &args, const nfs_remote &from)
     int error = nfs_count_mounts(1);
     if (!error && nfs_niothreads < 0)
         error = nfs_set_niothreads(first_threads);
-    if (!error)
-        error = vfs_syncer_start(mp);
     if (!error)
         error = set_up_connection(nmp, args, from);
     if (error) {

@@ -17,7 +17,6 @@
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
-#include "lib/libkern/text.h"
 #include "uvm/map/map.h"
 
 /* More records than there can be: the list is damaged. */
@@ -73,7 +72,7 @@ proc *db_proc_find(int pid)
     return const_cast<proc *>(found);
 }
 
-/* Up to its end, or the end of the buffer, as the console may show it: programs name threads. */
+/* Up to its end, or the end of the buffer. */
 template <std::size_t N>
 static const char *read_text(const char *from, char (&text)[N])
 {
@@ -84,7 +83,6 @@ static const char *read_text(const char *from, char (&text)[N])
         if (text[i] == '\0')
             break;
     }
-    silence_controls(text);
     return text;
 }
 

@@ -193,8 +193,8 @@ static const char *add_raw_partition(disklabel *label, bool good_geometry, std::
 
 static void print_label(const disklabel &label)
 {
-    printf("type = %u, subtype = %u, typename = %s\n", label.d_type, label.d_subtype,
-           shown_text<sizeof(label.d_typename) + 1>(label.d_typename).text);
+    printf("type = %u, subtype = %u, typename = %.16s\n", label.d_type, label.d_subtype,
+           label.d_typename);
     printf("secsize = %u, nsectors = %u, ntracks = %u\n", unsigned(label.d_secsize),
            unsigned(label.d_nsectors), unsigned(label.d_ntracks));
     printf("ncylinders = %u, secpercyl = %u, secperunit = %u\n", unsigned(label.d_ncylinders),

@@ -1,4 +1,5 @@
 /* What is asked of either side of a pseudo-terminal. */
+#include "abi/ioctl.h"
 #include "abi/errno.h"
 #include "abi/signal.h"
 #include "dev/pty/ptm.h"
@@ -57,20 +58,6 @@ static int set_master_mode(pt_softc *pti, int flag, int excluded, bool on)
         return EINVAL;
     pti->pt_flags = on ? pti->pt_flags | flag : pti->pt_flags & ~flag;
     return 0;
-}
-
-/* There may be room for both writers after it. */
-static bool changes_queues(std::uint32_t command)
-{
-    switch (command) {
-    case TIOCFLUSH:
-    case TIOCSETD:
-    case TIOCSLINED:
-    case TIOCSQSIZE:
-        return true;
-    default:
-        return sets_modes(command);
-    }
 }
 
 static int send_signal(tty *tp, int signal)
@@ -188,7 +175,8 @@ int ptyioctl(dev_t dev, unsigned long command, void *data, int flags, lwp *l)
         tell_master(pti, TIOCPKT_IOCTL);
     }
     report_flow_control(pti);
-    if (changes_queues(command)) {
+    /* What changes anything may have made room for both writers. */
+    if (command & IOC_IN) {
         ptcwakeup(tp, FWRITE);
         mutex_spin_guard guard(tty_lock);
         ttypull(tp);

@@ -87,7 +87,6 @@ using klist = list<knote, &knote::kn_selnext>;
 
 extern "C" {
 void kqueue_init();
-void event_timers_clock_is_set(); /* the time of day is another one */
 
 void klist_init(klist *);
 void klist_fini(klist *); /* the object goes; its notes stay in their queues */

@@ -34,7 +34,7 @@ int fd_dupopen(int old, bool moveit, int flags, int *fd)
         return EACCES;
 
     const fdfile *ff = curlwp->l_fd->fd_dt->dt_ff[old];
-    if (int error = fd_dup(fp, 0, fd, ff->ff_exclose))
+    if (int error = fd_dup(fp, 0, fd, ff->ff_exclose || flags & O_CLOEXEC))
         return error;
     if (moveit)
         fp.close();

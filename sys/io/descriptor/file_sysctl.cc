@@ -12,6 +12,7 @@
 #include "kern/thread/head.h"
 #include "lib/libkern/string.h"
 #include "vfs/vnode/vnode.h"
+#include <bit>
 #include <climits>
 
 enum : int {
@@ -27,56 +28,38 @@ namespace
 
 /*
  * The files that a listing has shown, for each to be in it once. It is a table of addresses, of
- * which no more than three quarters are in use. A new file at the address of one that was closed
- * meanwhile is not shown.
+ * which half are free at least. A new file at the address of one that was closed meanwhile is not
+ * shown, nor are those that come when the table has its share.
  */
 class shown_files
 {
 public:
-    shown_files() : places_(allocate(bits_)) {}
+    explicit shown_files(unsigned most)
+        : bits_(std::bit_width(2 * most)), places_(kmem_zalloc_array<const file *>(1u << bits_)),
+          left_(most)
+    {
+    }
     ~shown_files() { kmem_free_array(places_, 1u << bits_); }
     shown_files(const shown_files &) = delete;
     shown_files &operator=(const shown_files &) = delete;
 
-    bool is_full() const { return count_ == 3u << bits_ >> 2; }
-    bool has(const file *fp) const { return *place_of(fp); }
-
-    /* There is room for it. */
-    void add(const file *fp)
-    {
-        const file **place = place_of(fp);
-        count_ += !*place;
-        *place = fp;
-    }
-
-    void grow()
-    {
-        const file **old = places_;
-        const unsigned old_size = 1u << bits_++;
-        places_ = allocate(bits_);
-        for (unsigned i = 0; i < old_size; i++)
-            if (old[i])
-                *place_of(old[i]) = old[i];
-        kmem_free_array(old, old_size);
-    }
-
-private:
-    static const file **allocate(unsigned bits)
-    {
-        return kmem_zalloc_array<const file *>(std::size_t{1} << bits);
-    }
-
-    /* Where it stands, or the free place for it. */
-    const file **place_of(const file *fp) const
+    /* Whether this is the first time. */
+    bool add(const file *fp)
     {
         unsigned i = reinterpret_cast<std::uintptr_t>(fp) * 0x9e3779b1u >> (32 - bits_);
         while (places_[i] && places_[i] != fp)
             i = (i + 1) & ((1u << bits_) - 1);
-        return &places_[i];
+        if (places_[i] || left_ == 0)
+            return false;
+        places_[i] = fp;
+        left_--;
+        return true;
     }
 
-    unsigned bits_ = 6, count_ = 0;
-    const file **places_;
+private:
+    const unsigned bits_;
+    const file **const places_;
+    unsigned left_;
 };
 
 /* A listing on its way: nothing is copied out while a process is held. */
@@ -84,8 +67,6 @@ struct listing_walk {
     file_listing &ls;
     sysctl_records records;
     shown_files shown; /* when files are listed once */
-
-    bool must_pause() const { return records.is_full() || shown.is_full(); }
 };
 
 } // namespace
@@ -142,8 +123,6 @@ static void list_open_file(listing_walk &walk, const proc *p, unsigned fd, const
     ls.needed += ls.element;
     if (ls.count > 0 && ls.count != INT_MAX)
         ls.count--;
-    if (ls.once)
-        walk.shown.add(fp);
     if (!wanted)
         return;
 
@@ -163,11 +142,12 @@ static int list_descriptors(listing_walk &walk, const proc *p, unsigned fd)
     for (; fd < fdp->fd_dt->dt_nfiles; fd++) {
         const fdfile *ff = fdp->fd_dt->dt_ff[fd];
         file *fp = ff ? ff->ff_file : nullptr;
-        if (!fp || (ls.once && walk.shown.has(fp)) || (ls.wants && !ls.wants(ls, fp)))
+        if (!fp || (ls.wants && !ls.wants(ls, fp)))
             continue;
-        if (walk.must_pause())
+        if (walk.records.is_full())
             return int(fd);
-        list_open_file(walk, p, fd, ff, fp);
+        if (!ls.once || walk.shown.add(fp))
+            list_open_file(walk, p, fd, ff, fp);
     }
     return -1;
 }
@@ -177,14 +157,6 @@ static bool may_see_files(proc *p)
     mutex_guard guard(*p->p_lock);
     return kauth_authorize_process(cred_of(curlwp), KAUTH_PROCESS_SEE, p,
                                    KAUTH_ARG(KAUTH_REQ_PROCESS_SEE_OPENFILES)) == 0;
-}
-
-/* With nothing in hand. */
-static int pause_walk(listing_walk &walk)
-{
-    if (walk.shown.is_full())
-        walk.shown.grow();
-    return walk.records.copy_out();
 }
 
 /*
@@ -213,7 +185,7 @@ static int list_process(listing_walk &walk, proc *p) LETS_GO(proc_lock)
         if (fd < 0)
             return 0;
         mutex_exit(&proc_lock);
-        const int error = pause_walk(walk);
+        const int error = walk.records.copy_out();
         mutex_enter(&proc_lock);
         if (error || proc_find(pid) != p)
             return error;
@@ -222,7 +194,8 @@ static int list_process(listing_walk &walk, proc *p) LETS_GO(proc_lock)
 
 int list_files(file_listing &ls)
 {
-    listing_walk walk = {ls, {ls.request->l, ls.size, ls.element, ls.to}, {}};
+    listing_walk walk = {
+        ls, {ls.request->l, ls.size, ls.element, ls.to}, shown_files(ls.once ? nfiles + 10 : 0)};
     int error = proclist_foreach_call(
         &allproc,
         [](proc *p, void *argument) LETS_GO(proc_lock) {

@@ -198,6 +198,12 @@ KTEST(an_open_may_leave_a_descriptor)
     KCHECK_EQ(fd_dupopen(7, false, FREAD, &fd), EBADF);
     KCHECK_EQ(fd_dupopen(reserved, false, FREAD, &fd), 0);
     KCHECK_EQ(fd, 1);
+    fd_set_exclose(curlwp, 1, false);
+    for (int flag : {0, int{O_CLOEXEC}}) {
+        KCHECK_EQ(fd_dupopen(1, false, FREAD | flag, &fd), 0);
+        KCHECK_EQ(curlwp->l_fd->fd_dt->dt_ff[fd]->ff_exclose, flag != 0);
+        KCHECK_EQ(close_fd(fd), 0);
+    }
     KCHECK_EQ(fd_dupopen(reserved, true, 0, &fd), 0);
     KCHECK_EQ(fd, 2);
     KCHECK_EQ(close_fd(reserved), EBADF);

@@ -279,7 +279,6 @@ static int kqueue_listener_cb(kauth_cred *cred, std::uint64_t, void *, void *arg
 void kqueue_init()
 {
     rw_init(&kqueue_filter_lock);
-    event_timers_init();
     watch_processes();
     kauth_listen_for("org.quarix.kauth.process", kqueue_listener_cb,
                      kauth_numbers({KAUTH_PROCESS_KEVENT_FILTER}));

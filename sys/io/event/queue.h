@@ -137,7 +137,6 @@ extern const filterops file_filtops, nop_filtops, nop_fd_filtops, timer_filtops,
 
 /* Start watching processes. */
 void watch_processes();
-void event_timers_init();
 
 /* The debugger's view; `full` changes nothing. */
 extern "C" void kqueue_printit(kqueue *, bool full, void (*print)(const char *, ...));

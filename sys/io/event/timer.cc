@@ -12,8 +12,8 @@
 #include "kern/time/clock/timecounter.h"
 #include "kern/time/clock/timespec.h"
 #include "kern/time/timer/callout.h"
+#include "kern/time/timer/nanosleep.h"
 #include "kern/time/timer/timeout.h"
-#include "lib/libkern/list.h"
 #include <climits>
 
 static constexpr std::int64_t TIMER_ONCE = -1;
@@ -26,42 +26,9 @@ struct event_timer {
     callout et_callout;
     unsigned et_due;    /* in which tick */
     uidinfo *et_user;   /* whose it is */
-    timespec et_moment; /* the time of day that it waits for, among `moments`; or 0 */
-    list_link<event_timer> et_link;
+    timespec et_moment; /* the time of day that it waits for; or 0 */
+    day_waiter et_waiter;
 };
-
-/* A leaf. Timers join and leave with their queue's lock held. */
-static constinit kmutex moments_lock = {};
-static constinit list<event_timer, &event_timer::et_link> moments GUARDED_BY(moments_lock);
-
-void event_timers_init()
-{
-    mutex_init(&moments_lock, MUTEX_DEFAULT, IPL_SCHED);
-}
-
-/* They all look whether it is time now. */
-void event_timers_clock_is_set()
-{
-    const mutex_spin_guard guard(moments_lock);
-    for (event_timer &timer : moments)
-        callout_schedule(&timer.et_callout, 1);
-}
-
-static void wait_for_moment(event_timer *timer, const timespec &moment)
-{
-    const mutex_spin_guard guard(moments_lock);
-    timer->et_moment = moment;
-    moments.push_front(timer);
-}
-
-static void forget_moment(event_timer *timer)
-{
-    if (timer->et_moment.tv_sec == 0)
-        return;
-    const mutex_spin_guard guard(moments_lock);
-    timer->et_moment = {};
-    moments.remove(timer);
-}
 
 static event_timer *timer_of(const knote *kn)
 {
@@ -151,7 +118,7 @@ static void filt_timerexpire(void *note)
 
     if (comes_too_early(timer_of(kn)))
         return;
-    forget_moment(timer_of(kn));
+    timer_of(kn)->et_waiter.end();
     if (kn->kn_sdata == TIMER_ONCE)
         kn->kn_kevent.data++;
     else
@@ -170,8 +137,9 @@ static void start_timer(knote *kn, const struct kevent *computed, int ticks, con
     }
     timer_of(kn)->et_due = getticks() + ticks;
     callout_reset(&timer_of(kn)->et_callout, ticks, filt_timerexpire, kn);
-    if (moment.tv_sec != 0)
-        wait_for_moment(timer_of(kn), moment);
+    timer_of(kn)->et_moment = moment;
+    if (!is_zero(moment))
+        timer_of(kn)->et_waiter.begin(&timer_of(kn)->et_callout);
 }
 
 /* Null: there is no place, or no memory. */
@@ -227,7 +195,7 @@ static void filt_timerdetach(knote *kn)
 
     mutex_spin_enter(lock);
     kn->kn_sdata = TIMER_ONCE; /* one that runs just now does not start it again */
-    forget_moment(timer);
+    timer->et_waiter.end();
     callout_halt(&timer->et_callout, lock);
     mutex_spin_exit(lock);
     free_timer(timer);
@@ -251,7 +219,7 @@ static int restart_timer(knote *kn, const struct kevent *change) REQUIRES(lock_o
     if (int error = filt_timercompute(&kev, &ticks, &moment))
         return error;
     kn->kn_sdata = TIMER_ONCE;
-    forget_moment(timer_of(kn));
+    timer_of(kn)->et_waiter.end();
     callout_halt(&timer_of(kn)->et_callout, &kn->kn_kq->kq_lock);
     note_dequeue(kn);
     kn->kn_status &= ~KN_ACTIVE;

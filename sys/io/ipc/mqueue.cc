@@ -22,7 +22,6 @@
 #include "kern/time/clock/timecounter.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
-#include "lib/libkern/text.h"
 #include "machine/atomic.h"
 #include "machine/copy.h"
 #include "vfs/file/access.h"
@@ -449,9 +448,9 @@ void mqueue_print_list(void (*print)(const char *, ...)) SYSTEM_STANDS_STILL
           "MsgSze", "CurMsg");
     for (const mqueue &mq : mqueue_head) {
         const mq_attr &attributes = mq.mq_attrib;
-        print("%20s %10p %8x %8x %3u %6lu %6lu %6lu\n", shown_text<MQ_NAMELEN>(mq.mq_name).text,
-              &mq, mq.mq_mode, attributes.mq_flags | (mq.mq_receivers > 0 ? int{MQ_RECEIVE} : 0),
-              mq.mq_refcnt, attributes.mq_maxmsg, attributes.mq_msgsize, attributes.mq_curmsgs);
+        print("%20s %10p %8x %8x %3u %6lu %6lu %6lu\n", mq.mq_name, &mq, mq.mq_mode,
+              attributes.mq_flags | (mq.mq_receivers > 0 ? int{MQ_RECEIVE} : 0), mq.mq_refcnt,
+              attributes.mq_maxmsg, attributes.mq_msgsize, attributes.mq_curmsgs);
     }
 }
 

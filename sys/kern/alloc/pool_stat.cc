@@ -99,35 +99,26 @@ static std::size_t count_pools()
     return count;
 }
 
-/* False: more pools have come than there is room for. */
-static bool record_pools(sysctl_records *records, std::size_t wanted)
-{
-    mutex_guard guard(pool_head_lock);
-    for (const pool &pp : pool_head) {
-        if (wanted-- == 0)
-            return true;
-        if (records->is_full())
-            return false;
-        fill_record(&pp, static_cast<pool_record *>(records->add()));
-    }
-    return true;
-}
-
 /* All that fit into the buffer. They are few, and may go while the program's buffer is fetched. */
 static int copy_records(const sysctl_request *r, std::size_t *written)
 {
     constexpr std::size_t size = sizeof(pool_record);
     const std::size_t room = *r->oldlenp / size;
 
-    while (room > 0) {
-        sysctl_records records(r->l, size, size, r->oldp, min(room, count_pools()));
-        if (!record_pools(&records, room))
-            continue;
-        const int error = records.copy_out();
-        *written = records.end().address() - r->oldp.address();
-        return error;
+    if (room == 0)
+        return 0;
+    sysctl_records records(r->l, size, size, r->oldp, min(room, count_pools() + 10));
+    {
+        mutex_guard guard(pool_head_lock);
+        for (const pool &pp : pool_head) {
+            if (records.is_full())
+                break;
+            fill_record(&pp, static_cast<pool_record *>(records.add()));
+        }
     }
-    return 0;
+    const int error = records.copy_out();
+    *written = records.end().address() - r->oldp.address();
+    return error;
 }
 
 static int pool_sysctl(const sysctl_request *r, const sysctlnode *)

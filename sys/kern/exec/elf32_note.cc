@@ -4,7 +4,6 @@
 #include "kern/base/printf.h"
 #include "kern/exec/elf32.h"
 #include "lib/libkern/string.h"
-#include "lib/libkern/text.h"
 #include "vfs/vnode/vnode.h"
 
 static constexpr std::size_t MAXNOTESIZE = 1024;
@@ -64,21 +63,15 @@ static const char *judge_elf_note(exec_image *epp, const elf32_note *note, const
     }
 }
 
-static void complain_of_note(const exec_image *epp, const elf32_note *note, const char *name,
-                             const char *oddity)
-{
-    printf("%s: Unknown elf note type %d (%s): [namesz=%d, descsz=%d name=%-*s]\n",
-           shown_text<64>(epp->ep_kname).text, note->n_type, oddity, note->n_namesz, note->n_descsz,
-           note->n_namesz, shown_text<64>(name, note->n_namesz).text);
-}
-
 int quarix_elf32_note(exec_image *epp, const elf32_note *note, const char *name, const char *desc)
 {
     bool tagged = false;
     const char *oddity = judge_elf_note(epp, note, name, desc, &tagged);
 
     if (oddity && !is_named(note, name, "GNU", 4) && exec_may_complain())
-        complain_of_note(epp, note, name, oddity);
+        printf("%s: Unknown elf note type %d (%s): [namesz=%d, descsz=%d name=%-*.*s]\n",
+               epp->ep_kname, note->n_type, oddity, note->n_namesz, note->n_descsz, note->n_namesz,
+               note->n_namesz, name);
     return tagged;
 }
 

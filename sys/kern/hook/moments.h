@@ -26,7 +26,6 @@ extern process_call *const at_exit[];    /* after the last thread's: what the pr
 extern thread_call *const at_lwp_dtor[]; /* it uses no file any more */
 extern process_call *const at_process_free[]; /* by whoever collects the process */
 extern cpu_call *const at_cpu_attach[];
-extern plain_call *const at_clock_set[];
 extern plain_call *const at_packet_shortage[]; /* at IPL_VM, maybe in an interrupt */
 
 /* The thread is where others cannot come before it leaves: in a file system. */

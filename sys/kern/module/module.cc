@@ -9,7 +9,6 @@
 #include "kern/sysctl/base.h"
 #include "kern/sysctl/sysctl.h"
 #include "lib/libkern/string.h"
-#include "lib/libkern/text.h"
 
 constinit module_queue module_list;
 constinit module_queue module_builtins;
@@ -53,13 +52,12 @@ void module_print(const char *format, ...)
 {
     if (!module_verbose_on)
         return;
-    char text[160];
     va_list arguments;
     va_start(arguments, format);
-    vsnprintf(text, sizeof(text), format, arguments);
+    printf("DEBUG: module: ");
+    vprintf(format, arguments);
+    printf("\n");
     va_end(arguments);
-    silence_controls(text); /* anybody may ask for a module by any name */
-    printf("DEBUG: module: %s\n", text);
 }
 
 struct module *find_module(const module_queue &queue, const char *name)

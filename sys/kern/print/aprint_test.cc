@@ -21,10 +21,10 @@ static void see(int c)
 
 KTEST(no_name_in_a_message_steers_the_console)
 {
-    static constexpr char shown[] = "a?[2J?|\xc3\xbc?? 2\tJ\n";
+    static constexpr char shown[] = "a?[2J?|\xc3\xbc?? 2\tJ?\n";
     console_putc *console = v_putc;
     v_putc = see;
-    printf("%s|%s\n", "a\33[2J\x7f", "\xc3\xbc\xc2\x9b 2\tJ");
+    printf("%s|%s\n", "a\33[2J\x7f", "\xc3\xbc\xc2\x9b 2\tJ\n");
     v_putc = console;
     KCHECK_EQ(strcmp(strchr(seen, 'a'), shown), 0); /* the time stands before it */
 }

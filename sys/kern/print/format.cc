@@ -1,6 +1,7 @@
 /* The printf formatter. */
 #include "kern/alloc/kmem.h"
 #include "kern/print/kprintf.h"
+#include "lib/libkern/string.h"
 #include "lib/libkern/text.h"
 
 namespace
@@ -68,6 +69,7 @@ private:
     char *at_;
     char *end_;
     va_list args_;
+    bool is_composed_ = false; /* the whole message is one text */
 };
 
 constexpr char lower_digits[] = "0123456789abcdef";
@@ -77,6 +79,7 @@ int formatter::run(const char *format)
 {
     int produced = 0;
 
+    is_composed_ = strcmp(format, "%s") == 0;
     for (;;) {
         for (; *format != '%'; format++, produced++) {
             if (*format == '\0')
@@ -220,8 +223,8 @@ int formatter::convert(char letter, conversion &c)
 }
 
 /*
- * Others choose many names in messages, and none is to steer a terminal. A single byte may be part
- * of a longer text.
+ * Others choose many names in messages, and none is to steer a terminal, nor to forge a line there.
+ * A single byte may be part of a longer text.
  */
 void formatter::put_text(const char *text, int size)
 {
@@ -229,7 +232,7 @@ void formatter::put_text(const char *text, int size)
         const bool is_safe = flags_ == KPR_BUFONLY || size == 1;
         const unsigned c = is_safe ? ' ' : decode_character(text + i, size - i, &length);
         for (int j = i; j < i + length; j++)
-            put(is_control(c) && c != '\n' && c != '\t' ? '?' : text[j]);
+            put(is_control(c) && c != '\t' && !(c == '\n' && is_composed_) ? '?' : text[j]);
     }
 }
 

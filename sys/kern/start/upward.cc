@@ -1,6 +1,5 @@
 /* What the core calls in the rooms above it. */
 #include "io/aio/aio.h"
-#include "io/descriptor/event.h"
 #include "io/descriptor/filedesc.h"
 #include "io/descriptor/select.h"
 #include "io/socket/domain.h"
@@ -23,5 +22,4 @@ constinit process_call *const at_exit[] = {cwd_exit, lf_process_exit, nullptr};
 constinit thread_call *const at_lwp_dtor[] = {fstrans_lwp_dtor, nullptr};
 constinit process_call *const at_process_free[] = {text_file_free, nullptr};
 constinit cpu_call *const at_cpu_attach[] = {selsysinit, cache_cpu_init, nullptr};
-constinit plain_call *const at_clock_set[] = {event_timers_clock_is_set, nullptr};
 constinit plain_call *const at_packet_shortage[] = {domain_drain, if_drain, nullptr};

@@ -49,7 +49,7 @@ static int park_for(int ticks)
     int error, ticks;
 
     clock = clock_of_limit(clock, flags);
-    time_of_day_limit time_of_day(clock == CLOCK_REALTIME);
+    const time_of_day_limit time_of_day(clock == CLOCK_REALTIME);
     do {
         left = *limit;
         error = ts2timo(clock, flags, &left, &ticks, relative ? &start : nullptr);
@@ -61,7 +61,8 @@ static int park_for(int ticks)
                 clock_timeleft(clock, &left, &start);
             *limit = error == ETIMEDOUT || left.tv_sec < 0 ? timespec{} : left;
         }
-    } while (error == ERESTART || (error == ETIMEDOUT && time_of_day.clock_was_set()));
+        /* The clock tells whether it is time. */
+    } while (error == ERESTART || error == ETIMEDOUT);
     return error;
 }
 

@@ -34,9 +34,9 @@ int copystr(const void *from, void *to, std::size_t maximum, std::size_t *copied
 const char *getfstypename(int type); /* of a partition; empty for an unknown one */
 
 /*
- * For texts that others choose, such as names of files, threads and devices, before a terminal
- * shows them: none is to forge a line there, nor to steer it. Each control character becomes a
- * question mark, also those that UTF-8 has above 0x7f.
+ * For texts that others choose and that programs get to show, such as names of devices: none is to
+ * forge a line on a terminal, nor to steer it. Each control character becomes a question mark, also
+ * those that UTF-8 has above 0x7f. The kernel's messages need no such care: see kprintf().
  */
 void silence_controls(char *text);
 
@@ -48,18 +48,3 @@ inline bool is_control(unsigned character)
 {
     return character < ' ' || (character >= 0x7f && character < 0xa0);
 }
-
-/* A copy that is fit to be shown: up to the NUL or `length` bytes, and N - 1 at most. */
-template <std::size_t N>
-struct shown_text {
-    char text[N];
-
-    explicit shown_text(const char *from, std::size_t length = N - 1)
-    {
-        std::size_t i = 0;
-        for (; i < N - 1 && i < length && from[i]; i++)
-            text[i] = from[i];
-        text[i] = '\0';
-        silence_controls(text);
-    }
-};

@@ -79,7 +79,11 @@ static int priority_of(int flags)
 {
     if (curlwp == uvm.pagedaemon_lwp)
         return BPRIO_TIMELIMITED;
-    return flags & (PGO_SYNCIO | PGO_AWAITED) ? BPRIO_TIMECRITICAL : BPRIO_NONCRITICAL;
+    if (flags & PGO_AWAITED)
+        return BPRIO_TIMECRITICAL;
+    if (flags & PGO_LAZY || !(flags & PGO_SYNCIO))
+        return BPRIO_NONCRITICAL;
+    return flags & PGO_MUCH ? BPRIO_TIMELIMITED : BPRIO_TIMECRITICAL;
 }
 
 int genfs_do_io(vnode *vp, off_t offset, vaddr_t address, std::size_t length, int flags,

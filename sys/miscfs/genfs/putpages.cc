@@ -47,9 +47,9 @@ private:
     void unlock_object() RELEASES(uobj_->vmobjlock) { rw_exit(uobj_->vmobjlock); }
     void leave_worklist() REQUIRES(vp_->v_interlock);
     void wait_for_writes() LETS_GO(vp_->v_interlock);
-    int start_transaction();
-    int rest();
-    int begin() LETS_GO(uobj_->vmobjlock);
+    void start_transaction();
+    void rest();
+    bool begin() LETS_GO(uobj_->vmobjlock);
     int scan() LETS_GO(uobj_->vmobjlock);
     step visit(vm_page *) LETS_GO(uobj_->vmobjlock);
     step visit_busy(vm_page *) LETS_GO(uobj_->vmobjlock);
@@ -73,10 +73,11 @@ private:
     uvm_page_array array_;
     int working_ = 0; /* the flags, without cleaning as long as nothing is dirty */
     off_t next_ = 0;
+    int transfers_ = 0;
+    off_t written_ = 0; /* so far; what has changed again is left to whoever comes next */
     bool wasclean_ = false, cleanall_ = false, modified_ = false;
     int error_ = 0;
     bool has_written_ = false; /* since the last rest */
-    int on_their_way_ = 0;     /* transfers that nobody has waited for */
     vm_page *cluster_[CLUSTER];
 };
 
@@ -94,60 +95,41 @@ void page_writer::wait_for_writes()
         cv_wait(&vp_->v_cv, vp_->v_interlock);
 }
 
-/*
- * EBUSY: there is time, and somebody wants the file system suspended. Were it to be unmounted, it
- * would not let go of a file that is still in use here.
- */
-int page_writer::start_transaction()
+void page_writer::start_transaction()
 {
     mount *mp = vp_->v_mount;
-    if (flags_ & PGO_LAZY) {
-        if (int error = transaction_.start_nowait(mp))
-            return error;
-    } else {
-        transaction_.start_lazy(mp);
-    }
+    transaction_.start_lazy(mp);
     if (vp_->v_mount != mp) /* it has been reclaimed */
         transaction_.done();
-    return 0;
 }
 
-/*
- * A long file takes long. Others may want the file system suspended meanwhile, and those who read
- * need addresses for their transfers, too, and a disk that is not busy for seconds to come.
- */
-int page_writer::rest()
+/* A long file takes long, and others may want the file system suspended meanwhile. */
+void page_writer::rest()
 {
-    constexpr int most = 32;
     if (preempt_needed())
         preempt();
     if (!std::exchange(has_written_, false))
-        return 0;
+        return;
     transaction_.done();
-    if (async_ && ++on_their_way_ == most) {
-        mutex_guard guard(*vp_->v_interlock);
-        wait_for_writes();
-        on_their_way_ = 0;
-    }
-    return start_transaction();
+    start_transaction();
 }
 
 /*
- * The object's lock does not come before the transaction, so it is given up for that. EAGAIN: look
+ * The object's lock does not come before the transaction, so it is given up for that. False: look
  * again.
  */
-int page_writer::begin()
+bool page_writer::begin()
 {
     if (transaction_ || !(flags_ & PGO_CLEANIT))
-        return 0;
+        return true;
     if (pagedaemon_) {
         transaction_.start_lazy_nowait(vp_->v_mount); /* without it only clean pages go */
-        return 0;
+        return true;
     }
     unlock_object();
-    const int error = start_transaction();
+    start_transaction();
     lock_object();
-    return error ? error : EAGAIN;
+    return false;
 }
 
 page_writer::step page_writer::visit_busy(vm_page *pg)
@@ -201,7 +183,7 @@ int page_writer::gather(vm_page *pg, int *before)
     if (ops_ && ops_->gop_putrange)
         ops_->gop_putrange(vp_, offset, &low, &high);
     constexpr off_t half = MAXPHYS / 2;
-    low = max(low, offset > half ? trunc_page(offset - half) : off_t{0});
+    low = max(max(low, written_), trunc_page(offset - half));
 
     const unsigned room = unsigned((offset - low) / PAGE_SIZE);
     unsigned back = room;
@@ -255,10 +237,10 @@ page_writer::step page_writer::visit(vm_page *pg)
     if (preempt_needed() || has_written_) {
         next_ = pg->offset;
         unlock_object();
-        error_ = rest();
+        rest();
         uvm_page_array_clear(&array_);
         lock_object();
-        return error_ ? STOP : NEXT;
+        return NEXT;
     }
     if (pg->flags & PG_BUSY)
         return visit_busy(pg);
@@ -283,9 +265,10 @@ page_writer::step page_writer::visit(vm_page *pg)
         uvm_obj_page_set_writeback(cluster_[i]);
         treat(cluster_[i], true);
     }
-    next_ = pg->offset + off_t{npages - before} * PAGE_SIZE;
+    written_ = next_ = pg->offset + off_t{npages - before} * PAGE_SIZE;
     unlock_object();
-    error_ = ops_->gop_write(vp_, cluster_, npages, working_);
+    const int much = ++transfers_ > 4 ? int{PGO_MUCH} : 0;
+    error_ = ops_->gop_write(vp_, cluster_, npages, working_ | much);
     uvm_page_array_clear(&array_);
     has_written_ = in_steps_;
     lock_object();
@@ -348,12 +331,8 @@ int page_writer::run()
             unlock_object();
             return 0;
         }
-        if (int error = begin()) {
-            if (error == EAGAIN)
-                continue;
-            unlock_object();
-            return error;
-        }
+        if (!begin())
+            continue;
         wasclean_ = uvm_obj_nowriteback_p(uobj_);
         working_ = nodirty ? flags_ & ~PGO_CLEANIT : flags_;
         const int error = scan();

@@ -3,8 +3,6 @@
 #include "abi/sockio.h"
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
-#include "kern/auth/cred.h"
-#include "kern/process/identity/uidinfo.h"
 #include "kern/thread/bound.h"
 #include "lib/libkern/minmax.h"
 #include "net/interface/if.h"
@@ -16,10 +14,6 @@ constinit krwlock in_multilock = {};
 constinit std::array<in_multi_list, 256> in_multihashtbl = {};
 
 static constinit pool_of<in_multi> inmulti_pool = {};
-
-/* For each packet to a group an interface may look at all, and a router's query is about all. */
-static constexpr unsigned MOST_GROUPS = 512;
-static constinit volatile unsigned in_groups = 0;
 
 void in_multi_init()
 {
@@ -58,24 +52,12 @@ static int set_filter(unsigned long command, const in_multi *inm)
     return if_mcast_op(inm->inm_ifp, command, sintocsa(&group));
 }
 
-static void free_membership(in_multi *inm)
-{
-    uid_give_place(inm->inm_user, &uidinfo::ui_groupcnt, &in_groups);
-    pool_put(&inmulti_pool, inm);
-}
-
 static in_multi *new_membership(in_addr group, ifnet *ifp) REQUIRES(softnet_lock, in_multilock)
 {
-    uidinfo *user =
-        uid_take_place(kauth_cred_get(), &uidinfo::ui_groupcnt, &in_groups, MOST_GROUPS);
-    if (!user)
-        return nullptr;
     in_multi *inm = pool_get(&inmulti_pool, PR_NOWAIT | PR_ZERO);
-    if (!inm) {
-        uid_give_place(user, &uidinfo::ui_groupcnt, &in_groups);
+
+    if (!inm)
         return nullptr;
-    }
-    inm->inm_user = user;
     inm->inm_addr = group;
     inm->inm_ifp = ifp;
     inm->inm_refcount = 1;
@@ -86,7 +68,7 @@ static in_multi *new_membership(in_addr group, ifnet *ifp) REQUIRES(softnet_lock
         }
         set_filter(IFIOC_DELMULTI, inm);
     }
-    free_membership(inm);
+    pool_put(&inmulti_pool, inm);
     return nullptr;
 }
 
@@ -110,7 +92,7 @@ void in_delmulti(in_multi *inm)
     igmp_leavegroup(inm);
     set_filter(IFIOC_DELMULTI, inm);
     in_multi_list::remove(inm);
-    free_membership(inm);
+    pool_put(&inmulti_pool, inm);
 }
 
 static in_addr first_address_of(const ifnet *ifp)

@@ -28,7 +28,6 @@ struct ip_moptions;
 struct lltable;
 struct rtcache;
 struct rtentry;
-struct uidinfo;
 struct socket;
 
 /* An address that stands for everybody on the network of one of the host's. */
@@ -70,7 +69,6 @@ struct in_multi {
     list_link<in_multi> inm_hash_link;
     igmp_router *inm_router; /* null: none known, which counts as version 2 */
     ifnet *inm_ifp;
-    uidinfo *inm_user; /* who was the first to join */
     in_addr inm_addr;
     std::uint32_t inm_refcount;
     std::uint32_t inm_timer; /* fifths of a second until the report; 0: none is due */

@@ -6,7 +6,6 @@
 #include "io/socket/socket.h"
 #include "kern/base/printf.h"
 #include "lib/libkern/string.h"
-#include "lib/libkern/text.h"
 #include "net/interface/if.h"
 #include "net/route/route.h"
 #include "netinet/ip/in.h"
@@ -113,8 +112,7 @@ static int find_root(nfs_bootmount *root, lwp *l)
         return EIO;
     }
     if (int error = get_handle(root, colon + 1, l)) {
-        printf("nfs_boot: mountd `%s', error=%d\n",
-               shown_text<sizeof(root->bm_host)>(root->bm_host).text, error);
+        printf("nfs_boot: mountd `%s', error=%d\n", root->bm_host, error);
         return error;
     }
     return find_nfs(root, l);

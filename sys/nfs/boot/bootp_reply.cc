@@ -3,7 +3,6 @@
 #include "kern/base/printf.h"
 #include "kern/sysctl/base.h"
 #include "lib/libkern/string.h"
-#include "lib/libkern/text.h"
 #include "netinet/ip/in.h"
 #include "nfs/boot/boot.h"
 #include "nfs/boot/bootp.h"
@@ -121,7 +120,7 @@ static void set_name(const bootp_option &option, char *name, std::size_t *length
     *length = strnlen(reinterpret_cast<const char *>(option.value), option.length);
     memcpy(name, option.value, *length);
     name[*length] = '\0';
-    printf("nfs_boot: %s=%s\n", what, shown_text<256>(name).text); /* an option has no more */
+    printf("nfs_boot: %s=%s\n", what, name);
 }
 
 /* An address, unless the option has no room for one. */

@@ -83,7 +83,6 @@ int ffs_clean_end(vnode *);
  * volume finds its blocks.
  */
 void ffs_take_back(vnode *, std::uint64_t size, int ioflag, kauth_cred *);
-void ffs_wait_for_writes(vnode *, off_t from, off_t to);
 
 void ffs_itimes(inode *, const timespec *access, const timespec *modification);
 void ffs_stamp(inode *, const timespec &now, const timespec *access, const timespec *modification);

@@ -6,7 +6,6 @@
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
-#include "kern/cpu/count.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/rounding.h"
 #include "lib/libkern/string.h"
@@ -16,11 +15,11 @@
 #include "ufs/ffs/snapshot.h"
 #include "ufs/ufs/bmap.h"
 #include "uvm/page/page.h"
+#include "uvm/page/pdaemon.h"
 #include "uvm/page/pdpolicy.h"
 #include "uvm/pager/pager.h"
 #include "uvm/pager/ubc.h"
 #include "uvm/uio.h"
-#include "uvm/uvm.h"
 #include "vfs/file/move.h"
 #include "vfs/file/pages.h"
 #include "vfs/file/resident.h"
@@ -244,19 +243,16 @@ static bool has_storage(vnode *vp, off_t from, off_t to)
     return !ffs_gop_is_shown(vp, from, to - from);
 }
 
-/* What is written over begins its way to the disk in parts of so much. */
-static constexpr off_t BATCH = 256 * 1024;
-
 /*
- * Nothing but pages and times change, and no part is complete that should go to the disk. Pages
- * that miss some of their storage can only be read.
+ * Nothing but pages and times change, and it is not time to wait for the disk. Pages that miss some
+ * of their storage can only be read.
  */
 static bool may_overwrite(vnode *vp, std::uint32_t from, std::uint32_t end)
 {
     const inode *ip = VTOI(vp);
     const mount *mp = vp->v_mount;
     if (ip->i_din.flags & APPEND || ip->i_din.mode & (S_ISUID | S_ISGID) ||
-        mp->mnt_flag & MNT_SYNCHRONOUS || (!(mp->mnt_flag & MNT_ASYNC) && (from ^ end) >= BATCH) ||
+        mp->mnt_flag & MNT_SYNCHRONOUS || ((from ^ end) >= MAXPHYS && uvm_has_much_changed()) ||
         (ffs_has_snapshots(ip->i_ump) && ffs_gop_is_shown(vp, from, end - from)))
         return false;
     mark_written(vp);
@@ -269,35 +265,6 @@ constinit const vnode_resident_ops ffs_resident_ops = {
     .vro_overwrite = may_overwrite,
     .vro_is_shown = ffs_gop_is_shown,
 };
-
-/* Others need memory, too, and get none from these pages before they are written. */
-static bool has_much_changed()
-{
-    return curcpu()->ci_data.cpu_counts[CPU_COUNT_FILEDIRTY] > uvmexp.npages / 8;
-}
-
-/*
- * What is new begins its way to the disk at once. What is written over may soon be written over
- * again, or cut off: a part of it begins when nothing else of the file is on its way, and the rest
- * is left to whoever has the file written.
- */
-static int begin_writing(vnode *vp, off_t complete, bool at_once)
-{
-    const off_t part = at_once ? MAXPHYS : BATCH;
-    if (vp->v_mount->mnt_flag & MNT_ASYNC || complete % part != 0 ||
-        (!at_once && read_unlocked(vp->v_numoutput) > 0 && !has_much_changed()))
-        return 0;
-    return ffs_write_pages(vp, complete - part, complete, PGO_LAZY);
-}
-
-/* Whoever cuts or removes the file waits for what is on its way, and others may wait for him. */
-static void limit_writing(vnode *vp, off_t complete)
-{
-    constexpr int most = 8; /* transfers, each of which is counted twice */
-    const off_t first = max(complete - most * MAXPHYS, off_t{0});
-    if (read_unlocked(vp->v_numoutput) >= 2 * most)
-        ffs_wait_for_writes(vp, first, first + MAXPHYS);
-}
 
 static int write_pages(const begun_write &write, journal_transaction &transaction)
 {
@@ -367,11 +334,12 @@ static int write_pages(const begun_write &write, journal_transaction &transactio
         const off_t complete = uio->uio_offset & ~off_t{MAXPHYS - 1};
         if ((from & ~off_t{MAXPHYS - 1}) == complete)
             continue;
-        if (int failed = begin_writing(vp, complete, to > old_size || ioflag & IO_SYNC))
-            return failed;
+        /* What is new begins its way to the disk; the rest may soon be written over again. */
+        if (!(vp->v_mount->mnt_flag & MNT_ASYNC) && (to > old_size || ioflag & IO_SYNC))
+            if (int failed = ffs_write_pages(vp, complete - MAXPHYS, complete, 0))
+                return failed;
         transaction.end();
         ffs_limit_fresh(VTOI(vp)->i_ump);
-        limit_writing(vp, complete);
         if (int failed = transaction.begin(vp->v_mount))
             return failed;
     }

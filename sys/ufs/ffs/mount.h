@@ -21,7 +21,7 @@ int ffs_become_writable(mount *mp) REQUIRES(mp->mnt_updating);
 /* The volume as a whole is on the disk, and says so. */
 int ffs_write_clean(ufsmount *);
 /* If the disk does not take all, a check has to find out whose changes are lost. */
-int ffs_flush_device(mount *, kauth_cred *, int flags);
+int ffs_flush_device(mount *, int flags);
 int ffs_sync(mount *, int waitfor, kauth_cred *);
 int ffs_vfs_fsync(vnode *devvp, int flags);
 /* All that was written and logged survives a power cut now. Flags of VOP_FSYNC(). */

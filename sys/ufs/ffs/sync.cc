@@ -6,6 +6,7 @@
 #include "ufs/ffs/mount.h"
 #include "vfs/journal/io.h"
 #include "vfs/journal/journal.h"
+#include "vfs/mount/fstrans.h"
 #include "vfs/mount/walk.h"
 #include "vfs/vnode/losses.h"
 #include "vfs/vnode/spec.h"
@@ -36,16 +37,13 @@ int ffs_write_clean(ufsmount *ump)
     return ffs_sbupdate(ump, MNT_WAIT);
 }
 
-int ffs_flush_device(mount *mp, kauth_cred *cred, int flags)
+int ffs_flush_device(mount *mp, int flags)
 {
     ufsmount *ump = VFSTOUFS(mp);
-    /* The lock keeps the file system busy that has the disk's name: the long wait comes first. */
-    int error = flags & FSYNC_WAIT ? vflushbuf(ump->um_devvp, flags) : 0;
-    vn_lock(ump->um_devvp, LK_EXCLUSIVE | LK_RETRY);
-    const int failure = VOP_FSYNC(ump->um_devvp, cred, flags, 0, 0);
-    VOP_UNLOCK(ump->um_devvp);
-    if (!error)
-        error = failure;
+    /* With the device locked, the file system would be busy that has its name. */
+    int error = vflushbuf(ump->um_devvp, flags);
+    if (error == 0 && !(flags & FSYNC_NOLOG))
+        error = journal_flush(mp, flags & FSYNC_WAIT);
     if (!error && flags & FSYNC_WAIT) {
         const int lost = vn_take_loss(ump->um_devvp), lost_before = std::exchange(mp->mnt_loss, 0);
         error = lost ? lost : lost_before;
@@ -66,11 +64,11 @@ static bool ffs_sync_selector(void *context, vnode *vp)
             (has_dirty_blocks(vp) || vp->v_iflag & VI_ONWORKLST || vp->v_numoutput > 0));
 }
 
+/* Who has the file system suspended writes all that is left, and others have written the pages. */
 static int sync_vnode(vnode *vp, int waitfor, kauth_cred *cred)
 {
-    const int flags = FSYNC_NOLOG | (waitfor == MNT_WAIT ? int{FSYNC_WAIT} : 0);
-    if (waitfor != MNT_LAZY)
-        vflush_ahead(vp, flags); /* what the disk refuses is tried once more */
+    const int flags = FSYNC_NOLOG | (waitfor == MNT_WAIT ? int{FSYNC_WAIT} : 0) |
+                      (fstrans_is_owner(vp->v_mount) ? 0 : int{FSYNC_NOPAGES});
     if (vn_lock(vp, LK_EXCLUSIVE | (waitfor == MNT_LAZY ? int{LK_NOWAIT} : 0)))
         return 0;
     int error;
@@ -101,8 +99,8 @@ int ffs_sync(mount *mp, int waitfor, kauth_cred *cred)
     }
     const vnode *devvp = ump->um_devvp;
     if (waitfor != MNT_LAZY && (devvp->v_numoutput > 0 || has_dirty_blocks(devvp)))
-        if (int failed = ffs_flush_device(
-                mp, cred, FSYNC_NOLOG | (waitfor == MNT_WAIT ? int{FSYNC_WAIT} : 0)))
+        if (int failed =
+                ffs_flush_device(mp, FSYNC_NOLOG | (waitfor == MNT_WAIT ? int{FSYNC_WAIT} : 0)))
             error = failed;
     if (fs->fs_fmod) {
         journal_transaction transaction(mp);

@@ -155,34 +155,6 @@ static int shorten_buffer(vnode *vp, daddr_t lbn, int size, int new_size)
     return bwrite(bp);
 }
 
-/* Until none of the pages is on its way to the disk. */
-void ffs_wait_for_writes(vnode *vp, off_t from, off_t to)
-{
-    if (vp->v_type != VREG || vp->v_numoutput == 0)
-        return;
-    uvm_page_array pages;
-    off_t at = trunc_page(from);
-    rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
-    uvm_page_array_init(&pages, &vp->v_uobj,
-                        UVM_PAGE_ARRAY_FILL_DIRTY | UVM_PAGE_ARRAY_FILL_WRITEBACK);
-    for (;;) {
-        vm_page *pg = uvm_page_array_fill_and_peek(&pages, at, 0);
-        if (!pg || pg->offset >= to)
-            break;
-        at = pg->offset;
-        if (pg->flags & PG_BUSY) {
-            uvm_pagewait(pg, vp->v_uobj.vmobjlock, "filewr");
-            uvm_page_array_clear(&pages);
-            rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
-        } else {
-            at += PAGE_SIZE;
-            uvm_page_array_advance(&pages);
-        }
-    }
-    uvm_page_array_fini(&pages);
-    rw_exit(vp->v_uobj.vmobjlock);
-}
-
 /* What lies behind the new end goes, also when the file is not longer than that already. */
 static int shrink_file(inode *ip, std::uint64_t length)
 {
@@ -223,7 +195,7 @@ static int shrink_file(inode *ip, std::uint64_t length)
     uvm_vnp_setsize(vp, length);
     error = vtruncbuf(vp, blocks, false, 0);
     /* The page with the new end stays. A write of it may still go to what is free soon. */
-    ffs_wait_for_writes(vp, off_t(length), off_t(length + 1));
+    vn_wait_for_pages(vp, off_t(length), off_t(length + 1));
 
     block_cut cut = {ip, ffs_fragstoblks(fs, fs->fs_size)};
     for (int level = UFS_NIADDR - 1; level >= 0; level--) {

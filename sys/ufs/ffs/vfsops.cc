@@ -28,7 +28,6 @@
 #include "vfs/mount/root.h"
 #include "vfs/mount/walk.h"
 #include "vfs/name/namei.h"
-#include "vfs/vnode/syncer.h"
 #include "vfs/vnode/vnode_impl.h"
 #include <bit>
 
@@ -406,7 +405,7 @@ static int ffs_flushfiles(mount *mp, int flags)
 {
     if (int error = vflush(mp, nullptr, flags))
         return error;
-    const int error = ffs_flush_device(mp, FSCRED, FSYNC_WAIT);
+    const int error = ffs_flush_device(mp, FSYNC_WAIT);
     return flags & FORCECLOSE ? 0 : error;
 }
 
@@ -762,8 +761,6 @@ static int ffs_mount(mount *mp, user_ptr<const char> path, void *data, std::size
     int error = may_use(mp, devvp);
     if (error == 0 && !update)
         error = is_in_use(devvp) ? EBUSY : name_device(mp, path, args);
-    if (error == 0 && !update)
-        error = vfs_syncer_start(mp);
     if (error) {
         vrele(devvp);
         return error;

@@ -264,7 +264,7 @@ int ufs_truncate_retry(vnode *vp, int ioflag, std::uint64_t length, kauth_cred *
         if (has_grown)
             since = getticks();
         const std::uint64_t next = ffs_next_cut(vp, has_grown ? reached : length);
-        ffs_wait_for_writes(vp, off_t(next), off_t(din.size)); /* others wait for a transaction */
+        vn_wait_for_pages(vp, off_t(next), off_t(din.size)); /* others wait for a transaction */
         journal_transaction transaction(vp->v_mount);
         if (transaction.error())
             return transaction.error();

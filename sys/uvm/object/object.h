@@ -51,7 +51,8 @@ enum : int {
     PGO_NOTIMES = 0x1000,
     PGO_RECLAIM = 0x2000, /* the vnode is losing its file */
     PGO_NODELOCKHELD = 0x4000,
-    PGO_LAZY = 0x8000, /* there is time */
+    PGO_LAZY = 0x8000,  /* put: nobody waits for it */
+    PGO_MUCH = 0x10000, /* put: others, who want less, come first */
 };
 
 /* A slot of a page array that the caller does not want filled. */

@@ -50,6 +50,13 @@ inline void uvm_let_others_first(const char *wmesg)
         uvm_wait_for_turn(wmesg);
 }
 
+/* More of files waits for a disk than others could have of memory without waiting for one. */
+inline bool uvm_has_much_changed()
+{
+    const auto &counts = curcpu()->ci_data.cpu_counts;
+    return counts[CPU_COUNT_FILEDIRTY] > counts[CPU_COUNT_FREEPAGES] + counts[CPU_COUNT_FILECLEAN];
+}
+
 /* One sweep over what is used least. */
 void uvmpd_scan();
 

@@ -15,6 +15,7 @@
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "uvm/page/pdaemon.h"
+#include "uvm/pager/pager.h"
 #include "uvm/uio.h"
 #include "vfs/file/move.h"
 #include "vfs/file/resident.h"
@@ -127,6 +128,20 @@ static int vn_read(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flag
     return is_long(vp, uio) ? vn_move_long(uio, read_part) : vn_move(uio, in_parts::yes, read_part);
 }
 
+/*
+ * Whoever goes through a long file waits for what he wrote a quarter of a megabyte ago, while
+ * others can have the file: who cuts it waits for all that is on its way, and memory is needed for
+ * other things, too.
+ */
+static void keep_pace(vnode *vp, off_t from, off_t to)
+{
+    constexpr int transfers = 4; /* each is counted twice */
+    constexpr off_t piece = MAXPHYS, ahead = transfers * piece;
+    if ((from ^ to) >= piece && to > ahead &&
+        (read_unlocked(vp->v_numoutput) >= 2 * transfers || uvm_has_much_changed()))
+        vn_write_pages(vp, FSYNC_LAZY, max(from - ahead, off_t{0}) & -piece, (to - ahead) & -piece);
+}
+
 static int write_parts(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags, int ioflag)
 {
     vnode *vp = vnode_of(fp);
@@ -159,6 +174,7 @@ static int write_parts(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int 
         if (ioflag & IO_NOLOG && error == 0 && part->uio_resid < count)
             return vn_unlock_and_settle(vp, FSYNC_WAIT | FSYNC_CACHE);
         VOP_UNLOCK(vp);
+        keep_pace(vp, part->uio_offset - off_t(count - part->uio_resid), part->uio_offset);
         return error;
     };
     if (!is_long(vp, uio))

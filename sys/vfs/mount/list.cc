@@ -271,6 +271,10 @@ static vnode *next_vnode(vnode_iterator_t marker, vnode_filter_t *filter, void *
     do {
         KASSERT(vnis_marker(marker));
         mutex_enter(mp->mnt_vnodelock);
+        if (marker->v_usecount == 0) { /* it has been unmounted */
+            mutex_exit(mp->mnt_vnodelock);
+            return nullptr;
+        }
         vnode *vp = mp->mnt_vnodelist.next(marker);
         mp->mnt_vnodelist.remove(marker);
         marker->v_usecount = 0;
@@ -341,13 +345,8 @@ static int flush_vnode(vnode *vp, vnode *skip, int flags)
 static int flush_once(mount *mp, vnode *skip, int flags)
 {
     int busy = 0;
-    unsigned next_yield = getticks();
     vnode_walk walk(mp);
     for (;;) {
-        if (int(getticks() - next_yield) >= 0) {
-            yield();
-            next_yield = getticks() + hz / 10;
-        }
         preempt_point();
         vnode *vp = next_vnode(walk.marker(), nullptr, nullptr, true);
         if (!vp)

@@ -159,7 +159,9 @@ int mount_domount(lwp *l, vnode **vpp, vfsops *vfs, user_ptr<const char> path, s
     {
         mutex_guard guard(*mp->mnt_updating);
         mp->mnt_flag = flags & MNT_KEPT;
-        error = VFS_MOUNT(mp, path, data, data_length);
+        error = vfs_syncer_start(mp);
+        if (error == 0)
+            error = VFS_MOUNT(mp, path, data, data_length);
         mp->mnt_flag &= ~MNT_OP_FLAGS;
     }
     if (error) {

@@ -18,8 +18,7 @@ static void sync_those(lwp *l, bool local)
             continue;
         if (local) {
             walk.let_go();
-            for (int i = 0; i < 2; i++) /* what others have changed meanwhile, too */
-                vn_syncer_flush_ahead(mp);
+            vfs_write_files(mp);
             if (!walk.take_again())
                 continue;
         }

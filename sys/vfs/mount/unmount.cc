@@ -52,6 +52,7 @@ static int sync_ahead(mount *mp, int flags, lwp *l)
 {
     if (mp->mnt_flag & MNT_RDONLY || flags & MNT_FORCE)
         return 0;
+    vfs_write_files(mp);
     if (int error = vfs_busy(mp))
         return error;
     const int error = VFS_SYNC(mp, MNT_WAIT, l->l_cred);

@@ -13,7 +13,6 @@
 #include "kern/time/timer/callout.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
-#include "lib/libkern/text.h"
 #include "vfs/file/access.h"
 #include "vfs/mount/walk.h"
 #include "vfs/vnode/vfs_impl.h"
@@ -756,8 +755,7 @@ void namecache_print(vnode *vp, void (*print)(const char *format, ...))
         for (const auto &list : cache_lru.list)
             for (namecache &ncp : list)
                 if (ncp.nc_vp == of) {
-                    print("%s %s\n", what,
-                          shown_text<KERNEL_NAME_MAX + 1>(ncp.nc_name, ncp.nc_nlen).text);
+                    print("%s %.*s\n", what, ncp.nc_nlen, ncp.nc_name);
                     *dvpp = ncp.nc_dvp;
                 }
     };

@@ -9,14 +9,12 @@
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
-#include "lib/libkern/text.h"
 #include "libprop/prop.h"
 #include "vfs/fileassoc/fileassoc.h"
 #include "vfs/mount/specific.h"
 #include "vfs/mount/walk.h"
 #include "vfs/veriexec/entry.h"
 #include "vfs/veriexec/settings.h"
-#include "vfs/veriexec/shown_path.h"
 #include "vfs/vnode/vnode_lock.h"
 
 /* Held while anything is loaded or deleted, but not when a file loses its last name. */
@@ -103,8 +101,7 @@ static int read_type(prop_dictionary *dictionary, const char *file, std::uint8_t
     if (!prop_dictionary_get_uint8(dictionary, "entry-type", type))
         return EINVAL;
     if (const unsigned unknown = *type & ~(uses | VERIEXEC_UNTRUSTED)) {
-        log(LOG_NOTICE, "Veriexec: Contaminated flags `0x%x' for `%s', skipping.\n", unknown,
-            shown_path(file).text());
+        log(LOG_NOTICE, "Veriexec: Contaminated flags `0x%x' for `%s', skipping.\n", unknown, file);
         return EINVAL;
     }
     if (!(*type & uses))
@@ -118,15 +115,15 @@ static int read_fingerprint(prop_dictionary *dictionary, const char *file,
     const char *type = "";
     prop_dictionary_get_string(dictionary, "fp-type", &type);
     if (!(entry->ops = veriexec_fpops_lookup(type))) {
-        log(LOG_ERR, "Veriexec: Invalid or unknown fingerprint type `%s' for file `%s'.\n",
-            shown_text<32>(type).text, shown_path(file).text());
+        log(LOG_ERR, "Veriexec: Invalid or unknown fingerprint type `%s' for file `%s'.\n", type,
+            file);
         return EOPNOTSUPP;
     }
     const void *bytes;
     std::size_t length;
     if (!prop_dictionary_get_data(dictionary, "fp", &bytes, &length) ||
         length != entry->ops->length) {
-        log(LOG_ERR, "Veriexec: Bad fingerprint length for `%s'.\n", shown_path(file).text());
+        log(LOG_ERR, "Veriexec: Bad fingerprint length for `%s'.\n", file);
         return EINVAL;
     }
     memcpy(entry->fp, bytes, length);
@@ -201,7 +198,7 @@ static int watch_file(lwp *l, vnode *vp, veriexec_file_entry *entry) REQUIRES(ta
 int veriexec_file_add(lwp *l, vnode *vp, const char *file, prop_dictionary *dictionary)
 {
     if (vp->v_type != VREG) {
-        log(LOG_ERR, "Veriexec: Not adding `%s': Not a regular file.\n", shown_path(file).text());
+        log(LOG_ERR, "Veriexec: Not adding `%s': Not a regular file.\n", file);
         return EBADF;
     }
     auto *entry = kmem_new<veriexec_file_entry>();
@@ -219,7 +216,7 @@ int veriexec_file_add(lwp *l, vnode *vp, const char *file, prop_dictionary *dict
         return error == EJUSTRETURN ? 0 : error;
     }
     if (veriexec_verbose > 1)
-        log(LOG_NOTICE, "Veriexec: %s [%s]\n", "New entry.", shown_path(file).text());
+        log(LOG_NOTICE, "Veriexec: %s [%s]\n", "New entry.", file);
     return 0;
 }
 

@@ -10,7 +10,6 @@
 #include "kern/time/timer/ratecheck.h"
 #include "vfs/veriexec/entry.h"
 #include "vfs/veriexec/settings.h"
-#include "vfs/veriexec/shown_path.h"
 #include "vfs/vnode/vnode.h"
 
 static bool is_off()
@@ -35,7 +34,7 @@ static void note_violation(const veriexec_file_entry *entry, const char *name, c
 {
     name = name_of(entry, name);
     if (name && verbosity <= veriexec_verbose && limit.allows())
-        log(LOG_NOTICE, "Veriexec: %s [%s]\n", message, shown_path(name).text());
+        log(LOG_NOTICE, "Veriexec: %s [%s]\n", message, name);
 }
 
 static void raise_alarm(lwp *l, const veriexec_file_entry *entry, const char *name,
@@ -44,8 +43,8 @@ static void raise_alarm(lwp *l, const veriexec_file_entry *entry, const char *na
     const proc *p = proc_of(l);
     name = name_of(entry, name);
     if (name && veriexec_verbose >= 0 && limit.allows())
-        log(LOG_ALERT, "Veriexec: %s [%s, prog=%s pid=%u, uid=%u, gid=%u]\n", message,
-            shown_path(name).text(), p->p_comm, unsigned(p->p_pid), kauth_cred_getuid(l->l_cred),
+        log(LOG_ALERT, "Veriexec: %s [%s, prog=%s pid=%u, uid=%u, gid=%u]\n", message, name,
+            p->p_comm, unsigned(p->p_pid), kauth_cred_getuid(l->l_cred),
             kauth_cred_getgid(l->l_cred));
 }
 
@@ -111,8 +110,7 @@ static int check_creation(const char *path, int flags)
     if (!(flags & O_CREAT) || veriexec_strict < VERIEXEC_LOCKDOWN)
         return 0;
     if (alarms.allows())
-        log(LOG_ALERT, "Veriexec: Preventing new file creation in `%s'.\n",
-            shown_path(path).text());
+        log(LOG_ALERT, "Veriexec: Preventing new file creation in `%s'.\n", path);
     return EPERM;
 }
 
@@ -165,9 +163,8 @@ static int refuse_rename(const lwp *l, const char *from, const char *to, const c
                          message_limit &limit)
 {
     if (limit.allows())
-        log(LOG_ALERT, "Veriexec: Preventing rename of `%s' to `%s', uid=%u, pid=%u: %s.\n",
-            shown_path(from).text(), shown_path(to).text(), kauth_cred_geteuid(l->l_cred),
-            unsigned(proc_of(l)->p_pid), reason);
+        log(LOG_ALERT, "Veriexec: Preventing rename of `%s' to `%s', uid=%u, pid=%u: %s.\n", from,
+            to, kauth_cred_geteuid(l->l_cred), unsigned(proc_of(l)->p_pid), reason);
     return EPERM;
 }
 
@@ -191,8 +188,7 @@ int veriexec_renamechk(lwp *l, vnode *vp, const char *from, vnode *target, const
     }
     if (limit.allows())
         log(LOG_NOTICE, "Veriexec: %s file `%s' renamed to %s file `%s', uid=%u, pid=%u.\n",
-            moved ? "Monitored" : "Non-monitored", shown_path(from).text(),
-            replaced ? "monitored" : "non-monitored", shown_path(to).text(),
-            kauth_cred_geteuid(l->l_cred), unsigned(proc_of(l)->p_pid));
+            moved ? "Monitored" : "Non-monitored", from, replaced ? "monitored" : "non-monitored",
+            to, kauth_cred_geteuid(l->l_cred), unsigned(proc_of(l)->p_pid));
     return 0;
 }

@@ -12,6 +12,7 @@
 #include "kern/time/clock/timecounter.h"
 #include "lib/libkern/minmax.h"
 #include "vfs/journal/journal.h"
+#include "vfs/mount/fstrans.h"
 #include "vfs/mount/walk.h"
 #include "vfs/vnode/vfs_impl.h"
 #include "vfs/vnode/vnode_impl.h"
@@ -21,7 +22,7 @@ constinit std::int64_t syncdelay = 30;
 constinit std::int64_t filedelay = 30;
 constinit std::int64_t dirdelay = 15;
 constinit std::int64_t metadelay = 10;
-static constexpr int lockdelay = 1; /* until a vnode that somebody had locked is tried again */
+static constexpr int lockdelay = 1; /* until a vnode that could not be had is tried again */
 
 static constexpr int syncer_maxdelay = 32;
 static constexpr int syncer_last = syncer_maxdelay + 2;
@@ -31,8 +32,8 @@ struct syncer_slot {
 };
 
 /*
- * A wheel, and the thread that turns it. The root has one, together with what is in memory; each
- * other disk and each server has its own, so that a silent one keeps nothing from others.
+ * A wheel, and the thread that turns it. The root has one, and each other mount its own, so that a
+ * silent disk or server keeps nothing from others.
  */
 struct syncer {
     syncer_slot slots[syncer_last];
@@ -155,91 +156,90 @@ static void sync_mounts(const syncer *s)
     }
 }
 
-/* False: somebody has the vnode locked, or it is dying. */
-static bool sync_vnode(vnode *vp) LETS_GO(syncer_data_lock)
+/*
+ * Takes the reference, and holds the vnode instead: while this waits for the disk or for the end of
+ * a suspension, an unmount must not take the file for one in use.
+ */
+static void write_held(vnode *vp, off_t from = 0, off_t to = 0)
 {
-    if (vcache_tryvget(vp) != 0)
-        return false;
-    mutex_exit(&syncer_data_lock);
-    const bool locked =
-        vflush_ahead(vp, FSYNC_LAZY) != EBUSY && vn_lock(vp, LK_EXCLUSIVE | LK_NOWAIT) == 0;
-    if (locked) {
-        VOP_FSYNC(vp, curlwp->l_cred, FSYNC_LAZY, 0, 0);
-        vput(vp);
-    } else {
-        vrele(vp);
-    }
-    mutex_enter(&syncer_data_lock);
-    return locked;
+    vhold(vp);
+    vrele(vp);
+    vn_write_pages(vp, 0, from, to);
 }
 
-/* What is due now, which may take longer than the second until the next turn. */
+void vfs_write_files(mount *mp)
+{
+    const auto is_listed = [](void *, vnode *vp) -> bool { return vp->v_iflag & VI_ONWORKLST; };
+    vnode_walk walk(mp);
+    while (vnode *vp = walk.next(is_listed)) {
+        write_held(vp);
+        holdrele(vp);
+    }
+}
+
+/* Who uses the file may do so for ever: this waits until nobody has it locked. */
+static bool write_description(vnode *vp)
+{
+    fstrans_guard in_mount;
+    if (in_mount.start_nowait(vp->v_mount) != 0 || vn_lock(vp, LK_EXCLUSIVE) != 0)
+        return false;
+    VOP_FSYNC(vp, curlwp->l_cred, FSYNC_LAZY | FSYNC_NOPAGES, 0, 0);
+    VOP_UNLOCK(vp);
+    return true;
+}
+
+enum class visit {
+    complete,
+    partial, /* of a long file, while others wait */
+    failed,  /* it is dying, or its file system is suspended */
+};
+
+/* What describes a file comes after its pages. */
+static visit sync_vnode(vnode_impl *vp) LETS_GO(syncer_data_lock)
+{
+    if (vcache_tryvget(vp) != 0)
+        return visit::failed;
+    mutex_exit(&syncer_data_lock);
+    const off_t from = vp->vi_synced, to = from + max(off_t{1 << 20}, vp->v_size / 64);
+    write_held(vp, from, to);
+    visit result = visit::partial;
+    vp->vi_synced = to < vp->v_size ? to : 0;
+    if (vp->vi_synced == 0) {
+        result = visit::failed;
+        if (vcache_tryvget(vp) == 0) {
+            if (write_description(vp))
+                result = visit::complete;
+            vrele(vp);
+        }
+    }
+    holdrele(vp);
+    mutex_enter(&syncer_data_lock);
+    return result;
+}
+
+/*
+ * What is due now. That may take longer than a second: then others are due, too, and long files go
+ * on behind them.
+ */
 static void turn_wheel(syncer *s)
 {
+    const time_t now = time_second;
     sync_mounts(s);
 
     mutex_guard guard(syncer_data_lock);
     syncer_slot &slot = s->slots[s->delayno];
     s->delayno = (s->delayno + 1) % syncer_last;
     while (vnode_impl *vip = slot.vnodes.first()) {
-        const bool synced = sync_vnode(vip);
-        if (slot.vnodes.first() == vip)
-            add_to_worklist(vip, synced ? syncdelay : lockdelay);
-    }
-}
-
-/*
- * Uses up the reference, and does not sleep with it while the file system is suspended: an unmount
- * would take the file for one in use. True: it was suspended meanwhile, so there may be more.
- */
-static bool flush_ahead_of_sync(vnode *vp)
-{
-    mount *mp = vp->v_mount;
-    vfs_ref(mp);
-    bool is_left = vflush_ahead(vp, FSYNC_LAZY) == EBUSY;
-    vrele(vp);
-    if (is_left && (is_left = vfs_busy(mp) == 0))
-        vfs_unbusy(mp);
-    vfs_rele(mp);
-    return is_left;
-}
-
-/*
- * If it is still there: whoever calls has no reference. Who turns the wheel may have put it into
- * another slot.
- */
-static bool move_to_front(syncer *s, syncer_slot &slot, const vnode_impl *wanted)
-    REQUIRES(syncer_data_lock)
-{
-    for (syncer_slot &other : s->slots)
-        for (vnode_impl &vip : other.vnodes)
-            if (&vip == wanted) {
-                other.vnodes.remove(&vip);
-                slot.vnodes.push_front(&vip);
-                vip.vi_synclist_slot = &slot;
-                return true;
-            }
-    return false;
-}
-
-void vn_syncer_flush_ahead(const mount *mp)
-{
-    mutex_guard guard(syncer_data_lock);
-    syncer *const s = syncer_of(mp);
-    for (syncer_slot &slot : s->slots) {
-        int left = 0;
-        for ([[maybe_unused]] const vnode_impl &vip : slot.vnodes)
-            left++;
-        for (vnode_impl *vip; left > 0 && (vip = slot.vnodes.first()); left--) {
+        const visit result = sync_vnode(vip);
+        if (slot.vnodes.first() != vip)
+            continue;
+        if (result == visit::partial && time_second == now) {
             slot.vnodes.remove(vip);
             slot.vnodes.push_back(vip);
-            if (vcache_tryvget(vip) != 0)
-                continue;
-            mutex_exit(&syncer_data_lock);
-            const bool is_left = flush_ahead_of_sync(vip);
-            mutex_enter(&syncer_data_lock);
-            if (is_left && move_to_front(s, slot, vip))
-                left++;
+        } else {
+            add_to_worklist(vip, result == visit::complete  ? syncdelay
+                                 : result == visit::partial ? 0
+                                                            : lockdelay);
         }
     }
 }

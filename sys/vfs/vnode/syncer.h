@@ -12,7 +12,7 @@ inline constexpr int SYNCER_PRIORITY = PRI_XCALL - 3 * schedppq;
 extern "C" {
 [[noreturn]] void sched_sync(void *); /* its thread */
 
-/* This mount has a thread of its own, which may wait for a server or a disk. */
+/* This mount has a thread of its own, which may wait for a server or a disk: all but the root. */
 int vfs_syncer_start(mount *);
 void vfs_syncer_wake(const mount *); /* vnodes of such a mount are to go; soon, not at once */
 void vfs_syncer_hurry();             /* all such mounts take their turns at once */
@@ -23,8 +23,9 @@ extern std::int64_t filedelay;
 extern std::int64_t dirdelay;
 extern std::int64_t metadelay; /* blocks of a mounted device, and file systems with a journal */
 
-/* Most of what has changed in the mount's files, while no file system is kept busy for that. */
-void vn_syncer_flush_ahead(const mount *);
+/* What has changed in the files of a local mount. It need only be referenced: it is not kept busy.
+ */
+void vfs_write_files(mount *);
 
 void vn_syncer_add_to_worklist(vnode *vp, int delay) REQUIRES(vp->v_interlock);
 void vn_syncer_remove_from_worklist(vnode *vp) REQUIRES(vp->v_interlock);

@@ -169,7 +169,8 @@ enum : int {
     FSYNC_DATAONLY = 0x2,
     FSYNC_RECLAIM = 0x4,
     FSYNC_LAZY = 0x8,
-    FSYNC_NOLOG = 0x10, /* leave the journal and the disk's cache to the caller */
+    FSYNC_NOLOG = 0x10,   /* leave the journal and the disk's cache to the caller */
+    FSYNC_NOPAGES = 0x20, /* vn_write_pages() has written them */
     FSYNC_CACHE = 0x100,
 };
 
@@ -277,11 +278,19 @@ int vinvalbuf(vnode *, int flags, kauth_cred *, lwp *, bool catch_signals, int t
 int vtruncbuf(vnode *, daddr_t from, bool catch_signals, int timeout);
 /* With several tries, after which nothing is left. An error: of what there was, some is lost. */
 int vflush_and_forget(vnode *);
-/* All blocks, and the pages of a part of the file or of all of it. FSYNC_WAIT, FSYNC_LAZY. */
+/* All blocks, and the pages of a part of the file or of all of it. FSYNC_WAIT, FSYNC_NOPAGES. */
 int vflushbuf(vnode *, int flags, off_t from = 0, off_t to = 0);
-/* Before a file is locked to have it written: most of its pages, since others may want it, too. */
-int vflush_ahead(vnode *, int flags, off_t from = 0, off_t to = 0);
-/* VOP_FSYNC() for those who have not locked the file, and waits. */
+/*
+ * What stands now in a part of a local file, or in all of it, is on the disk then. The file is not
+ * locked, so that others go on to use it: what they write meanwhile may be left. It need only be
+ * held, and is taken for an unused one where its file system is to be unmounted. FSYNC_LAZY: nobody
+ * is in a hurry.
+ */
+int vn_write_pages(vnode *, int flags, off_t from = 0, off_t to = 0);
+/* Until none of a part's pages is on its way to the disk. */
+void vn_wait_for_pages(vnode *, off_t from, off_t to);
+/* The pages, and what describes the file: VOP_FSYNC() for those who have not locked it, and waits.
+ */
 int vn_fsync(vnode *, kauth_cred *, int flags, off_t from = 0, off_t to = 0);
 /*
  * After VOP_FSYNC() with FSYNC_NOLOG or VOP_WRITE() with IO_NOLOG: what they wrote outlives a power

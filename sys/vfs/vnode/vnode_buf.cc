@@ -6,6 +6,7 @@
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
 #include "kern/sync/mutex.h"
+#include "lib/libkern/minmax.h"
 #include "uvm/page/page.h"
 #include "vfs/journal/journal.h"
 #include "vfs/mount/fstrans.h"
@@ -219,6 +220,22 @@ static int wait_for_writes(vnode *vp, bool all, unsigned losses)
     return vip->vi_losses != losses ? vip->vi_loss : 0;
 }
 
+/*
+ * Until no block is on its way, whoever writes pages meanwhile. Each one is taken, since a wake-up
+ * is only for the next who wants it.
+ */
+static void wait_for_blocks(vnode *vp)
+{
+    mutex_guard guard(bufcache_lock);
+    int error = 0;
+    for (buf *bp = vp->v_cleanblkhd.first(); bp && (error == 0 || error == EPASSTHROUGH);) {
+        error = bbusy(bp, false, 0, nullptr);
+        if (error == 0)
+            brelsel(bp, BC_VFLUSH);
+        bp = error ? vp->v_cleanblkhd.first() : buflists::next(bp);
+    }
+}
+
 static bool has_refused_blocks(vnode *vp)
 {
     mutex_guard guard(bufcache_lock);
@@ -228,30 +245,39 @@ static bool has_refused_blocks(vnode *vp)
     return false;
 }
 
-static int flush_pages(vnode *vp, int flags, off_t from, off_t to)
+int vn_write_pages(vnode *vp, int flags, off_t from, off_t to)
 {
-    return put_pages(vp, trunc_page(from), to < vp->v_size ? round_page(to) : 0,
-                     PGO_CLEANIT | (to == 0 ? PGO_EVERYPAGE : 0) |
-                         (flags & FSYNC_WAIT ? PGO_SYNCIO : 0) |
-                         (flags & FSYNC_LAZY ? PGO_LAZY : 0));
+    const off_t end = to == 0 ? vp->v_size : min(to, vp->v_size);
+    if (vp->v_type != VREG || is_on_server(vp) || from >= end)
+        return 0;
+    return put_pages(vp, trunc_page(from), round_page(end),
+                     PGO_CLEANIT | PGO_SYNCIO | (flags & FSYNC_LAZY ? int{PGO_LAZY} : 0));
 }
 
 /*
- * Buffers that a journal has are its own to write: then this is only about pages. Those of a part
- * have been waited for.
+ * Buffers that a journal has are its own to write: then this is only about pages. Whoever has not
+ * all of the file written has waited for its pages already.
  */
 int vflushbuf(vnode *vp, int flags, off_t from, off_t to)
 {
     const bool wait = flags & FSYNC_WAIT, journalled = journalled_mount(vp);
+    const bool has_pages = vp->v_type == VREG && flags & FSYNC_NOPAGES;
     const unsigned losses = VNODE_TO_VIMPL(vp)->vi_losses;
     if (has_nothing_cached(vp))
         return 0;
-    int error = flush_pages(vp, flags, from, to);
+    int error = 0;
+    if (!has_pages)
+        error =
+            put_pages(vp, trunc_page(from), to < vp->v_size ? round_page(to) : 0,
+                      PGO_CLEANIT | (to == 0 ? PGO_EVERYPAGE : 0) | (wait ? int{PGO_SYNCIO} : 0));
     for (;;) {
         const int write_error = journalled ? 0 : write_dirty(vp, wait);
         if (!wait)
             return write_error;
-        const int lost = wait_for_writes(vp, to == 0 || !journalled, losses);
+        const bool all = to == 0 && !has_pages;
+        if (!all && !journalled)
+            wait_for_blocks(vp);
+        const int lost = wait_for_writes(vp, all, losses);
         error = error ? error : write_error ? write_error : lost;
         if (error || journalled || !has_dirty_blocks(vp))
             return error;
@@ -262,55 +288,40 @@ int vflushbuf(vnode *vp, int flags, off_t from, off_t to)
     }
 }
 
-/* More than somebody who wants to look at the file can wait for. */
-static bool has_many_changed_pages(vnode *vp, off_t from, off_t to)
+void vn_wait_for_pages(vnode *vp, off_t from, off_t to)
 {
-    constexpr int few = 32;
-    if (vp->v_type != VREG || is_on_server(vp) || vp->v_uobj.uo_npages <= few)
-        return false;
-    rw_read_guard guard(*vp->v_uobj.vmobjlock);
+    if (vp->v_type != VREG || vp->v_numoutput == 0)
+        return;
     uvm_page_array pages;
-    uvm_page_array_init(&pages, &vp->v_uobj, UVM_PAGE_ARRAY_FILL_DIRTY);
-    int count = 0;
-    for (off_t at = trunc_page(from); count <= few; count++) {
-        const vm_page *pg = uvm_page_array_fill_and_peek(&pages, at, 0);
-        if (!pg || (to != 0 && pg->offset >= to))
+    off_t at = trunc_page(from);
+    rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
+    uvm_page_array_init(&pages, &vp->v_uobj,
+                        UVM_PAGE_ARRAY_FILL_DIRTY | UVM_PAGE_ARRAY_FILL_WRITEBACK);
+    for (;;) {
+        vm_page *pg = uvm_page_array_fill_and_peek(&pages, at, 0);
+        if (!pg || pg->offset >= to)
             break;
-        at = pg->offset + PAGE_SIZE;
-        uvm_page_array_advance(&pages);
+        at = pg->offset;
+        if (pg->flags & PG_BUSY) {
+            uvm_pagewait(pg, vp->v_uobj.vmobjlock, "filewr");
+            uvm_page_array_clear(&pages);
+            rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
+        } else {
+            at += PAGE_SIZE;
+            uvm_page_array_advance(&pages);
+        }
     }
     uvm_page_array_fini(&pages);
-    return count > few;
-}
-
-/*
- * One transfer at a time: whoever else needs the disk does not stand in a line for it. Whoever has
- * no haste may have many files, and writes the short ones like that, too.
- */
-int vflush_ahead(vnode *vp, int flags, off_t from, off_t to)
-{
-    if (to == 0 || to >= vp->v_size)
-        to = vp->v_size - 1; /* who writes meanwhile, or adds to the file, may never end */
-    const bool each = flags & FSYNC_LAZY && vp->v_type == VREG && !is_on_server(vp);
-    return each || has_many_changed_pages(vp, from, to)
-               ? flush_pages(vp, flags | FSYNC_WAIT, from, to)
-               : 0;
+    rw_exit(vp->v_uobj.vmobjlock);
 }
 
 int vn_fsync(vnode *vp, kauth_cred *cred, int flags, off_t from, off_t to)
 {
-    int error;
-    for (int tries = 10;; tries--) {
-        error = vflush_ahead(vp, flags, from, to);
-        vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
-        /* Others have changed it meanwhile; they may never end. */
-        if (error || tries == 0 || !has_many_changed_pages(vp, from, to))
-            break;
-        VOP_UNLOCK(vp);
-    }
+    int error = vn_write_pages(vp, flags, from, to);
+    vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
     /* A disk's blocks may belong to another file system, with a journal of its own. */
     const int later = vp->v_type == VBLK ? 0 : int{FSYNC_NOLOG};
-    const int failed = VOP_FSYNC(vp, cred, flags | later, from, to);
+    const int failed = VOP_FSYNC(vp, cred, flags | later | FSYNC_NOPAGES, from, to);
     error = error ? error : failed;
     if (error == 0 && later)
         return vn_unlock_and_settle(vp, flags);

@@ -44,6 +44,7 @@ struct vnode_impl : vnode {
     struct syncer_slot *vi_synclist_slot;
     unsigned vi_lrulisttm WRITES_GUARDED_BY(vdrain_lock);
     tailq_link<vnode_impl> vi_synclist;
+    off_t vi_synced; /* up to here, while the syncer is in the middle of a long file */
     list_link<vnode_impl> vi_hash GUARDED_BY(vcache_lock);
     vnode_state vi_state WRITES_GUARDED_BY(v_interlock);
     struct lockf *vi_locks; /* see vfs/file/advlock.h */

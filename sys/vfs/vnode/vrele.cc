@@ -398,12 +398,10 @@ static void revoke_device(vtype type, dev_t dev, mount **suspended, mount *curre
  */
 static void send_changes(vnode *vp)
 {
-    if (vp->v_type != VREG)
+    if (vp->v_type != VREG || vn_write_pages(vp, 0) != 0 ||
+        vn_lock(vp, LK_EXCLUSIVE | LK_NOWAIT) != 0)
         return;
-    vflush_ahead(vp, 0);
-    if (vn_lock(vp, LK_EXCLUSIVE | LK_NOWAIT) != 0)
-        return;
-    VOP_FSYNC(vp, cred_of(curlwp), FSYNC_WAIT, 0, 0);
+    VOP_FSYNC(vp, cred_of(curlwp), FSYNC_WAIT | FSYNC_NOPAGES, 0, 0);
     VOP_UNLOCK(vp);
 }
 
@@ -614,17 +612,12 @@ void vrele_flush(mount *mp)
 {
     KASSERT(fstrans_is_owner(mp));
     auto *marker = VNODE_TO_VIMPL(vnalloc_marker(nullptr));
-    unsigned next_yield = getticks();
     mutex_enter(&vdrain_lock);
     walk_lru(LRU_VRELE, marker, [&](vnode_impl *vip) LETS_GO(vdrain_lock) {
         if (vip->v_mount != mp)
             return true;
         take_to_release(vip);
         vrelel(vip, 0, LK_EXCLUSIVE);
-        if (int(getticks() - next_yield) >= 0) {
-            yield();
-            next_yield = getticks() + hz / 10;
-        }
         mutex_enter(&vdrain_lock);
         return true;
     });

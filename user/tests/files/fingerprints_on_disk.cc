@@ -148,16 +148,16 @@ static void use_by_strange_names()
         int (*use)();
         const char *message;
     } cases[] = {
-        {[] { return close(open(name, O_RDONLY)); }, "No entry. [a??[2J?b]"},
-        {[] { return rename("a", name); }, "file `a' renamed to non-monitored file `a??[2J?b'"},
-        {[] { return close(open(name, O_RDWR)); }, "Write access request. [a??[2J?b, prog="},
-        {[] { return unlink(name); }, "Remove request. [a??[2J?b, prog="},
+        {[] { return close(open(name, O_RDONLY)); }, "No entry. [a??[2J??b]"},
+        {[] { return rename("a", name); }, "file `a' renamed to non-monitored file `a??[2J??b'"},
+        {[] { return close(open(name, O_RDWR)); }, "Write access request. [a??[2J??b, prog="},
+        {[] { return unlink(name); }, "Remove request. [a??[2J??b, prog="},
     };
     const timespec second = {1, 0};
 
     make(name);
     CHECK(load(FILE_KEY("/mnt/a\n\33[2J\302\233b") FINGERPRINT("\33[2J", SHA256)) == EOPNOTSUPP);
-    CHECK(times_logged("type `?[2J' for file `/mnt/a??[2J?b'") > 0);
+    CHECK(times_logged("type `?[2J' for file `/mnt/a??[2J??b'") > 0);
     CHECK(load(FILE_KEY("/mnt/a") FINGERPRINT("SHA256", SHA256) TYPE("4")) == 0);
     set("kern.veriexec.verbose", 1);
     for (const auto &c : cases) {

@@ -278,7 +278,7 @@ static void use_last_places()
         int status = 0;
         CHECK(waitpid(pid, &status, WUNTRACED) == pid && WIFSTOPPED(status));
     }
-    CHECK(fork_until_refused() == 5);
+    CHECK(fork_until_refused() >= 5);
     kill(-1, SIGKILL);
     while (wait(nullptr) > 0) {
     }

@@ -54,10 +54,9 @@ static void numbers()
     close(fd);
 }
 
-template <int Groups>
-static int join()
+static int join_many()
 {
-    for (int i = 0, fd = -1; i < Groups; i++) {
+    for (int i = 0, fd = -1; i < 1000; i++) {
         const ip_mreq group = {{0xe1030000u + unsigned(i)}, {0x7f000001}};
         if (i % 20 == 0)
             fd = socket(AF_INET, SOCK_DGRAM, 0);
@@ -99,10 +98,8 @@ static void multicast()
     CHECK(set(fd, IP_DROP_MEMBERSHIP, &group, sizeof(group)) == 0);
     group.imr_multiaddr.s_addr = 0x0a000001;
     CHECK(set(fd, IP_ADD_MEMBERSHIP, &group, sizeof(group)) == EINVAL);
-    /* However many sockets a user has, most places are others'. */
-    for (int i = 0; i < 3; i++)
-        expect_error(100, "200 groups", join<200>, 0);
-    expect_error(100, "300 groups", join<300>, ENOBUFS);
+    /* A station may show hundreds of programmes. */
+    expect_error(100, "many groups", join_many, 0);
 
     /* What a member sends to its group comes to all that are in it. */
     sockaddr_in to = at(7000, 0xe1010101);

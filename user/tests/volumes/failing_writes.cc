@@ -13,14 +13,19 @@
 
 static char data[300000];
 
+static void sleep_for(int milliseconds)
+{
+    const timespec time = {0, milliseconds * 1000000};
+    nanosleep(&time, nullptr);
+}
+
 /* Of those to come, once nothing is waiting to be written. */
 static void fail_write(int number)
 {
-    const timespec disk_time = {0, 500000000}, moment = {0, 50000000}; /* for who listens */
     sync();
-    nanosleep(&disk_time, nullptr);
+    sleep_for(500);
     print("the disk refuses write ", number);
-    nanosleep(&moment, nullptr);
+    sleep_for(50); /* for who listens */
 }
 
 static int make_file(const char *name, int size)
@@ -154,6 +159,28 @@ static void change_names(void (*fail)(int), int number)
         CHECK(unlink(name) == 0 || (errno == EIO && unlink(name) == 0));
 }
 
+/* The disk refuses all for a while, in which somebody syncs twice: that costs nothing. */
+static void refuse_all_for_a_while()
+{
+    constexpr int size = 8192;
+    const int fd = make_file("patient", size), other = make_file("other", size);
+    memset(data, 'x', size);
+    print("the disk refuses all");
+    sleep_for(50);
+    CHECK(pwrite(fd, data, size, 0) == size);
+    for (int i = 0; i < 2; i++) {
+        sync();
+        sleep_for(500);
+    }
+    for (int good = 0; good < 5; good = fsync(other) == 0 ? good + 1 : 0)
+        pwrite(other, data, size, 0);
+    CHECK(fsync(fd) == 0);
+    void *page = mmap(nullptr, size, PROT_READ, MAP_SHARED, fd, 0);
+    CHECK(msync(page, size, MS_SYNC | MS_INVALIDATE) == 0 && memcmp(page, data, size) == 0);
+    CHECK(munmap(page, size) == 0 && close(fd) == 0 && unlink("patient") == 0);
+    CHECK((close(other) == 0 || errno == EIO) && unlink("other") == 0);
+}
+
 /* Nobody has the file any more when the disk refuses its data once too often. */
 static void lose()
 {
@@ -172,6 +199,7 @@ static void lose()
 
 static int refuse()
 {
+    refuse_all_for_a_while();
     cut();
     let_go();
     write_behind();

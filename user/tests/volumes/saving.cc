@@ -10,13 +10,13 @@
 #include "measure.h"
 #include "on_disk.h"
 #include "random.h"
+#include "second_disk.h"
 #include <fcntl.h>
 #include <stdio.h>
 #include <sys/mman.h>
 
 static constexpr int PAGE = 8192, PIECE = 65536;
 static constexpr int DELAY = 2; /* until the system writes what is left to it, in seconds */
-static ufs_mount_args volume;
 static int mount_flags, faults;
 alignas(PAGE) static char data[PIECE];
 
@@ -165,14 +165,14 @@ static void use_mount(own_file own)
         change_a_page(fd, own.size);
         own.call->measure([&] {
             CHECK(unmount("/mnt", 0) == -1 && errno == EBUSY);
-            mount("ffs", "/mnt", MNT_UPDATE | mount_flags, &volume, sizeof(volume));
+            mount_second_disk(MNT_UPDATE | mount_flags);
         });
     }
 }
 
-static constexpr int SHORT = 2 * PIECE, ALL_LONG = 40 << 20;
+static constexpr int SHORT = 2 * PIECE, LONG = -1;
 
-/* With how much they have, each or all. */
+/* With how much they have. What is long is as much as their disk writes in some seconds. */
 static constexpr struct neighbour {
     const char *kind;
     void (*deed)(own_file);
@@ -182,12 +182,12 @@ static constexpr struct neighbour {
     {"msync", use_msync, SHORT},
     {"O_SYNC", use_o_sync, SHORT},
     {"O_DIRECT", read_directly, 0},
-    {"overwrite", write_over, ALL_LONG},
-    {"change", change_everywhere, ALL_LONG},
-    {"long_fsync", use_fsync_beside_writer, ALL_LONG},
-    {"append", append, ALL_LONG},
+    {"overwrite", write_over, LONG},
+    {"change", change_everywhere, LONG},
+    {"long_fsync", use_fsync_beside_writer, LONG},
+    {"append", append, LONG},
     {"revoke", use_revoke, SHORT},
-    {"sync", use_sync, ALL_LONG},
+    {"sync", use_sync, LONG},
     {"files", make_files, 0},
     {"mount", use_mount, SHORT},
 };
@@ -245,8 +245,8 @@ static void expect_short(const char *who, const char *kind, task &task, int most
 
 static void live_beside(const neighbour &neighbour, int count, const left_file &left)
 {
-    own_file own = {nullptr,
-                    neighbour.size == ALL_LONG ? ALL_LONG / count & -PIECE : neighbour.size,
+    const int wait = longest_wait(500), all_long = wait > 1000 ? 8 << 20 : 24 << 20;
+    own_file own = {nullptr, neighbour.size == LONG ? all_long / count & -PIECE : neighbour.size,
                     tasks->own};
     int ends[2];
     char event;
@@ -287,17 +287,17 @@ static void live_beside(const neighbour &neighbour, int count, const left_file &
             }
         }),
     };
-    const int late = 10 * longest_wait(), start = milliseconds();
+    const int start = milliseconds();
     do
         sleep_a_moment(5000);
-    while (tasks->sync.times == 0 && milliseconds() - start < 1000 * DELAY + 2 * late);
+    while (tasks->sync.times == 0 && milliseconds() - start < 1000 * DELAY + 50 * wait);
     const auto &[saves, looks, leaves, syncs, calls] = *tasks;
-    expect_short("saves", neighbour.kind, tasks->save, 1000);
-    expect_short("looks at a file", neighbour.kind, tasks->look, 300);
-    expect_short("leaves it to the system", neighbour.kind, tasks->leave, 1000 * DELAY + late);
-    expect_short("calls sync", neighbour.kind, tasks->sync, late);
+    expect_short("saves", neighbour.kind, tasks->save, 2 * wait);
+    expect_short("looks at a file", neighbour.kind, tasks->look, wait * 3 / 5);
+    expect_short("leaves it to the system", neighbour.kind, tasks->leave, 1000 * DELAY + 10 * wait);
+    expect_short("calls sync", neighbour.kind, tasks->sync, 40 * wait);
     for (task &call : tasks->own)
-        expect_short("does so himself", neighbour.kind, call, late);
+        expect_short("does so himself", neighbour.kind, call, 20 * wait);
     print(neighbour.kind, ": ", saves.longest, " ", looks.longest, " ", leaves.longest, " ",
           syncs.longest, " ", calls[0].longest);
     kill(-group, SIGKILL);
@@ -313,11 +313,9 @@ int main(int argc, char **argv)
         print("usage: saving journal|none NEIGHBOURS SEED [KIND]...");
         return 2;
     }
-    mount_flags = strcmp(argv[1], "journal") == 0 ? int{MNT_LOG} : 0;
+    mount_flags = enter_second_disk(argv[1]);
     const int count = int(strtoul(argv[2], nullptr, 10));
     random_state = unsigned(strtoul(argv[3], nullptr, 10)) + 1;
-    volume = {as_user_ptr("/dev/sd1a")};
-    CHECK(mount("ffs", "/mnt", mount_flags, &volume, sizeof(volume)) == 0 && chdir("/mnt") == 0);
     tasks = static_cast<decltype(tasks)>(
         mmap(nullptr, PAGE, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANON, -1, 0));
     set_file_delay(DELAY);
@@ -328,7 +326,5 @@ int main(int argc, char **argv)
                 if (i == 3 || strcmp(argv[i], neighbour.kind) == 0)
                     live_beside(neighbour, count, left);
     }
-    CHECK(chdir("/") == 0 && unmount("/mnt", 0) == 0);
-    print("saving: ", faults + failed_checks, " faults");
-    return faults + failed_checks != 0;
+    return leave_second_disk("saving", faults);
 }

@@ -42,6 +42,7 @@ enum : std::uint32_t {
 
 /* So that the network header behind an Ethernet one is aligned. */
 static constexpr int ETHER_ALIGN = 2;
+static constexpr int MOST_GROUPS = 64; /* that are told from others */
 
 struct wire_softc {
     ethercom sc_if; /* on a wire that is no Ethernet, only its first part is used */
@@ -110,7 +111,10 @@ static void wire_start(ifnet *ifp)
         wire_interrupts(sc, more);
 }
 
-/* Like the filter of a network card: frames for this station, for everybody, and for its groups. */
+/*
+ * Like the filter of a network card: frames for this station, for everybody, and for its groups.
+ * When these are many, it takes those for all groups.
+ */
 static bool wire_wants(ethercom *ec, const ether_header *eh)
 {
     auto compare = [=](const std::uint8_t *address) {
@@ -122,6 +126,8 @@ static bool wire_wants(ethercom *ec, const ether_header *eh)
     if (!ether_is_multicast(eh->ether_dhost))
         return compare(reinterpret_cast<const std::uint8_t *>(CLLADDR(ec->if_sadl))) == 0;
     const mutex_guard guard(ec->ec_lock);
+    if (ec->ec_multicnt > MOST_GROUPS)
+        return true;
     for (const ether_multi &enm : ec->ec_multiaddrs) {
         if (compare(enm.enm_addrlo) >= 0 && compare(enm.enm_addrhi) <= 0)
             return true;

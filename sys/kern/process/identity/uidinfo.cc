@@ -9,8 +9,10 @@
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/head.h"
 #include "lib/container/hash_table.h"
+#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
+#include <climits>
 
 static constinit uidinfo **uihashtbl = nullptr;
 static constinit unsigned long uihash = 0;
@@ -91,29 +93,24 @@ int chgsemcnt(uid_t uid, int diff)
     return semcnt;
 }
 
-/* The superuser's count of bytes has no limit. Whoever has none otherwise ends where it does. */
-static bool may_wrap(const uidinfo *user)
-{
-    return user->ui_uid == 0;
-}
-
 bool uid_take(uidinfo *user, volatile unsigned uidinfo::*count, std::uint64_t amount,
               std::uint64_t most)
 {
+    most = min(most, std::uint64_t{UINT_MAX});
     if (amount > most)
         return false;
     for (;;) {
-        const unsigned before = user->*count, after = before + unsigned(amount);
-        if (after > most || (after < before && !may_wrap(user)))
+        const unsigned before = user->*count;
+        if (before > most - amount)
             return false;
-        if (atomic_cas_uint(&(user->*count), before, after) == before)
+        if (atomic_cas_uint(&(user->*count), before, before + unsigned(amount)) == before)
             return true;
     }
 }
 
 void uid_give(uidinfo *user, volatile unsigned uidinfo::*count, std::uint64_t amount)
 {
-    KASSERT(user->*count >= amount || may_wrap(user));
+    KASSERT(user->*count >= amount);
     atomic_add_int(&(user->*count), -int(amount));
 }
 

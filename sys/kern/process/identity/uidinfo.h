@@ -28,7 +28,6 @@ struct uidinfo {
     volatile unsigned ui_timercnt;    /* of event queues */
     volatile unsigned ui_aiocnt;      /* asynchronous requests that wait */
     volatile unsigned ui_ptycnt;      /* masters of pseudo-terminals */
-    volatile unsigned ui_groupcnt;    /* multicast groups that the user was the first to join */
     volatile unsigned ui_sbsize;      /* bytes that the user's socket buffers may have */
     volatile unsigned ui_packetsize;  /* the memory of what is in them, */
     volatile unsigned ui_leftsize;    /* and of that, what no program has open any more */

@@ -217,21 +217,16 @@ int dosetrlimit(lwp *l, proc *p, int which, rlimit *wanted, limit_half half)
             return EINVAL;
         if (is_same(*wanted, old))
             return 0;
-        if (int error = kauth_authorize_process(cred_of(l), KAUTH_PROCESS_RLIMIT, p,
-                                                KAUTH_ARG(KAUTH_REQ_PROCESS_RLIMIT_SET), wanted,
-                                                KAUTH_ARG(which))) {
-            const rlimit now = p->p_limit->pl_rlimit[which];
-            if (is_same(now, old))
-                return error;
-            old = now;
-            continue;
+        int error = kauth_authorize_process(cred_of(l), KAUTH_PROCESS_RLIMIT, p,
+                                            KAUTH_ARG(KAUTH_REQ_PROCESS_RLIMIT_SET), wanted,
+                                            KAUTH_ARG(which));
+        if (error == 0) {
+            lim_privatise(p);
+            error = prepare_limit(p, which, old, wanted);
         }
-        lim_privatise(p);
-        if (int error = prepare_limit(p, which, old, wanted))
+        /* What was decided against the old limit may not be right against another. */
+        if (replace_limit(p->p_limit, which, &old, error ? old : *wanted))
             return error;
-        /* What was allowed against the old limit may not be against another. */
-        if (replace_limit(p->p_limit, which, &old, *wanted))
-            return 0;
     }
 }
 

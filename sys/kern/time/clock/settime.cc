@@ -3,7 +3,6 @@
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/printf.h"
-#include "kern/hook/moments.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/head.h"
@@ -31,8 +30,7 @@ static int set_clock(const timespec &wanted, bool by_device)
     tc_setclock(&wanted);
     resettodr();
     itimers_realtime_changed();
-    time_of_day_limit::clock_is_set();
-    call_all(at_clock_set);
+    day_waiters_clock_is_set();
     return 0;
 }
 

@@ -5,6 +5,7 @@
 #include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
 #include "kern/time/clock/timespec.h"
+#include "kern/time/timer/nanosleep.h"
 #include "kern/time/timer/ptimer.h"
 #include "kern/time/timer/timeout.h"
 #include <climits>
@@ -17,6 +18,7 @@ static constinit list<itimer, &itimer::it_rtchgq> itimer_realtime_changed_notify
 void time_init()
 {
     mutex_init(&itimer_mutex, MUTEX_DEFAULT, IPL_SCHED);
+    day_waiters_init();
     ptimer_init();
 }
 

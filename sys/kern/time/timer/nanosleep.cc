@@ -19,42 +19,59 @@ static timespec remaining(int flags, const timespec &wanted, const timespec &sta
     return elapsed < wanted ? wanted - elapsed : none;
 }
 
-constinit list<time_of_day_limit, &time_of_day_limit::link_> time_of_day_limit::all;
+/* A leaf, but for the locks of threads and callouts. */
+static constinit kmutex day_lock = {};
+static constinit list<day_waiter, &day_waiter::link> day_waiters GUARDED_BY(day_lock);
 
-time_of_day_limit::time_of_day_limit(bool needed) : sleeper_(needed ? curlwp : nullptr)
+void day_waiters_init()
 {
-    if (!needed)
-        return;
-    mutex_spin_guard guard(itimer_mutex);
-    all.push_front(this);
+    mutex_init(&day_lock, MUTEX_DEFAULT, IPL_SCHED);
 }
 
-time_of_day_limit::~time_of_day_limit()
+void day_waiter::begin(callout *c, lwp *l)
 {
-    if (!sleeper_)
+    mutex_spin_guard guard(day_lock);
+    alarm = c;
+    sleeper = l;
+    day_waiters.push_front(this);
+}
+
+void day_waiter::end()
+{
+    if (!alarm)
         return;
-    mutex_spin_guard guard(itimer_mutex);
-    all.remove(this);
-    if (sleeper_->l_flag & LW_CLOCKSET) {
-        lwp_lock(sleeper_);
-        sleeper_->l_flag &= ~LW_CLOCKSET;
-        lwp_unlock(sleeper_);
+    mutex_spin_guard guard(day_lock);
+    alarm = nullptr;
+    day_waiters.remove(this);
+    if (sleeper && sleeper->l_flag & LW_CLOCKSET) {
+        lwp_lock(sleeper);
+        sleeper->l_flag &= ~LW_CLOCKSET;
+        lwp_unlock(sleeper);
     }
 }
 
-void time_of_day_limit::clock_is_set()
+void day_waiters_clock_is_set()
 {
-    mutex_spin_guard guard(itimer_mutex);
-    for (time_of_day_limit &limit : all) {
-        lwp *l = limit.sleeper_;
-        limit.clock_was_set_ = true;
+    mutex_spin_guard guard(day_lock);
+    for (day_waiter &waiter : day_waiters) {
+        lwp *l = waiter.sleeper;
+        if (!l) {
+            callout_schedule(waiter.alarm, 1);
+            continue;
+        }
         lwp_lock(l);
-        if (callout_pending(&l->l_timeout_ch))
-            callout_schedule(&l->l_timeout_ch, 1);
+        if (callout_pending(waiter.alarm))
+            callout_schedule(waiter.alarm, 1);
         else
             l->l_flag |= LW_CLOCKSET; /* it may be about to fall asleep */
         lwp_unlock(l);
     }
+}
+
+time_of_day_limit::time_of_day_limit(bool needed)
+{
+    if (needed)
+        waiter_.begin(&curlwp->l_timeout_ch, curlwp);
 }
 
 int nanosleep1(lwp *, clockid_t clock, int flags, timespec *wanted, timespec *rest)

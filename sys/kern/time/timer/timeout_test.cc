@@ -153,10 +153,10 @@ KTEST(a_clock_that_is_set_ends_the_sleep_that_is_to_begin)
 {
     {
         const time_of_day_limit limit(true);
-        time_of_day_limit::clock_is_set();
+        day_waiters_clock_is_set();
         KCHECK(sleep_long() <= 2);
         KCHECK(sleep_long() >= 20);
-        time_of_day_limit::clock_is_set();
+        day_waiters_clock_is_set();
     }
     KCHECK(sleep_long() >= 20);
 }
