@@ -29,7 +29,10 @@ for line in \
     'grep -i "[^T]WO" g' 'grep -c -i [E-G] g' 'grep -r hidden d/' 'ls | grep -v "[a-f]"' \
     '/bin/echo -n x; /bin/echo -e "a\tb\0101\\\\c\q"; /bin/echo -x "a\tb"; /bin/echo -ne "a\n"; /bin/echo; /bin/echo - -n' \
     'sleep 0; sleep' 'sleep 0.01' 'sleep .01s; sleep 0m' 'sleep 1y' 'sleep x' 'date no' \
-    '/bin/kill no' '/bin/kill -s no 1' '/bin/kill -0 1'
+    '/bin/kill no' '/bin/kill -s no 1' '/bin/kill -0 1' \
+    'printf "%s %d|%5s|%-3s|%03d|%x|%%\n" a 5 b c 7 255' 'printf "%s-%s\n" a b c; printf "no\tend"' \
+    'printf "%b|%s\n" "a\tb" "a\tb" "" x; printf "%d\n" x; printf' 'printf "text\n" more; printf -- "-%c\n" xy' \
+    'for p in a a/b /a/b.c a//b/ / "" /a .c; do basename "$p" .c; dirname "$p"; done' 'basename; dirname'
 do
     /bin/echo "== $line"; sh -c "$line" 2>../errors; echo "status $?"; [ -s ../errors ] && echo complains
 done

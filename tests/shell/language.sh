@@ -105,3 +105,12 @@ END
 )
 sh -c 'cat <<END
 without an end'; echo
+usage() { cat <<END; }; x=1
+usage: $1
+END
+usage "a  b"; usage() {
+    cat <<-END
+	$x $#
+	END
+}
+usage c; x=$(usage); echo "$x"

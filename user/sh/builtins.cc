@@ -39,21 +39,41 @@ static int leave_loops(char **words, bool go_on)
     long long wanted = 1;
     if (words[1] && !read_number(words[1], 1, INT_MAX, &wanted))
         return misused(words[0], words[1]);
-    leaving_loops = wanted < loops ? int(wanted) : loops;
+    const int own = loops - outer_loops;
+    leaving_loops = wanted < own ? int(wanted) : own;
     next_round = go_on && leaving_loops != 0;
     return 0;
 }
 
-static int export_variables(char **words)
+static int leave_function(char **words)
 {
+    long long status = last_status;
+    if (words[1] && !read_number(words[1], 0, INT_MAX, &status))
+        return misused("return", words[1]);
+    return returning = int(status) & 0xff;
+}
+
+/* export, readonly or local NAME[=VALUE]... */
+static int declare_variables(char **words)
+{
+    const char *const command = *words;
+
+    if (*command == 'l' && calls == 0)
+        return misused(command, "outside of a function");
     while (*++words) {
         const char *value = assigned_value(*words);
         if (value)
             (*words)[value - *words - 1] = '\0';
         if (!is_name(*words))
-            return misused("export", *words);
-        const variable *old = find_variable(*words);
-        set_variable(*words, value ? value : old ? old->value : "")->exported = true;
+            return misused(command, *words);
+        variable *v = find_variable(*words);
+        const bool exported = *command == 'e' || (v && v->exported);
+        if (*command == 'l')
+            (v = add_variable(*words, ""))->call = calls;
+        if (value || !v)
+            v = set_variable(*words, value ? value : "");
+        v->exported = exported;
+        v->fixed = v->fixed || *command == 'r';
     }
     return 0;
 }
@@ -72,22 +92,28 @@ static void print_variables()
     }
 }
 
-/* set [-e | +e] [--] [ARGUMENT]... */
+bool *find_option(char letter)
+{
+    return letter == 'e' ? &ends_at_failure : letter == 'u' ? &needs_variables : nullptr;
+}
+
+/* set [-eu | +eu] [--] [ARGUMENT]... */
 static int set_shell(char **words)
 {
     if (!words[1])
         print_variables();
     while (*++words) {
-        const bool on = strcmp(*words, "-e") == 0;
-        if (on || strcmp(*words, "+e") == 0) {
-            ends_at_failure = on;
-            continue;
-        }
         const bool behind = strcmp(*words, "--") == 0;
-        if (!behind && (**words == '-' || **words == '+') && words[0][1])
-            return misused("set", *words);
-        set_arguments(words + behind);
-        break;
+        if (behind || (**words != '-' && **words != '+') || !words[0][1]) {
+            set_arguments(words + behind);
+            break;
+        }
+        for (const char *letter = *words + 1; *letter; letter++) {
+            bool *const option = find_option(*letter);
+            if (!option)
+                return misused("set", *words);
+            *option = **words == '-';
+        }
     }
     return 0;
 }
@@ -176,7 +202,7 @@ static int run_file(char **words)
     source in(fd, false, false);
     const int status = run_all(in);
     close(fd);
-    return status;
+    return end_return(status);
 }
 
 static int run_words(char **words)
@@ -194,7 +220,8 @@ static int run_words(char **words)
 static int tell_command(char **words)
 {
     const char *const name = words[1] ? words[2] : nullptr;
-    const char *const found = !name || find_builtin(name) ? name : find_file(name, X_OK);
+    const bool own = name && (find_function(name) || find_builtin(name));
+    const char *const found = !name || own ? name : find_file(name, X_OK);
     if (found)
         printf("%s\n", found);
     return found ? 0 : NOT_FOUND;
@@ -285,7 +312,10 @@ static constexpr builtin builtins[] = {
     {"exec", replace_shell, true},
     {"break", [](char **words) { return leave_loops(words, false); }, true},
     {"continue", [](char **words) { return leave_loops(words, true); }, true},
-    {"export", export_variables, true},
+    {"return", leave_function, true},
+    {"export", declare_variables, true, true},
+    {"readonly", declare_variables, true, true},
+    {"local", declare_variables, true, true},
     {"set", set_shell, true},
     {"unset", remove_variables, true},
     {"shift", shift_arguments, true},

@@ -36,6 +36,7 @@ struct command {
         option,      /* of a choice: if one of the words matches, right; otherwise the next, left */
         subshell,    /* ( left ) */
         group,       /* { left } */
+        function,    /* name() left */
     };
 
     kind what;
@@ -100,6 +101,7 @@ private:
     command *loop();
     command *for_each();
     command *choice();
+    command *function(const char *name);
     void redirections(command *);
 
     source &in_;

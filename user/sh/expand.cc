@@ -279,6 +279,8 @@ void expansion::named(const char *parameter, bool quoted)
         all_arguments(*parameter == '@' || !quoted, quoted);
     else if (const char *const found = value_of(parameter))
         value(found, quoted);
+    else if (needs_variables)
+        fail(parameter, "not set");
 }
 
 /* What stands in ${...}: a name, and what to make of it. */
@@ -313,6 +315,8 @@ void expansion::changed(const char *text, bool quoted)
     } else if (sign == '+') {
         return;
     }
+    if (!found && needs_variables)
+        return fail(name, "not set");
     if (!found)
         found = "";
     value(length ? in_digits(strlen(found)) : found, quoted);

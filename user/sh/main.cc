@@ -1,5 +1,5 @@
 /*
- * The shell: sh [-e] [FILE [ARGUMENT]...], or sh [-e] -c COMMANDS [NAME [ARGUMENT]...]. Without a
+ * The shell: sh [-eu] [FILE [ARGUMENT]...], or sh [-eu] -c COMMANDS [NAME [ARGUMENT]...]. Without a
  * file it takes commands from its standard input, and prompts where that is a terminal.
  *
  * A line is parsed into a tree of commands (parse.cc); each command's words are expanded when its
@@ -33,12 +33,12 @@ int main(int, char **words)
     note_folder();
     for (; words[1] && words[1][0] == '-'; words++)
         for (const char *letter = words[1] + 1; *letter; letter++)
-            if (*letter == 'e')
-                ends_at_failure = true;
+            if (bool *const option = find_option(*letter))
+                *option = true;
             else if (*letter == 'c')
                 is_text = true;
             else
-                errx(2, "usage: sh [-e] [FILE [ARGUMENT]... | -c COMMANDS [NAME [ARGUMENT]...]]");
+                errx(2, "usage: sh [-eu] [FILE [ARGUMENT]... | -c COMMANDS [NAME [ARGUMENT]...]]");
 
     char *const from = words[1];
     char **const name = words + 1 + (from && is_text);

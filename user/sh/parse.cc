@@ -399,9 +399,25 @@ command *parser::simple()
             advance();
         }
     }
+    if (token_ == open && words.count() == 1 && !made->redirections)
+        return function(words[0]);
     if (words.count() == 0 && !made->redirections)
         unexpected();
     made->words = words.terminated();
+    return made;
+}
+
+command *parser::function(const char *name)
+{
+    command *made = make(command::function);
+
+    made->name = name;
+    advance();
+    if (token_ != close)
+        unexpected();
+    advance();
+    skip_newlines();
+    made->left = element();
     return made;
 }
 

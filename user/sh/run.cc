@@ -13,7 +13,7 @@
 int last_status;
 volatile bool interrupted;
 int loops, leaving_loops;
-bool next_round, ends_at_failure;
+bool next_round, ends_at_failure, needs_variables;
 
 static int conditions; /* that are running: somebody looks at their status */
 
@@ -151,9 +151,9 @@ static int run_simple(const command *c, bool in_place)
     substituted_status = 0;
     while (*first && assigned_value(*first))
         first++;
-    const bool exports = *first && strcmp(*first, "export") == 0;
     for (const char *const *word = first; *word; word++) {
-        char *const text = exports && assigned_value(*word) ? expand_whole(*word) : nullptr;
+        const builtin *const named = assigned_value(*word) ? find_builtin(*first) : nullptr;
+        char *const text = named && named->assigns ? expand_whole(*word) : nullptr;
         if (text)
             fields.add(text);
         else if (!expand(*word, fields))
@@ -163,9 +163,12 @@ static int run_simple(const command *c, bool in_place)
         return end_line();
 
     char **words = fields.terminated();
-    while (words[0] && strcmp(words[0], "command") == 0 && words[1] && words[1][0] != '-')
+    static constexpr builtin call = {"", call_function};
+    const builtin *own = words[0] && find_function(words[0]) ? &call : nullptr;
+    while (!own && words[0] && strcmp(words[0], "command") == 0 && words[1] && words[1][0] != '-')
         words++;
-    const builtin *const own = words[0] ? find_builtin(words[0]) : nullptr;
+    if (!own && words[0])
+        own = find_builtin(words[0]);
 
     /* Before other commands, assignments hold only for those, and hide what has the same name. */
     const bool lasting = !words[0] || (own && own->special);
@@ -245,14 +248,14 @@ static int run_condition(const command *c)
 
 static bool stopping()
 {
-    return leaving_loops != 0 || interrupted;
+    return leaving_loops != 0 || returning != -1 || interrupted;
 }
 
 /* After a round: whether it was the last. */
 static bool loop_ends()
 {
     if (interrupted || leaving_loops == 0)
-        return interrupted;
+        return stopping();
     if (--leaving_loops != 0 || !next_round)
         return true;
     next_round = false;
@@ -345,6 +348,9 @@ static int run_bare(const command *c, bool in_place)
         return run_each(c);
     case command::choice:
         return run_choice(c);
+    case command::function:
+        define_function(c);
+        return 0;
     case command::option:
     case command::sequence:
         break;
@@ -386,6 +392,7 @@ int run_all(source &in)
             if (interrupted)
                 read_terminal_again();
             interrupted = false;
+            returning = -1;
             tell_of_jobs();
         }
         in.expect_command();

@@ -9,8 +9,8 @@ struct chunk {
 
 static constexpr std::size_t USUAL_SIZE = 8192 - 2 * sizeof(chunk);
 
-static chunk *top;
-static std::size_t used;
+static chunk *top, *kept;
+static std::size_t used, kept_used; /* of these */
 
 void *take_scratch(std::size_t size)
 {
@@ -29,6 +29,12 @@ void *take_scratch(std::size_t size)
     return taken;
 }
 
+void keep_scratch()
+{
+    kept = top;
+    kept_used = used;
+}
+
 char *scratch_text(const char *from, std::size_t length)
 {
     auto *const copy = static_cast<char *>(take_scratch(length + 1));
@@ -41,10 +47,12 @@ scratch_scope::scratch_scope() : top_(top), used_(used) {}
 
 scratch_scope::~scratch_scope()
 {
-    while (top != top_) {
+    while (top != top_ && top != kept) {
         chunk *below = top->below;
         free(top);
         top = below;
     }
-    used = used_;
+    used = top == top_ ? used_ : 0;
+    if (top == kept && used < kept_used)
+        used = kept_used;
 }

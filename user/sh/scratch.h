@@ -8,6 +8,7 @@
 #include <string.h>
 
 void *take_scratch(std::size_t size);
+void keep_scratch(); /* for ever: all that has been taken */
 char *scratch_text(const char *from, std::size_t length);
 
 class scratch_scope

@@ -9,7 +9,8 @@
 struct variable {
     variable *next;
     char *name, *value;
-    bool exported;
+    bool exported, fixed;
+    int call; /* of the function that it ends with; 0: it stays */
 };
 extern variable *variables;
 
@@ -18,6 +19,7 @@ const char *get_variable(const char *name);
 variable *set_variable(const char *name, const char *value);
 variable *add_variable(const char *name, const char *value); /* hides one of that name ... */
 void unset_variable(const char *name);                       /* ... until it is gone */
+void unset_locals(int call);
 std::size_t name_length(const char *text); /* of the name that it begins with; 0: none */
 
 /* NAME=VALUE: where the value begins; otherwise null. */
@@ -80,7 +82,9 @@ extern int loops; /* that are running, one in another */
 extern int leaving_loops;
 extern bool next_round;
 
-extern bool ends_at_failure; /* set -e */
+extern bool ends_at_failure;    /* set -e */
+extern bool needs_variables;    /* set -u */
+bool *find_option(char letter); /* null: there is none */
 
 [[noreturn]] void end_shell(int status);
 /*
@@ -105,12 +109,25 @@ struct builtin {
     const char *name;
     int (*run)(char **words);
     bool special; /* it changes the shell itself */
+    bool assigns; /* NAME=VALUE behind it stays one word */
 };
 const builtin *find_builtin(const char *name);
 int test(char **words);
 int change_directory(char **words);
 int print_directory(char **words);
 void note_folder(); /* in PWD */
+
+/* --- Functions. --- */
+
+const command *find_function(const char *name); /* null: there is none */
+void define_function(const command *);
+int call_function(char **words);
+
+extern int calls;       /* that are running, one in another */
+extern int outer_loops; /* of `loops`: those that the latest call cannot leave */
+/* The status with which a function, or a file that `.` runs, is being left; -1: none is. */
+extern int returning;
+int end_return(int status); /* there: gives that, or else `status` */
 
 /* --- The terminal. --- */
 

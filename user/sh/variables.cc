@@ -36,7 +36,7 @@ static char *copy_text(const char *text)
 variable *add_variable(const char *name, const char *value)
 {
     auto *const made = static_cast<variable *>(enough(malloc(sizeof(variable))));
-    *made = {variables, copy_text(name), copy_text(value), false};
+    *made = {variables, copy_text(name), copy_text(value)};
     return variables = made;
 }
 
@@ -45,23 +45,40 @@ variable *set_variable(const char *name, const char *value)
     variable *const v = find_variable(name);
     if (!v)
         return add_variable(name, value);
+    if (v->fixed) {
+        warnx("%s: may not change", name);
+        end_line();
+        return v;
+    }
     char *const copy = copy_text(value); /* which may be the old one */
     free(v->value);
     v->value = copy;
     return v;
 }
 
+static void remove(variable **v)
+{
+    variable *const gone = *v;
+    *v = gone->next;
+    free(gone->name);
+    free(gone->value);
+    free(gone);
+}
+
 void unset_variable(const char *name)
 {
     for (variable **v = &variables; *v; v = &(*v)->next)
-        if (strcmp((*v)->name, name) == 0) {
-            variable *gone = *v;
-            *v = gone->next;
-            free(gone->name);
-            free(gone->value);
-            free(gone);
-            return;
-        }
+        if (strcmp((*v)->name, name) == 0)
+            return remove(v);
+}
+
+void unset_locals(int call)
+{
+    for (variable **v = &variables; *v;)
+        if ((*v)->call == call)
+            remove(v);
+        else
+            v = &(*v)->next;
 }
 
 void set_arguments(char *const *words)

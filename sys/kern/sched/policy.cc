@@ -20,7 +20,6 @@ constinit int sched_rrticks = 0;
 static constexpr unsigned ESTCPU_SHIFT = 11;
 static constexpr unsigned ESTCPU_TICK = 1024;
 static constexpr unsigned ESTCPU_MAX = 18 << ESTCPU_SHIFT;
-static constexpr unsigned ESTCPU_LINE = 512; /* between children that begin together */
 
 /* What a switch is asked for with: politely, or at any price. */
 static constexpr int PRI_SHARE = 127;
@@ -141,17 +140,23 @@ void sched_nice(proc *p, int nice)
 }
 
 /*
- * Children that begin in the same second stand in line, for none of them has used anything yet:
- * together they would go before everybody else. How their parent goes on does not depend on it.
+ * Children that have begun lately have used nothing yet, and together would go before everybody
+ * else. So each is taken for one that has used a tick more than the next younger one. The newest
+ * goes first: somebody waits for it, who has started many and goes on.
  */
 void sched_proc_fork(proc *parent, proc *child)
 {
-    const proc *before = parent->p_children.first();
-    const bool together = before && before->p_forktime == sched_pstats_ticks;
-    const unsigned behind = together ? before->p_estcpu_inherited + ESTCPU_LINE : 0;
+    unsigned use = parent->p_estcpu;
 
-    child->p_estcpu = child->p_estcpu_inherited = cap_estcpu(max(parent->p_estcpu, behind));
+    child->p_estcpu = child->p_estcpu_inherited = use;
     child->p_estcpu_time = child->p_forktime = sched_pstats_ticks;
+    for (proc &elder : parent->p_children) {
+        if (sched_pstats_ticks - elder.p_forktime > 1)
+            continue;
+        use = cap_estcpu(use + ESTCPU_TICK);
+        elder.p_estcpu = max(elder.p_estcpu, use);
+        elder.p_estcpu_inherited = max(elder.p_estcpu_inherited, use);
+    }
 }
 
 /* Who collects a child is charged what that has used, not what it began with. */

@@ -88,30 +88,44 @@ KTEST(use_rises_to_its_limit_and_fades)
     }
 }
 
-/* How he goes on himself does not depend on it. */
-KTEST(children_that_begin_together_stand_in_line)
+/* How their parent goes on does not depend on it. */
+KTEST(newest_of_children_that_begin_together_goes_first)
 {
     static constinit proc parent = {}, children[80] = {};
+    const auto begin = [](proc &child) {
+        sched_proc_fork(&parent, &child);
+        KCHECK_EQ(child.p_estcpu, 4096u);
+        KCHECK_EQ(parent.p_estcpu, 4096u);
+        parent.p_children.push_front(&child);
+    };
 
     parent.p_estcpu = 4096;
     mutex_guard guard(proc_lock);
-    for (unsigned i = 0; i < std::size(children); i++) {
-        sched_proc_fork(&parent, &children[i]);
-        KCHECK_EQ(children[i].p_estcpu, min(4096 + 512 * i, 36864u));
-        parent.p_children.push_front(&children[i]);
-    }
-    children[std::size(children) - 1].p_forktime--;
-    sched_proc_fork(&parent, &children[0]);
+    begin(children[0]);
+    children[0].p_forktime -= 2;
+    begin(children[1]);
+    children[1].p_forktime--;
+    for (unsigned i = 2; i < std::size(children); i++)
+        begin(children[i]);
     KCHECK_EQ(children[0].p_estcpu, 4096u);
+    for (unsigned i = 1; i < std::size(children); i++)
+        KCHECK_EQ(children[i].p_estcpu, min(4096 + 1024 * (std::size(children) - 1 - i), 36864u));
+
+    /* One command after the other costs the others nothing more. */
+    for (int i = 0; i < 5; i++) {
+        parent.p_children.remove(&children[79]);
+        begin(children[79]);
+    }
+    KCHECK_EQ(children[78].p_estcpu, 5120u);
 
     /* He pays for what they have used, and not for what they began with. */
-    sched_proc_exit(&parent, &children[1]);
+    sched_proc_exit(&parent, &children[78]);
     KCHECK_EQ(parent.p_estcpu, 4096u);
-    children[1].p_estcpu += 2048;
-    sched_proc_exit(&parent, &children[1]);
+    children[78].p_estcpu += 2048;
+    sched_proc_exit(&parent, &children[78]);
     KCHECK_EQ(parent.p_estcpu, 6144u);
     for (int i = 0; i < 20; i++)
-        sched_proc_exit(&parent, &children[1]);
+        sched_proc_exit(&parent, &children[78]);
     KCHECK_EQ(parent.p_estcpu, 36864u);
     parent.p_children = {};
 }

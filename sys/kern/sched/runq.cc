@@ -130,8 +130,11 @@ lwp *runq_take_listed(schedstate_percpu *spc)
 
         KASSERT(l != NULL);
         KASSERT(lwp_locked(l, spc->spc_mutex));
-        /* Other threads of its process may have run since it was put here: then it moves. */
-        if (priority < PRI_KERNEL && spc->spc_count > 1)
+        /*
+         * Other threads of its process may have run since it was put here: then it moves. One of
+         * the best priority is killed, and shall end before others go on.
+         */
+        if (priority < PRI_USER_BEST && spc->spc_count > 1)
             resetpriority(l);
         if (lwp_eprio(l) == priority) {
             runq_unlink(spc, l, priority);

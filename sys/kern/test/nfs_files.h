@@ -12,6 +12,7 @@
 #include "uvm/uvm.h"
 #include "vfs/mount/mounting.h"
 #include "vfs/mount/walk.h"
+#include "vfs/vnode/syncer.h"
 #include "vfs/vnode/vnode.h"
 
 /* The results of a call, as they are put together. */
@@ -379,6 +380,7 @@ public:
 
         mp = vfs_mountalloc(vfs_getopsbyname("nfs"), nullptr);
         KASSERT(mountnfs(mp, args, from) == 0);
+        KASSERT(vfs_syncer_start(mp) == 0);
         mountlist_append(mp);
 
         vp = find(test_disk::FILE, handle_size);

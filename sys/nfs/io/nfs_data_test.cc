@@ -472,4 +472,5 @@ KTEST(replies_with_faults_do_no_harm)
         }
     }
     disk.nonsense = 0;
+    file.sync(); /* hears what is lost, or the unmount would */
 }

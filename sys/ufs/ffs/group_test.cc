@@ -54,7 +54,7 @@ KTEST(a_group_whose_header_is_lost_or_damaged_gives_nothing_away)
         KCHECK_EQ(cylinder_group(&ump, 0).error(), failures == 4 ? EIO : 0);
     }
     spec_node_setmountedfs(ump.um_devvp, nullptr);
-    KCHECK_EQ(vn_close(ump.um_devvp, FREAD | FWRITE, curlwp->l_cred), 0);
+    KCHECK_EQ(vn_close(ump.um_devvp, FREAD | FWRITE, curlwp->l_cred), EIO); /* a group is lost */
     kmem_delete(volume);
     remove_memory_disk(md);
 }

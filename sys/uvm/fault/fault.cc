@@ -216,12 +216,12 @@ int uvm_fault_internal(vm_map *map, vaddr_t va, vm_prot_t access_type, int flags
     int error;
 
     count_fault(va);
-    if (map != kernel_map) /* there it may be a window to a file that others wait for */
-        uvm_let_others_first("fault");
     flt.one_page = wire;
     flt.anon_spare = nullptr;
     flt.lower_lock_type = flt.upper_lock_type = RW_WRITER;
     do {
+        if (map != kernel_map) /* there it may be a window to a file that others wait for */
+            uvm_let_others_first("fault");
         /* A wired entry changes these, and may be another one the next time. */
         flt.access_type = access_type;
         flt.map_wired = flt.page_wired = wire;

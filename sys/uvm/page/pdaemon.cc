@@ -39,27 +39,11 @@ static constexpr int SWEEPS = 3;
 constinit volatile unsigned uvm_extrapages = 0;
 
 /*
- * What comes free is first for the kernel and for those who hold little. The others' turn comes
- * when none of these has waited for a moment, and at the latest after a tenth of a second. In
- * ticks.
- */
-static constexpr unsigned MOMENT = 2, LONGEST_PATIENCE = 10;
-
-/*
  * Between the daemon's look at who waits and its sleep nobody may begin to wait. Who waits sleeps
- * on `uvmexp.free`, who has to be patient on `patient_waiters`, the daemon on `uvm.pagedaemon`.
+ * on `uvmexp.free`, the daemon on `uvm.pagedaemon`.
  */
 static constinit kmutex uvmpd_lock = {};
 static constinit int uvm_pagedaemon_waiters GUARDED_BY(uvmpd_lock) = 0;
-static constinit int patient_waiters GUARDED_BY(uvmpd_lock) = 0;
-
-/*
- * Of the user who holds most, one thread at a time competes for memory with those of others. They
- * all line up here.
- */
-static constinit kmutex line_lock = {};
-static constinit kcondvar line_cv = {};
-static constinit bool turn_taken GUARDED_BY(line_lock) = false;
 
 /* All memory belongs to processes that must not end. */
 static constinit bool nobody_can_end = false;
@@ -74,44 +58,12 @@ static void uvmpd_tune()
     uvmexp.wired_max = uvmexp.npages / 3;
 }
 
-/*
- * So much is kept for others while the user who holds most lets them go first: they find pages
- * without a wait, also those who have files and transactions in hand.
- */
-static int plenty()
-{
-    return 3 * uvmexp.free_target;
-}
-
-static bool somebody_waits()
-{
-    return read_unlocked(uvm_pagedaemon_waiters) != 0 || read_unlocked(patient_waiters) != 0;
-}
-
 static void wake_waiters() REQUIRES(uvmpd_lock)
 {
-    static constinit unsigned first_woken = 0, patient_woken = 0;
-    const unsigned now = getticks();
-
-    if (uvm_pagedaemon_waiters != 0) {
-        uvm_pagedaemon_waiters = 0;
-        first_woken = now;
-        wakeup(&uvmexp.free);
-    }
-    if (patient_waiters != 0 &&
-        (now - first_woken >= MOMENT || now - patient_woken >= LONGEST_PATIENCE ||
-         uvm_availmem(false) >= uvmexp.freemin)) {
-        patient_waiters = 0;
-        patient_woken = now;
-        wakeup(&patient_waiters);
-    }
-}
-
-/* Others wait for the memory of whoever has been killed. No other signal ends a place in line. */
-static void send_killed_out_of_line()
-{
-    mutex_guard guard(line_lock);
-    cv_broadcast(&line_cv);
+    if (uvm_pagedaemon_waiters == 0)
+        return;
+    uvm_pagedaemon_waiters = 0;
+    wakeup(&uvmexp.free);
 }
 
 static void await_work()
@@ -127,8 +79,6 @@ static void await_work()
         }
         ticks = hz / 4; /* the disk may be silent */
     }
-    if (patient_waiters != 0)
-        ticks = MOMENT;
     mtsleep_unlock(&uvm.pagedaemon, PVM, "pgdaemon", ticks, &uvmpd_lock);
     uvmexp.woke++;
 }
@@ -192,7 +142,7 @@ static bool pools_are_empty()
 }
 
 /* Who begins to wait just now is seen the next time. */
-static void let_waiters_try(bool more_came)
+static void let_waiters_try(bool needsfree)
 {
     static constinit int fruitless = 0;
 
@@ -206,7 +156,7 @@ static void let_waiters_try(bool more_came)
          * Who waits though there is memory needs something of others: certain pages, or what they
          * are just adding to a pool. If all he did were to try again, they would never run.
          */
-        if (!more_came && somebody_waits())
+        if (!needsfree && read_unlocked(uvm_pagedaemon_waiters) != 0)
             kpause("pgdaemon", false, 1, nullptr);
     } else if (uvmexp.paging > 0 && uvm_reclaimable() && !nothing_moves()) {
         return; /* uvm_pageout_done() does it */
@@ -214,10 +164,9 @@ static void let_waiters_try(bool more_came)
         return;
     } else {
         uvmpd_drain_pools(true);
-        if (pools_are_empty() && somebody_waits() && (!uvm_reclaimable() || nothing_moves())) {
+        if (pools_are_empty() && read_unlocked(uvm_pagedaemon_waiters) != 0 &&
+            (!uvm_reclaimable() || nothing_moves()))
             nobody_can_end = !uvm_choose_victim();
-            send_killed_out_of_line();
-        }
         /*
          * Nothing is to be found. Whoever waits would fail at once and be back, and those who run
          * at lower priorities, and may have memory to give back, would never come to it: they get
@@ -234,8 +183,6 @@ void uvm_pageout(void *)
     int npages = uvmexp.npages;
 
     mutex_init(&uvmpd_lock, MUTEX_DEFAULT, IPL_VM);
-    mutex_init(&line_lock, MUTEX_DEFAULT, IPL_NONE);
-    cv_init(&line_cv, "memline");
     uvmpd_start_pool_drain();
     uvm.pagedaemon_lwp = curlwp;
     uvmpd_tune();
@@ -248,24 +195,21 @@ void uvm_pageout(void *)
         }
         uvmpdpol_tune();
 
-        const int freed = uvmexp.freed;
-        const int wanted = read_unlocked(patient_waiters) != 0 ? plenty() : uvmexp.free_target;
-        const auto is_short = [=] { return uvm_availmem(false) + uvmexp.paging < wanted; };
-        const bool was_short = is_short();
-        if (was_short || uvm_km_va_starved_p())
+        const auto is_short = [] {
+            return uvm_availmem(false) + uvmexp.paging < uvmexp.free_target;
+        };
+        if (is_short() || uvm_km_va_starved_p())
             uvmpd_empty_pools();
         const bool needsfree = is_short();
-        if (needsfree)
-            uvm_find_greediest();
         if (needsfree || uvmpdpol_needsscan_p())
             uvmpd_scan();
         if (needsfree || uvm_km_va_starved_p())
             uvmpd_drain_pools(false);
-        let_waiters_try(was_short && (!needsfree || uvmexp.freed != freed));
+        let_waiters_try(needsfree);
     }
 }
 
-static void wait_for_memory(const char *wmesg, int *waiters, const void *channel)
+void uvm_wait(const char *wmesg)
 {
     int ticks = 0;
 
@@ -277,14 +221,9 @@ static void wait_for_memory(const char *wmesg, int *waiters, const void *channel
         printf("pagedaemon: deadlock detected!\n");
         ticks = hz / 8;
     }
-    (*waiters)++;
+    uvm_pagedaemon_waiters++;
     wakeup(&uvm.pagedaemon);
-    mtsleep_unlock(channel, PVM, wmesg, ticks, &uvmpd_lock);
-}
-
-void uvm_wait(const char *wmesg)
-{
-    wait_for_memory(wmesg, &uvm_pagedaemon_waiters, &uvmexp.free);
+    mtsleep_unlock(&uvmexp.free, PVM, wmesg, ticks, &uvmpd_lock);
 }
 
 void uvm_kick_pdaemon()
@@ -312,10 +251,9 @@ void uvm_pageout_done(int npages)
     uvmexp_add(&uvmexp.paging, -npages);
 
     mutex_spin_guard guard(uvmpd_lock);
-    const int available = uvm_availmem(false);
-    if (available > uvmexp.resv_kernel)
+    if (uvm_availmem(false) > uvmexp.resv_kernel)
         wake_waiters();
-    if (available <= uvmexp.resv_kernel || available + uvmexp.paging < uvmexp.free_target)
+    else
         wakeup(&uvm.pagedaemon);
 }
 
@@ -327,62 +265,25 @@ bool uvm_reclaimable()
     return many_file_pages() || (!uvm_swapisfull() && active + inactive > uvmexp.npages / 8);
 }
 
-/* ENOMEM for who has waited in vain. */
-static int result_of_wait()
+int uvm_await_page(const char *wmesg)
 {
+    if (!is_killed(curlwp))
+        uvm_wait(wmesg);
     const bool hopeless = nobody_can_end && uvm_availmem(false) <= uvmexp.resv_kernel;
     return hopeless || is_killed(curlwp) ? ENOMEM : 0;
 }
 
-int uvm_await_file_page(const char *wmesg)
-{
-    if (!is_killed(curlwp))
-        uvm_wait(wmesg);
-    return result_of_wait();
-}
-
-static void wait_patiently(const char *wmesg)
-{
-    if (!is_killed(curlwp))
-        wait_for_memory(wmesg, &patient_waiters, &patient_waiters);
-}
-
-/* The one in front goes on when there is plenty again, or a little later. */
-static void wait_in_line(const char *wmesg)
-{
-    {
-        mutex_guard guard(line_lock);
-        while (turn_taken && !is_killed(curlwp))
-            cv_timedwait(&line_cv, &line_lock, hz / 4);
-        turn_taken = true;
-    }
-    const unsigned start = getticks();
-    do
-        wait_patiently(wmesg);
-    while (uvm_availmem(false) < plenty() && getticks() - start < LONGEST_PATIENCE &&
-           !is_killed(curlwp));
-    mutex_guard guard(line_lock);
-    turn_taken = false;
-    cv_signal(&line_cv);
-}
-
 void uvm_wait_for_turn(const char *wmesg)
 {
-    if (uvm_availmem(false) >= 2 * uvmexp.free_target)
-        return;
-    uvm_find_greediest();
-    /* Where nothing can be had back, somebody has to end, and that sooner rather than later. */
-    if (uvm_holds_most(curlwp) && uvm_reclaimable())
-        wait_in_line(wmesg);
-}
+    constexpr unsigned LONGEST = 10; /* in ticks */
+    static constinit unsigned last_turn = 0;
 
-int uvm_await_page(const char *wmesg)
-{
-    if (!uvm_holds_much(curlwp))
-        return uvm_await_file_page(wmesg);
-    if (uvm_holds_most(curlwp))
-        wait_in_line(wmesg);
-    else
-        wait_patiently(wmesg);
-    return result_of_wait();
+    uvm_find_greediest();
+    if (!uvm_holds_most(curlwp))
+        return;
+    /* Where nothing can be had back, somebody has to end, and that sooner rather than later. */
+    while (uvm_availmem(false) < uvmexp.free_target && getticks() - last_turn < LONGEST &&
+           uvm_reclaimable() && !is_killed(curlwp))
+        uvm_wait(wmesg);
+    last_turn = getticks();
 }

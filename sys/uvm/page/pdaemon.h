@@ -21,8 +21,6 @@ void uvm_kick_pdaemon(); /* wakes it if memory is short */
 bool uvm_reclaimable();  /* false: waiting is hopeless */
 /* uvm_wait() for a page of a program, which may have to do without: then ENOMEM. */
 int uvm_await_page(const char *wmesg);
-/* The same for one of a file. Who asks for that has what others wait for, and is not kept long. */
-int uvm_await_file_page(const char *wmesg);
 void uvm_wait_for_turn(const char *wmesg);
 
 /* Pages that were on their way to backing store. */
@@ -43,12 +41,12 @@ bool uvmpd_dropswap(vm_page *); /* true: there was a swap slot */
 
 /*
  * Before a thread asks for memory of which a program may take much, while it has nothing that other
- * users wait for. When little is left, the threads of the user who holds most go on one by one.
- * Each page fault passes here, so it looks at what its own CPU has counted.
+ * users wait for. Below the target, one thread of the user who holds most goes on ten times a
+ * second. Each page fault passes here, so it looks at what its own CPU has counted.
  */
 inline void uvm_let_others_first(const char *wmesg)
 {
-    if (int(curcpu()->ci_data.cpu_counts[CPU_COUNT_FREEPAGES]) < 2 * uvmexp.free_target)
+    if (int(curcpu()->ci_data.cpu_counts[CPU_COUNT_FREEPAGES]) < uvmexp.free_target)
         uvm_wait_for_turn(wmesg);
 }
 

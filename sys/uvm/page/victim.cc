@@ -151,30 +151,14 @@ static bool is_before(const proc &p, const proc &other) REQUIRES(proc_lock)
     return may_end(p) != may_end(other) ? may_end(p) : p.p_pages > other.p_pages;
 }
 
-/* By the thread's own credentials: another one may just be replacing those of the process. */
-static const uidinfo *owner_of(const lwp *l)
-{
-    return uid_lookup(kauth_cred_getuid(l->l_cred));
-}
-
-/* Who holds a larger part of memory than this lets others go first. */
-static constexpr unsigned MODEST_SHARE = 8;
-
-bool uvm_holds_much(const lwp *l)
-{
-    if (l->l_flag & LW_SYSTEM)
-        return false;
-    const uidinfo *owner = owner_of(l);
-    const unsigned pages = owner->ui_uid == 0 ? l->l_proc->p_pages : owner->ui_pages;
-    return pages > unsigned(uvmexp.npages) / MODEST_SHARE;
-}
-
 /* Who holds most, if that is an ordinary user. */
 static constinit const uidinfo *greediest = nullptr;
 
+/* By the thread's own credentials: another one may just be replacing those of the process. */
 bool uvm_holds_most(const lwp *l)
 {
-    return greediest && !(l->l_flag & LW_SYSTEM) && owner_of(l) == greediest;
+    return greediest && !(l->l_flag & LW_SYSTEM) &&
+           uid_lookup(kauth_cred_getuid(l->l_cred)) == greediest;
 }
 
 /* As counted last. With `patience` it may be one that is about to end, if its user has no other. */

@@ -15,12 +15,8 @@ struct lwp;
  */
 bool uvm_choose_victim();
 
-/*
- * As it was when that was looked at last: whether the thread belongs to the ordinary user who holds
- * most, and whether its user, or process if it is the superuser's, holds a large part of memory.
- */
+/* Whether the thread belongs to the ordinary user who held most when that was looked at last. */
 bool uvm_holds_most(const lwp *);
-bool uvm_holds_much(const lwp *);
 void uvm_find_greediest(); /* ten times a second at most, and less often if it takes long */
 
 void uvm_tell_victim(const lwp *); /* on the console: its process has to end */

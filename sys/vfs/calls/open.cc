@@ -3,6 +3,7 @@
 #include "dev/switch/devsw.h"
 #include "io/descriptor/filedesc.h"
 #include "kern/process/proc.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/thread/head.h"
 #include "machine/atomic.h"
 #include "vfs/calls/directory.h"
@@ -15,7 +16,7 @@
 
 /*
  * O_SHLOCK and O_EXLOCK, and O_TRUNC with them. The vnode is unlocked while somebody else has the
- * lock.
+ * lock. The call does not begin anew: it would find the file that it has made.
  */
 static int lock_whole_file(file *fp, vnode *vp, int flags)
 {
@@ -24,8 +25,8 @@ static int lock_whole_file(file *fp, vnode *vp, int flags)
     whole.l_whence = SEEK_SET;
     VOP_UNLOCK(vp);
     const int how = F_FLOCK | (flags & FNONBLOCK ? 0 : int{F_WAIT});
-    if (int error = VOP_ADVLOCK(vp, fp, F_SETLK, &whole, how))
-        return error;
+    if (int error = try_between_stops([&] { return VOP_ADVLOCK(vp, fp, F_SETLK, &whole, how); }))
+        return error == ERESTART && flags & O_EXCL ? EINTR : error;
     vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
     if (int error = flags & O_TRUNC && vp->v_size > 0 ? vn_empty(vp, fp->f_cred) : 0) {
         VOP_UNLOCK(vp);

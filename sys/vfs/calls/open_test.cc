@@ -1,6 +1,8 @@
 #include "abi/fcntl.h"
 #include "io/descriptor/filedesc.h"
 #include "kern/process/life/pidtable.h"
+#include "kern/signal/sigacts.h"
+#include "kern/signal/syscalls.h"
 #include "kern/test/memfs.h"
 #include "kern/test/open_files.h"
 #include "kern/test/processes.h"
@@ -28,8 +30,12 @@ static int open_with_lock(int *fd)
 
 static void open_second(void *first)
 {
+    struct sigaction caught = {};
     int fd;
 
+    caught.sa_handler = reinterpret_cast<void (*)(int)>(0x1000);
+    caught.sa_flags = SA_RESTART;
+    KCHECK_EQ(sigaction1(curlwp, SIGUSR1, &caught, nullptr, 0x2000, SIGTRAMP_SIGINFO), 0);
     KCHECK_EQ(close_fd(*static_cast<int *>(first)), 0); /* it would keep the lock */
     end_process(open_with_lock(&fd));
 }
@@ -41,13 +47,18 @@ static bool sleeps(pid_t pid)
     return l->l_stat == LSSLEEP && (l->l_flag & LW_SINTR);
 }
 
-static void stop_who_waits()
+static void disturb_who_waits()
 {
     int fd;
 
     made = memfs_file("x", 1);
     KCHECK_EQ(open_with_lock(&fd), 0);
-    const pid_t pid = start_process(open_second, &fd);
+    pid_t pid = start_process(open_second, &fd);
+    KCHECK(wait_until([pid] { return sleeps(pid); }));
+    send_signal(pid, SIGUSR1);
+    KCHECK_EQ(wait_for(P_PID, pid).status, W_EXITCODE(EINTR, 0));
+
+    pid = start_process(open_second, &fd);
     KCHECK(wait_until([pid] { return sleeps(pid); }));
     send_signal(pid, SIGSTOP);
     KCHECK_EQ(wait_for(P_PID, pid, WSTOPPED | WEXITED).status, W_STOPCODE(SIGSTOP));
@@ -59,7 +70,7 @@ static void stop_who_waits()
 }
 
 /* Begun anew, the call would find its own file, and fail. */
-KTEST(an_open_that_is_stopped_waits_on_for_the_lock)
+KTEST(an_open_that_waits_for_the_lock_does_not_begin_anew)
 {
-    run_process(stop_who_waits);
+    run_process(disturb_who_waits);
 }

@@ -199,7 +199,7 @@ static int make_page(page_search &search, voff_t offset, vm_page **slot)
         return ENOMEM;
     rw_exit(search.uobj->vmobjlock);
     /* Were everybody to wait for a page of a file, nobody would end and give any back. */
-    const int error = uvm_await_file_page("uvnfp1");
+    const int error = uvm_await_page("uvnfp1");
     search.relock();
     return error ? error : EAGAIN;
 }

@@ -537,7 +537,7 @@ static constexpr struct {
 /* What comes of somebody's commands, in memory that all see. */
 struct experience {
     int commands, failures, longest; /* ms */
-    int start;                       /* of the last command */
+    int start;                       /* when the last command was due */
 };
 static experience *experiences;
 
@@ -561,8 +561,10 @@ static bool command_works()
     CHECK(setuid(uid) == 0);
     name[12] = moved[12] = uid == 0 ? '0' : '1';
     close(open(name, O_CREAT | O_WRONLY, 0600));
-    for (;; sleep_a_moment(50)) {
-        own->start = milliseconds();
+    for (;;) {
+        constexpr int PAUSE = 50;
+        own->start = milliseconds() + PAUSE;
+        sleep_a_moment(PAUSE);
         own->failures += !command_works() || rename(name, moved) != 0 || rename(moved, name) != 0;
         own->commands++;
         const int took = milliseconds() - own->start;

@@ -335,6 +335,66 @@ static void idle_threads()
     CHECK(priority_of_child() > before - 5);
 }
 
+static thread leaver, friend_of_it, collector;
+static lwpid_t collected;
+
+/* A signal ends the wait for a thread just when that ends. Whoever waits for any gets it. */
+static void end_of_a_wait()
+{
+    struct sigaction action = {{end_at_once}, {}, 0};
+    sigaction(SIGUSR1, &action, nullptr);
+    const auto leave = [](int) {
+        wait_for_end(0);
+        thread_call(SYS__lwp_kill, friend_of_it.id, SIGUSR1);
+    };
+    const auto wait_for_it = [](int) {
+        CHECK(join_thread(&leaver) == -EINTR);
+        wait_for_end(0);
+    };
+    const auto collect = [](int) { thread_call(SYS__lwp_wait, 0, &collected); };
+    CHECK(start_thread(&leaver, leave, 0) == 0 && set(leaver.id, SCHED_FIFO, 9) == 0);
+    CHECK(start_thread(&friend_of_it, wait_for_it, 0) == 0);
+    sleep_milliseconds(30);
+    CHECK(start_thread(&collector, collect, 0) == 0 && set(collector.id, SCHED_FIFO, 8) == 0);
+    sleep_milliseconds(30);
+    store(stage, 1);
+    sleep_milliseconds(100);
+    CHECK(load(collected) == leaver.id);
+    CHECK(join_thread(&friend_of_it) == 0 && join_thread(&collector) == 0);
+    stage = 0;
+}
+
+/* Whoever has started many jobs goes on at once, with several commands together, or ends a job. */
+static void jobs_in_the_background()
+{
+    pid_t jobs[20], commands[4];
+    long long longest = 0;
+
+    for (pid_t &job : jobs)
+        job = in_child([] {
+            for (;;)
+                continue;
+        });
+    for (int round = 0; round < 20; round++) {
+        const long long start = nanoseconds();
+        for (pid_t &command : commands)
+            command = in_child([] { work(1000); });
+        for (const pid_t command : commands)
+            expect_success(command);
+        const long long took = nanoseconds() - start;
+        longest = took > longest ? took : longest;
+    }
+    CHECK(longest < 500000000);
+
+    const long long start = nanoseconds();
+    end_child(jobs[0]);
+    CHECK(nanoseconds() - start < 500000000);
+    for (int i = 1; i < 20; i++)
+        kill(jobs[i], SIGKILL);
+    for (int i = 1; i < 20; i++)
+        CHECK(waitpid(jobs[i], nullptr, 0) == jobs[i]);
+}
+
 static thread late;
 static int ends[2], answer;
 using way_to_wait = int (*)();
@@ -389,6 +449,8 @@ int main()
 {
     idle_threads();
     waking_a_nice_process();
+    end_of_a_wait();
+    jobs_in_the_background();
     told_in_time();
     CHECK(start_thread(&other, wait_for_end, 0) == 0);
     parameters();

@@ -195,12 +195,11 @@ int main()
     unlink(name);
     const int fd = open(name, O_RDWR | O_CREAT, 0644);
     CHECK(fd >= 0);
-    write_and_read(fd);
-    refusals(fd);
-    told_by_signal(fd);
-    lists(fd);
 
-    /* What a process has left undone ends with it. */
+    /*
+     * What a process has left undone ends with it. This comes first: a child does not get the
+     * threads with which other systems carry out its parent's requests.
+     */
     for (int i = 0; i < 3; i++)
         expect_success(in_child([&] {
             for (int n = 0; n < COUNT; n++) {
@@ -208,6 +207,12 @@ int main()
                 CHECK(aio_write(&requests[n]) == 0);
             }
         }));
+    CHECK(ftruncate(fd, 0) == 0);
+
+    write_and_read(fd);
+    refusals(fd);
+    told_by_signal(fd);
+    lists(fd);
     close(fd);
     unlink(name);
     print(failed_checks, " failed checks");
