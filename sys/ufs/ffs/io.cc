@@ -343,8 +343,8 @@ static int write_pages(const begun_write &write, journal_transaction &transactio
         const off_t complete = uio->uio_offset & ~off_t{MAXPHYS - 1};
         if ((from & ~off_t{MAXPHYS - 1}) == complete)
             continue;
-        /* What is new begins its way to the disk; the rest may soon be written over again. */
-        if (!(vp->v_mount->mnt_flag & MNT_ASYNC) && (to > old_size || ioflag & IO_SYNC))
+        /* What a commit will wait for begins its way; the rest may soon be written over again. */
+        if (ioflag & IO_SYNC || ffs_is_fresh(VTOI(vp), complete - MAXPHYS, complete))
             if (int failed = ffs_write_pages(vp, complete - MAXPHYS, complete, 0))
                 return failed;
         transaction.end();
@@ -399,7 +399,9 @@ int ffs_write(vop_write_args *ap)
         return EFBIG;
     if (uio->uio_resid == 0)
         return 0;
-    ffs_limit_fresh(ip->i_ump);
+    /* Whoever rests within a transfer loses the next blocks to another file that grows. */
+    if (!ffs_is_fresh(ip, uio->uio_offset, uio->uio_offset))
+        ffs_limit_fresh(ip->i_ump);
     const begun_write write = {vp, uio, ap->a_ioflag, ap->a_cred};
     const int error = write_in_transaction(write);
     return error || !write.is_synchronous() || ap->a_ioflag & IO_NOLOG
