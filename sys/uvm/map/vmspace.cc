@@ -79,8 +79,8 @@ static void unmap_all(vm_map *map)
 }
 
 /*
- * Others refer to the same, so that no memory would come free; or it is a file's, whose pages the
- * page daemon takes when it needs them.
+ * Another mapping shows the same, mostly in another process, so that no memory would come free; or
+ * it is a file's, whose pages the page daemon takes when it needs them.
  */
 static bool is_shared(const vm_map_entry *entry)
 {
