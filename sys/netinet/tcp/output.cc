@@ -229,15 +229,17 @@ static tcp_departure plan(tcpcb *tp, const tcp_sending &all) REQUIRES(softnet_lo
 
 /*
  * On the way to oneself segments are so large that less than one may still be much. There is no use
- * in waiting for more of it when the buffer is full, or when the program may be waiting itself, for
- * an answer to what it has just sent.
+ * in waiting for more of it when the buffer is full, when the peer has room for no more and nothing
+ * is on its way to him, or when the program may be waiting itself, for an answer to what it has
+ * just sent.
  */
-static bool much_for_a_piece(const tcpcb *tp, int length) REQUIRES(softnet_lock)
+static bool much_for_a_piece(const tcpcb *tp, int length, bool idle) REQUIRES(softnet_lock)
 {
     const sockbuf *sb = &tcp_socket(tp)->so_snd;
 
     return length >= TCP_ORDINARY_SEGMENT &&
-           (tp->t_large_piece || sbroom(sb) < long(sb->sb_lowwater));
+           (tp->t_large_piece || sbroom(sb) < long(sb->sb_lowwater) ||
+            (idle && length < int(sb->sb_cc)));
 }
 
 /* Small pieces wait until what was sent before has arrived, RFC 896. */
@@ -249,7 +251,7 @@ static bool data_worth_sending(const tcpcb *tp, const tcp_sending &all, const tc
     if (out.length == 0)
         return false;
     if (out.length >= out.segment || out.hole || tp->t_force || tp->snd_nxt < tp->snd_max ||
-        out.length >= tp->max_sndwnd / 2 || much_for_a_piece(tp, out.length))
+        out.length >= tp->max_sndwnd / 2 || much_for_a_piece(tp, out.length, all.idle))
         return true;
     return !(so->so_state & SS_MOREDATA) && (all.idle || tp->t_flags & TF_NODELAY) &&
            out.offset + out.length >= int(so->so_snd.sb_cc);
