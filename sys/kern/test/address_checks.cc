@@ -102,6 +102,8 @@ bool may_be_touched(const void *p, std::size_t size)
     const shadow_t *end = shadow_of(last);
     if (size == 0 || !at || !end)
         return true;
+    if (last < start) /* a negative length */
+        return false;
     while (at < end)
         if (*at++ != USABLE)
             return false;
