@@ -142,7 +142,7 @@ static bool replace(vnode *vp, const vattr &va, const timespec &asked, int flags
     const bool ahead = np->n_flag & NMODIFIED && va.va_size < np->n_size;
     const bool resized = !ahead && va.va_size != np->n_size;
     np->n_resized += resized;
-    np->n_grown += resized && va.va_size > np->n_size;
+    np->n_grown += va.va_size > np->n_size;
     if (ahead)
         np->n_vattr->va_size = np->n_size;
     else
