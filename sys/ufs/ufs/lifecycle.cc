@@ -82,8 +82,12 @@ static int next_generation(inode *ip, std::uint32_t *generation)
     ufsmount *ump = ip->i_ump;
     const int modify = ump->um_mountp->mnt_wapbl ? 0 : int{B_MODIFY};
     buf_guard bp;
-    if (int error = bread(ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, modify, bp.out()))
-        return error;
+    const auto read = [&] {
+        return bread(ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, modify, bp.out());
+    };
+    if (read() != 0) /* what the disk refuses is tried once more */
+        if (int error = read())
+            return error;
     const ffs_old_record old = ffs_look_at_record(ump, bp, ip->i_slot);
     if (old.mode != 0)
         return ffs_damaged(ump, "inode %llu is in use, but its group does not know", ip->i_number);
