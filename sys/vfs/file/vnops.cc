@@ -20,15 +20,12 @@
 #include "vfs/file/resident.h"
 #include "vfs/file/union_directory.h"
 #include "vfs/mount/mount.h"
-#include "vfs/name/crossing.h"
 #include "vfs/vnode/losses.h"
 #include "vfs/vnode/vnode_impl.h"
 #include "vfs/vnode/vnode_lock.h"
 #include <limits>
 #include <span>
 #include <utility>
-
-constinit decltype(vn_union_readdir_hook) vn_union_readdir_hook = nullptr;
 
 static constexpr int EXCLUSIVE = LK_EXCLUSIVE | LK_RETRY;
 static constexpr int SHARED = LK_SHARED | LK_RETRY;
@@ -279,18 +276,9 @@ int vn_readdir(file *fp, char *buffer, uio_seg seg, unsigned count, int *done, l
         if (*done > 0)
             return 0;
 
-        /* At the end of a directory that lies over another one, the other one follows. */
-        if (vn_union_readdir_hook) {
-            vnode *before = vp;
-            if ((error = vn_union_readdir_hook(&vp, fp, l)))
-                return error;
-            if (vp != before)
-                continue;
-        }
-        vnode *below = vp->v_mount->mnt_flag & MNT_UNION ? covered_directory(vp) : nullptr;
-        if (!below)
-            return 0;
-        vn_go_below(fp, vp, below);
+        bool goes_on;
+        if ((error = vn_go_below(fp, vp, l, &goes_on)) || !goes_on)
+            return error;
     }
 }
 
