@@ -16,8 +16,8 @@ static bool is_on_volume(const fs *fs, std::int64_t address, int size)
 }
 
 /*
- * Blocks of one group. If that cannot be read, or is wrong about one of them, they stay in use until
- * the volume is checked.
+ * Blocks of one group. If that cannot be read, or has one of them free already, they stay in use
+ * until the volume is checked.
  */
 int ffs_blkfree_cg(ufsmount *ump, std::int64_t address, int size)
 {

@@ -108,7 +108,7 @@ struct ufsmount {
     snap_info *um_snapinfo;               /* null: the superblock lists no snapshots */
     timeval um_last_complaint;            /* that there is no space */
     message_limit um_damages;             /* told of */
-    unsigned um_lost_inodes;              /* could not be written when their vnodes went */
+    unsigned um_lost_inodes WRITES_GUARDED_BY(um_lock); /* not written when their vnodes went */
 
     /* With a journal: */
     int um_most_released;   /* blocks that a single transaction may give up */
