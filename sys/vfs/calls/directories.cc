@@ -268,12 +268,18 @@ int do_sys_getvfsstat(lwp *l, const vfsstat_request &request, register_t *retval
     const auto tell = [&] {
         return request.copyout(*sb, request.buffer + count * request.entry_size);
     };
-    while (mount *mp = walk.next()) {
-        if (request.buffer && count < most) {
-            if (dostatvfs(mp, sb, l, request.flags, false))
-                continue;
-            walk.let_go();
-            if (int error = tell())
+    while (mount *mp = walk.step()) {
+        const bool has_room = request.buffer && count < most;
+        int error = vfs_busy(mp);
+        if (error == 0) {
+            error = has_room ? dostatvfs(mp, sb, l, request.flags, false) : 0;
+            vfs_unbusy(mp);
+        }
+        vfs_rele(mp);
+        if (error)
+            continue;
+        if (has_room) {
+            if ((error = tell()))
                 return error;
             saw_root |= strcmp(sb->f_mntonname, "/") == 0;
         }
