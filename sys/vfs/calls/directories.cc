@@ -258,6 +258,15 @@ int sys___fstatvfs190(lwp *l, const sys___fstatvfs190_args *uap, register_t *)
     return error ? error : copyout(*sb, uap->buf);
 }
 
+static int statvfs_if_mounted(mount *mp, statvfs *sb, lwp *l, int flags)
+{
+    if (int error = vfs_busy(mp))
+        return error;
+    const int error = dostatvfs(mp, sb, l, flags, false);
+    vfs_unbusy(mp);
+    return error;
+}
+
 int do_sys_getvfsstat(lwp *l, const vfsstat_request &request, register_t *retval)
 {
     const std::size_t most = request.size / request.entry_size;
@@ -270,11 +279,7 @@ int do_sys_getvfsstat(lwp *l, const vfsstat_request &request, register_t *retval
     };
     while (mount *mp = walk.step()) {
         const bool has_room = request.buffer && count < most;
-        int error = vfs_busy(mp);
-        if (error == 0) {
-            error = has_room ? dostatvfs(mp, sb, l, request.flags, false) : 0;
-            vfs_unbusy(mp);
-        }
+        int error = has_room ? statvfs_if_mounted(mp, sb, l, request.flags) : 0;
         vfs_rele(mp);
         if (error)
             continue;
