@@ -347,7 +347,6 @@ int genfs_do_putpages(vnode *vp, off_t start, off_t end, int flags, vm_page **bu
 {
     KASSERT(((start | end) & PAGE_MASK) == 0);
     KASSERT(start < end || end == 0);
-    KASSERT((flags & (PGO_CLEANIT | PGO_FREE | PGO_DEACTIVATE)) != 0);
     KASSERT(rw_write_held(vp->v_uobj.vmobjlock));
     return page_writer(vp, start, end, flags, busy).run();
 }

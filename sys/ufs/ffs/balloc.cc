@@ -56,7 +56,7 @@ static int copy_fragments(const ufsmount *ump, std::int64_t from, std::int64_t t
 /*
  * A file's last fragments move, and what the disk has of the file must not be lost, whatever of the
  * following gets there: the new ones have the data before the inode names them, and the old ones
- * belong to nobody else until it does. A file whose record never named the old ones loses nothing.
+ * belong to nobody else until it does. Of fragments that nothing was written to, nothing is lost.
  *
  * A commit sees to both: before it the file's pages go to the new place, and all of the last block
  * is among them, since the caller holds it to write there.

@@ -107,6 +107,8 @@ int ufs_balloc_range(vnode *, off_t, off_t length, kauth_cred *, int flags);
 off_t ffs_complete_end(const fs *, off_t size, off_t new_size);
 /* Changed pages go to the disk, within a transaction of the caller. */
 int ffs_write_pages(vnode *, off_t from, off_t to, int flags);
+/* Until none of those from there on is on its way to the disk. */
+void ffs_wait_for_pages(vnode *, off_t from);
 extern const genfs_ops ffs_genfsops;
 extern const vnode_resident_ops ffs_resident_ops;
 

@@ -31,6 +31,14 @@ int ffs_write_pages(vnode *vp, off_t from, off_t to, int flags)
     return VOP_PUTPAGES(vp, from, to, flags | PGO_CLEANIT | PGO_JOURNALHELD);
 }
 
+void ffs_wait_for_pages(vnode *vp, off_t from)
+{
+    if (vp->v_type != VREG || vp->v_numoutput == 0)
+        return;
+    rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
+    VOP_PUTPAGES(vp, trunc_page(from), 0, PGO_SYNCIO | PGO_JOURNALHELD);
+}
+
 /* What gets its storage in one step: a block, or a page with several. */
 static int step_of(const fs *fs)
 {
@@ -289,6 +297,7 @@ static int write_pages(const begun_write &write, journal_transaction &transactio
     const off_t new_from = round_up(max(old_size, start), step), new_to = end & -step;
     while (uio->uio_resid > 0) {
         if (ioflag & IO_DIRECT) {
+            VTOI(vp)->i_state &= ~IN_NEW_TAIL;
             genfs_directio(vp, uio, ioflag | IO_JOURNALLOCKED);
             if (uio->uio_resid == 0)
                 break;
@@ -334,8 +343,8 @@ static int write_pages(const begun_write &write, journal_transaction &transactio
         const off_t complete = uio->uio_offset & ~off_t{MAXPHYS - 1};
         if ((from & ~off_t{MAXPHYS - 1}) == complete)
             continue;
-        /* What is new begins its way to the disk; the rest may soon be written over again. */
-        if (!(vp->v_mount->mnt_flag & MNT_ASYNC) && (to > old_size || ioflag & IO_SYNC))
+        /* What a commit will wait for begins its way; the rest may soon be written over again. */
+        if (ioflag & IO_SYNC || ffs_is_fresh(VTOI(vp), complete - MAXPHYS, complete))
             if (int failed = ffs_write_pages(vp, complete - MAXPHYS, complete, 0))
                 return failed;
         transaction.end();
@@ -390,7 +399,9 @@ int ffs_write(vop_write_args *ap)
         return EFBIG;
     if (uio->uio_resid == 0)
         return 0;
-    ffs_limit_fresh(ip->i_ump);
+    /* Whoever rests within a transfer loses the next blocks to another file that grows. */
+    if (!ffs_is_fresh(ip, uio->uio_offset, uio->uio_offset))
+        ffs_limit_fresh(ip->i_ump);
     const begun_write write = {vp, uio, ap->a_ioflag, ap->a_cred};
     const int error = write_in_transaction(write);
     return error || !write.is_synchronous() || ap->a_ioflag & IO_NOLOG
@@ -519,6 +530,7 @@ static int ufs_gop_alloc(vnode *vp, off_t offset, off_t length, int flags, kauth
 static int ffs_gop_write(vnode *vp, vm_page **pages, int npages, int flags)
 {
     const off_t from = pages[0]->offset;
+    VTOI(vp)->i_state &= ~IN_NEW_TAIL;
     if (ffs_is_fresh(VTOI(vp), from, from + off_t{npages} * PAGE_SIZE))
         flags |= PGO_AWAITED;
     return genfs_gop_write(vp, pages, npages, flags);

@@ -195,7 +195,7 @@ static int shrink_file(inode *ip, std::uint64_t length)
     uvm_vnp_setsize(vp, length);
     error = vtruncbuf(vp, blocks, false, 0);
     /* The page with the new end stays. A write of it may still go to what is free soon. */
-    vn_wait_for_pages(vp, off_t(length), off_t(length + 1));
+    ffs_wait_for_pages(vp, off_t(length));
 
     block_cut cut = {ip, ffs_fragstoblks(fs, fs->fs_size)};
     for (int level = UFS_NIADDR - 1; level >= 0; level--) {

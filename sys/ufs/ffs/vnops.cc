@@ -44,17 +44,18 @@ static int write_inode(vnode *vp, int flags)
     if (vp->v_mount->mnt_wapbl)
         return write_to_journal(vp, flags);
     inode *ip = VTOI(vp);
-    if (flags & FSYNC_WAIT && ip->i_state & IN_RECORD_LATE)
+    /* Nobody waits for the record of a file that only leaves its vnode. */
+    const bool wait = flags & FSYNC_WAIT && !(flags & FSYNC_RECLAIM);
+    if (wait && ip->i_state & IN_RECORD_LATE)
         ip->i_state |= IN_DIRTY;
     int error = 0;
     if (has_record_to_write(ip, flags)) {
         if (flags & FSYNC_CACHE && ffs_names_more_than_disk(ip))
             error = ffs_settle_data(vp);
         if (error == 0)
-            error = ffs_update(vp, nullptr, nullptr,
-                               UPD_CLOSE | (flags & FSYNC_WAIT ? int{UPD_WAIT} : 0));
+            error = ffs_update(vp, nullptr, nullptr, UPD_CLOSE | (wait ? int{UPD_WAIT} : 0));
     }
-    if (error == 0 && flags & FSYNC_WAIT)
+    if (error == 0 && wait)
         ip->i_state &= ~IN_GROWTH_LATE;
     return error || flags & FSYNC_NOLOG ? error : ffs_settle(vp->v_mount, flags);
 }

@@ -34,7 +34,7 @@ enum : std::uint32_t {
     IN_LAZY_DIRTY = 0x10,    /* can wait until a sync, or until the vnode goes, as times can */
     IN_END_CLEAN = 0x20,     /* no block lies behind the end of the file: it may grow */
     IN_UNNAMED = 0x40,       /* no name leads to it, and the journal knows that */
-    IN_NEW_TAIL = 0x80,      /* no record names the last fragments yet */
+    IN_NEW_TAIL = 0x80,      /* the disk has neither the last fragments' data nor their record */
     IN_RECORD_LATE = 0x100,  /* without a journal: nobody has waited for the record */
     IN_GROWTH_LATE = 0x200,  /* nobody has waited for all that leads to the data */
     IN_STILL_FREE = 0x400,   /* the disk knows no more of the file than its generation */
@@ -114,7 +114,7 @@ struct ufsmount {
     int um_most_released;   /* blocks that a single transaction may give up */
     kmutex um_fresh_lock;   /* guards the parts of files that got blocks since the last commit */
     kcondvar um_fresh_done; /* one part is written */
-    int um_fresh_writers GUARDED_BY(um_fresh_lock); /* of a part each */
+    inode *um_fresh_current GUARDED_BY(um_fresh_lock); /* one of its parts is being written */
     /* How long it takes to write all parts, in bytes of one transfer. */
     off_t um_fresh_bytes GUARDED_BY(um_fresh_lock);
     tailq<fresh_part, &fresh_part::fp_link> um_fresh GUARDED_BY(um_fresh_lock);

@@ -70,6 +70,9 @@ static int read_record(inode *ip)
     if (int error = bread(ip->i_ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, 0, bp.out()))
         return error;
     ffs_load_record(ip->i_ump, ip->i_din, bp, ip->i_slot);
+    /* The file may have had a vnode before, which has left its record there. */
+    if (bp->b_oflags & BO_DELWRI && !ip->i_ump->um_mountp->mnt_wapbl)
+        ip->i_state |= IN_RECORD_LATE | IN_GROWTH_LATE;
     return 0;
 }
 
@@ -265,7 +268,7 @@ int ufs_truncate_retry(vnode *vp, int ioflag, std::uint64_t length, kauth_cred *
         if (has_grown)
             since = getticks();
         const std::uint64_t next = ffs_next_cut(vp, has_grown ? reached : length);
-        vn_wait_for_pages(vp, off_t(next), off_t(din.size)); /* others wait for a transaction */
+        ffs_wait_for_pages(vp, off_t(next)); /* others wait for a transaction */
         journal_transaction transaction(vp->v_mount);
         if (transaction.error())
             return transaction.error();

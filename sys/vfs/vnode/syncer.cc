@@ -188,59 +188,41 @@ static bool write_description(vnode *vp)
     return true;
 }
 
-enum class visit {
-    complete,
-    partial, /* of a long file, while others wait */
-    failed,  /* it is dying, or its file system is suspended */
-};
-
-/* What describes a file comes after its pages. */
-static visit sync_vnode(vnode_impl *vp) LETS_GO(syncer_data_lock)
+/*
+ * What describes a file comes after its pages. A long file takes four visits, since others wait.
+ * In how many seconds the next one is due.
+ */
+static std::int64_t sync_vnode(vnode_impl *vp) LETS_GO(syncer_data_lock)
 {
     if (vcache_tryvget(vp) != 0)
-        return visit::failed;
+        return lockdelay;
     mutex_exit(&syncer_data_lock);
-    const off_t from = vp->vi_synced, to = from + max(off_t{1 << 20}, vp->v_size / 64);
+    const off_t from = vp->vi_synced, to = from + max(off_t{1 << 20}, vp->v_size / 4 + 1);
     write_held(vp, from, to);
-    visit result = visit::partial;
     vp->vi_synced = to < vp->v_size ? to : 0;
-    if (vp->vi_synced == 0) {
-        result = visit::failed;
-        if (vcache_tryvget(vp) == 0) {
-            if (write_description(vp))
-                result = visit::complete;
-            vrele(vp);
-        }
+    std::int64_t delay = vp->vi_synced ? 0 : lockdelay;
+    if (vp->vi_synced == 0 && vcache_tryvget(vp) == 0) {
+        if (write_description(vp))
+            delay = syncdelay;
+        vrele(vp);
     }
     holdrele(vp);
     mutex_enter(&syncer_data_lock);
-    return result;
+    return delay;
 }
 
-/*
- * What is due now. That may take longer than a second: then others are due, too, and long files go
- * on behind them.
- */
+/* What is due now, which may take longer than the second until the next turn. */
 static void turn_wheel(syncer *s)
 {
-    const time_t now = time_second;
     sync_mounts(s);
 
     mutex_guard guard(syncer_data_lock);
     syncer_slot &slot = s->slots[s->delayno];
     s->delayno = (s->delayno + 1) % syncer_last;
     while (vnode_impl *vip = slot.vnodes.first()) {
-        const visit result = sync_vnode(vip);
-        if (slot.vnodes.first() != vip)
-            continue;
-        if (result == visit::partial && time_second == now) {
-            slot.vnodes.remove(vip);
-            slot.vnodes.push_back(vip);
-        } else {
-            add_to_worklist(vip, result == visit::complete  ? syncdelay
-                                 : result == visit::partial ? 0
-                                                            : lockdelay);
-        }
+        const std::int64_t delay = sync_vnode(vip);
+        if (slot.vnodes.first() == vip)
+            add_to_worklist(vip, delay);
     }
 }
 

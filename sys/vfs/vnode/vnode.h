@@ -287,8 +287,6 @@ int vflushbuf(vnode *, int flags, off_t from = 0, off_t to = 0);
  * is in a hurry.
  */
 int vn_write_pages(vnode *, int flags, off_t from = 0, off_t to = 0);
-/* Until none of a part's pages is on its way to the disk. */
-void vn_wait_for_pages(vnode *, off_t from, off_t to);
 /* The pages, and what describes the file: VOP_FSYNC() for those who have not locked it, and waits.
  */
 int vn_fsync(vnode *, kauth_cred *, int flags, off_t from = 0, off_t to = 0);

@@ -185,9 +185,9 @@ int vtruncbuf(vnode *vp, daddr_t from, bool catch_signals, int timeout)
  * Start writing all that nobody else is busy with. What the disk refuses now it may take the next
  * time that somebody wants all to be written.
  */
-static int write_dirty(vnode *vp, bool wait)
+static void write_dirty(vnode *vp)
 {
-    mutex_enter(&bufcache_lock);
+    mutex_guard guard(bufcache_lock);
     for (buf &bp : vp->v_dirtyblkhd)
         bp.b_cflags &= ~BC_REFUSED;
     for (buf *bp = vp->v_dirtyblkhd.first(); bp;) {
@@ -199,30 +199,22 @@ static int write_dirty(vnode *vp, bool wait)
             panic("vflushbuf: not dirty, bp %p", static_cast<void *>(bp));
         bp->b_cflags |= BC_BUSY | BC_VFLUSH;
         mutex_exit(&bufcache_lock);
-        if (bp->b_vp == vp || !wait)
-            bawrite(bp);
-        else if (int error = bwrite(bp))
-            return error;
+        bawrite(bp);
         mutex_enter(&bufcache_lock);
         bp = vp->v_dirtyblkhd.first();
     }
-    mutex_exit(&bufcache_lock);
-    return 0;
 }
 
-/* An error, if data was lost since there were so many losses. */
-static int wait_for_writes(vnode *vp, bool all, unsigned losses)
+static void wait_for_writes(vnode *vp)
 {
-    const vnode_impl *vip = VNODE_TO_VIMPL(vp);
     mutex_guard guard(*vp->v_interlock);
-    while (all && vp->v_numoutput != 0)
+    while (vp->v_numoutput != 0)
         cv_wait(&vp->v_cv, vp->v_interlock);
-    return vip->vi_losses != losses ? vip->vi_loss : 0;
 }
 
 /*
- * Until no block is on its way, whoever writes pages meanwhile. Each one is taken, since a wake-up
- * is only for the next who wants it.
+ * The same for a regular file's blocks, whoever writes its pages meanwhile. Each one is taken,
+ * since a wake-up is only for the next who wants it.
  */
 static void wait_for_blocks(vnode *vp)
 {
@@ -254,31 +246,30 @@ int vn_write_pages(vnode *vp, int flags, off_t from, off_t to)
                      PGO_CLEANIT | PGO_SYNCIO | (flags & FSYNC_LAZY ? int{PGO_LAZY} : 0));
 }
 
-/*
- * Buffers that a journal has are its own to write: then this is only about pages. Whoever has not
- * all of the file written has waited for its pages already.
- */
+/* Buffers that a journal has are its own to write: then this is only about pages. */
 int vflushbuf(vnode *vp, int flags, off_t from, off_t to)
 {
     const bool wait = flags & FSYNC_WAIT, journalled = journalled_mount(vp);
-    const bool has_pages = vp->v_type == VREG && flags & FSYNC_NOPAGES;
-    const unsigned losses = VNODE_TO_VIMPL(vp)->vi_losses;
+    const vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    const unsigned losses = vip->vi_losses;
     if (has_nothing_cached(vp))
         return 0;
     int error = 0;
-    if (!has_pages)
+    if (vp->v_type != VREG || !(flags & FSYNC_NOPAGES))
         error =
             put_pages(vp, trunc_page(from), to < vp->v_size ? round_page(to) : 0,
                       PGO_CLEANIT | (to == 0 ? PGO_EVERYPAGE : 0) | (wait ? int{PGO_SYNCIO} : 0));
     for (;;) {
-        const int write_error = journalled ? 0 : write_dirty(vp, wait);
+        if (!journalled)
+            write_dirty(vp);
         if (!wait)
-            return write_error;
-        const bool all = to == 0 && !has_pages;
-        if (!all && !journalled)
+            return 0;
+        if (vp->v_type != VREG)
+            wait_for_writes(vp);
+        else if (!journalled)
             wait_for_blocks(vp);
-        const int lost = wait_for_writes(vp, all, losses);
-        error = error ? error : write_error ? write_error : lost;
+        if (error == 0 && vip->vi_losses != losses)
+            error = vip->vi_loss;
         if (error || journalled || !has_dirty_blocks(vp))
             return error;
         if (has_refused_blocks(vp))
@@ -286,33 +277,6 @@ int vflushbuf(vnode *vp, int flags, off_t from, off_t to)
         vprint("vflushbuf: dirty", vp);
         kpause("flushbuf", false, 1, nullptr); /* somebody else is busy with them, and needs time */
     }
-}
-
-void vn_wait_for_pages(vnode *vp, off_t from, off_t to)
-{
-    if (vp->v_type != VREG || vp->v_numoutput == 0)
-        return;
-    uvm_page_array pages;
-    off_t at = trunc_page(from);
-    rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
-    uvm_page_array_init(&pages, &vp->v_uobj,
-                        UVM_PAGE_ARRAY_FILL_DIRTY | UVM_PAGE_ARRAY_FILL_WRITEBACK);
-    for (;;) {
-        vm_page *pg = uvm_page_array_fill_and_peek(&pages, at, 0);
-        if (!pg || pg->offset >= to)
-            break;
-        at = pg->offset;
-        if (pg->flags & PG_BUSY) {
-            uvm_pagewait(pg, vp->v_uobj.vmobjlock, "filewr");
-            uvm_page_array_clear(&pages);
-            rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
-        } else {
-            at += PAGE_SIZE;
-            uvm_page_array_advance(&pages);
-        }
-    }
-    uvm_page_array_fini(&pages);
-    rw_exit(vp->v_uobj.vmobjlock);
 }
 
 int vn_fsync(vnode *vp, kauth_cred *cred, int flags, off_t from, off_t to)

@@ -2,6 +2,7 @@
  * Files grow, come and go on a volume until the power fails. What a line says is on the disk has to
  * be there then; see tests/synced_test.
  */
+#include "children.h"
 #include "on_disk.h"
 #include "random.h"
 #include <fcntl.h>
@@ -52,6 +53,27 @@ static void sync_directory()
     close(fd);
 }
 
+/* Adds to whatever file is new while somebody else has it written, and does not care. */
+static void add_to(const volatile int *newest)
+{
+    for (;;) {
+        const int number = *newest, fd = open(name('s', number), O_RDWR);
+        struct stat st;
+        if (fd >= 0 && fstat(fd, &st) == 0 && st.st_size > 0 && st.st_size < 12000)
+            append(fd, number, unsigned(st.st_size), 1 + random_below(2000));
+        close(fd);
+        sleep_a_moment(1);
+    }
+}
+
+/* Whoever opens one finds only what the disk has of it, or what is on its way there. */
+static void forget_files()
+{
+    const int most = setting("kern.maxvnodes");
+    change_setting("kern.maxvnodes", 1);
+    CHECK(change_setting("kern.maxvnodes", most) == 0);
+}
+
 static int work()
 {
     const int seed = open("seed", O_RDONLY);
@@ -62,17 +84,22 @@ static int work()
     for (int i = 0; i < FILES; i++)
         close(open(name('f', i), O_CREAT | O_RDWR, 0644));
     sync_directory();
+    auto *newest = static_cast<int *>(
+        mmap(nullptr, sizeof(int), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+    const pid_t neighbour = in_child([=] { add_to(newest); });
     for (int step = 0; step < STEPS; step++) {
         const unsigned what = random_below(10), i = random_below(FILES), o = random_below(OTHERS);
         if (what < 4) {
             static constexpr int flags[] = {0, 0, O_SYNC, O_DSYNC};
-            const int fd = open(name('f', i), O_RDWR | flags[what]);
             const unsigned count = 1 + random_below(random_below(3) ? 3000 : 20000);
-            if (what == 3 && step % 2) { /* then it is the same data once more */
+            if (step % 3 == 0 || what == 3) { /* then it is the same data once more */
                 const int hasty = open(name('f', i), O_RDWR);
                 append(hasty, i, sizes[i], count);
                 close(hasty);
+                if (step % 2)
+                    forget_files();
             }
+            const int fd = open(name('f', i), O_RDWR | flags[what]);
             if (append(fd, i, sizes[i], count) && (count & 1 ? futimens(fd, nullptr) : 0) == 0 &&
                 (what == 0   ? fsync(fd)
                  : what == 1 ? (step % 2 ? fdatasync(fd) : sync_by_mapping(fd, sizes[i] + count))
@@ -84,6 +111,7 @@ static int work()
         } else if (what < 5) {
             const int number = next++, fd = open(name('s', number), O_CREAT | O_RDWR, 0644);
             const unsigned count = 1 + random_below(9000);
+            *newest = number;
             if (append(fd, number, 0, count) && fsync(fd) == 0) {
                 sync_directory();
                 print("synced ", name('s', number), " ", count);
@@ -109,6 +137,7 @@ static int work()
             }
         }
     }
+    end_child(neighbour);
     return 0;
 }
 
