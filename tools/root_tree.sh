@@ -2,14 +2,14 @@
 
 # fill_root FOLDER [MORE]...: the programs of user/, and the contents of further folders
 fill_root() {
-    local folder=$1 program more
+    local folder=$1 more
     shift
     mkdir -m 755 "$folder"/{bin,sbin,dev,etc,mnt,tmp,root}
     chmod 755 "$folder"
     chmod 1777 "$folder/tmp"
-    for program in "$root"/build/user/{bin,sbin}/*; do
-        mips-linux-gnu-strip -o "$folder/${program#"$root/build/user/"}" "$program"
-    done
+    install -m 755 -t "$folder/bin" "$root"/build/user/bin/*
+    install -m 755 -t "$folder/sbin" "$root"/build/user/sbin/*
+    mips-linux-gnu-strip "$folder"/{bin,sbin}/*
     ln -s halt "$folder/sbin/reboot"
     for more; do
         cp -R "$more"/. "$folder"

@@ -55,6 +55,7 @@ void readers::arrive(group &of)
 {
     const std::uint16_t port = std::uint16_t(first_port + came_++ % ports);
     reader &one = readers_[port];
+    here_.push_back(port);
     one = {.of = &of,
            .seq = came_ * 100000,
            .looked = time_.now(),
@@ -92,8 +93,6 @@ void readers::read(reader &one)
 void readers::look_after(std::uint16_t port, reader &one)
 {
     const cycles silence = (time_.now() - one.heard) / time_.hz();
-    if (one.over)
-        return;
     if (silence > hope)
         return leave(one, false);
     read(one);
@@ -122,8 +121,9 @@ void readers::look()
         while (one->came < habits.count && one->came <= passed * habits.per_second / 1000000)
             arrive(*one);
     }
-    for (auto &[port, one] : readers_)
-        look_after(port, one);
+    std::erase_if(here_, [this](std::uint16_t port) { return readers_[port].over; });
+    for (const std::uint16_t port : here_)
+        look_after(port, readers_[port]);
     bool any = !on_their_way_.empty();
     for (const auto &one : groups_) {
         if (one->done && one->left == 0 && one->came == one->habits.count && calm)

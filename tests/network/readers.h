@@ -66,7 +66,8 @@ private:
     const std::function<bool()> calm_;
     event look_;
     std::vector<std::unique_ptr<group>> groups_;
-    std::map<std::uint16_t, reader> readers_; /* by port */
+    std::map<std::uint16_t, reader> readers_; /* by port, */
+    std::vector<std::uint16_t> here_;         /* of those who are not content yet */
     std::multimap<cycles, packet> on_their_way_;
     unsigned came_ = 0;
 };

@@ -76,8 +76,7 @@ static int authorize_layout(const disk *dk, dev_t dev, const lwp *l)
     dev_t whole;
     if (int error = dkwedge_compute_pdev(dk->dk_name, &whole, true))
         return error;
-    const auto ignore = [](mount *, void *) {};
-    if (!spec_node_mounted_from(whole, ignore, nullptr))
+    if (!spec_node_mounted_from(whole))
         return 0;
     return kauth_authorize_device_passthru(cred_of(l), dev, KAUTH_REQ_DEVICE_RAWIO_PASSTHRU_ALL,
                                            nullptr);

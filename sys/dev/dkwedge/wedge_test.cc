@@ -114,8 +114,7 @@ KTEST(what_is_mounted_from_a_wedge_is_on_its_disk)
     const auto find_mounts = [](dev_t dev) {
         vnode *vp;
         KCHECK_EQ(bdevvp(dev, &vp), 0);
-        const int error = rawdev_mounted(
-            vp, [](mount *, void *) {}, nullptr);
+        const int error = rawdev_mounted(vp);
         vrele(vp);
         return error;
     };

@@ -12,10 +12,7 @@
 #include "kern/process/identity/uidinfo.h"
 #include "kern/process/proc.h"
 #include "lib/libkern/minmax.h"
-#include "machine/atomic.h"
 #include "machine/ipl.h"
-#include <climits>
-#include <utility>
 
 /* Data in clusters takes an mbuf for each, too. */
 static constexpr unsigned long adjusted(unsigned long maximum)
@@ -36,29 +33,29 @@ int sb_max_set(unsigned long maximum)
     return 0;
 }
 
-static std::uint64_t limit_for(const socket *so)
+/* The system's own sockets serve all, whichever process happens to need one now. */
+static bool is_systems(const socket *so)
 {
-    return so_is_systems(so) ? RLIM_INFINITY
-                             : curproc()->p_limit->pl_rlimit[RLIMIT_SBSIZE].rlim_cur;
+    constexpr pid_t SYSTEM = 0;
+    return so->so_creatorpid == SYSTEM;
 }
 
-constinit unsigned long so_leftsize = 0;
+static std::uint64_t limit_for(const socket *so)
+{
+    return is_systems(so) ? RLIM_INFINITY : curproc()->p_limit->pl_rlimit[RLIMIT_SBSIZE].rlim_cur;
+}
 
 /*
- * Of what packets may have, a user's programs may have as much as they leave for all others: half
- * of it if he is alone, and whoever comes later finds as much. The superuser, whom many use, may
- * have twice that. What no program has open does not count, for it can go: see
- * `netinet/tcp/abandoned.cc`. Whatever others fill, that does not bother who has little, nor the
- * system's own sockets: pages may have to go through them to come free.
+ * Of what packets may have, a user may have three times as much as he leaves for all others.
+ * Whatever others fill, that does not bother who has little, nor the system's own sockets: pages
+ * may have to go through them to come free.
  */
-bool so_takes_too_much(const socket *so)
+bool so_takes_too_much(const socket *so, long more)
 {
     const long little = long(physmem * PAGE_SIZE / 128);
-    const uidinfo *user = so->so_uinfo;
-    const long held = long(user->ui_packetsize - user->ui_leftsize);
 
-    return !so_is_systems(so) &&
-           held / (user->ui_uid == 0 ? 2 : 1) > max(m_left() + long(so_leftsize), little);
+    return !is_systems(so) &&
+           long(so->so_uinfo->ui_packetsize) + more > max(3 * (m_left() - more), little);
 }
 
 /* So much that data flows. Small pieces take much more than there is in them. */
@@ -86,18 +83,10 @@ int sbreserve(sockbuf *sb, unsigned long size, socket *so)
     return 1;
 }
 
-void sbtell_user(sockbuf *sb)
-{
-    const unsigned long before = std::exchange(sb->sb_counted, sb->sb_storage);
-
-    atomic_add_int(&sb->sb_so->so_uinfo->ui_packetsize, int(sb->sb_storage - before));
-}
-
 void sbrelease(sockbuf *sb, socket *so)
 {
     KASSERT(sb->sb_so == so);
     sbflush(sb);
-    sbtell_user(sb);
     chgsbsize(so->so_uinfo, &sb->sb_highwater, 0, RLIM_INFINITY);
     sb->sb_storagemax = 0;
 }

@@ -468,7 +468,6 @@ int soreceive(socket *so, const receive_request &request)
             curlwp->l_ru.ru_msgrcv++;
             error = in.flags & MSG_PEEK ? peek_record(in) : take_record(in);
         }
-        sbcount(&so->so_rcv);
         sbunlock(&so->so_rcv);
         if (nothing_more)
             break;

@@ -3,6 +3,15 @@
 
 #include "io/mbuf/mbuf.h"
 #include "io/socket/sockbuf.h"
+#include "io/socket/socket.h"
+#include "kern/process/identity/uidinfo.h"
+#include "machine/atomic.h"
+
+inline void change_storage(sockbuf *sb, unsigned long by) REQUIRES(lock_of(sb))
+{
+    sb->sb_storage += by;
+    atomic_change(&sb->sb_so->so_uinfo->ui_packetsize, [by](unsigned all) { return all + by; });
+}
 
 /* A single packet buffer comes or goes. */
 inline unsigned long memory_of(const mbuf *m)
@@ -13,22 +22,13 @@ inline unsigned long memory_of(const mbuf *m)
 inline void sbcharge(sockbuf *sb, const mbuf *m) REQUIRES(lock_of(sb))
 {
     sb->sb_cc += m->m_len;
-    sb->sb_storage += memory_of(m);
+    change_storage(sb, memory_of(m));
 }
 
 inline void sbuncharge(sockbuf *sb, const mbuf *m) REQUIRES(lock_of(sb))
 {
     sb->sb_cc -= m->m_len;
-    sb->sb_storage -= memory_of(m);
-}
-
-/* After all that came or went at once. Small messages come and go without the user's hearing. */
-inline void sbcount(sockbuf *sb) REQUIRES(lock_of(sb))
-{
-    constexpr unsigned long LITTLE = 4096;
-
-    if (sb->sb_storage - sb->sb_counted + LITTLE > 2 * LITTLE)
-        sbtell_user(sb);
+    change_storage(sb, -memory_of(m));
 }
 
 /* After the first record changed or went. */

@@ -47,7 +47,8 @@ static long room_for(const outgoing &out) REQUIRES(lock_of(out.so))
 
     if (out.request.flags & MSG_OOB)
         return sbfreespace(sb) + 1024; /* for urgent data there is some in any case */
-    return out.atomic ? sbroom_for_record(sb) : sbroom(sb);
+    const long room = sbroom(sb);
+    return out.atomic && room > 0 ? sbfreespace(sb) : room; /* a record may need more */
 }
 
 static bool fits_into_buffer(const outgoing &out, std::size_t room) REQUIRES(lock_of(out.so))

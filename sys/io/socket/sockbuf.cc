@@ -71,7 +71,6 @@ void sbcompress(sockbuf *sb, mbuf *m, mbuf *n)
             n->m_next = nullptr;
         }
     }
-    sbcount(sb);
     if (!eor)
         return;
     if (n)
@@ -159,7 +158,6 @@ void sbappendwhole(sockbuf *sb, mbuf *m0)
 {
     sb->sb_mbtail = charge_all(sb, m0);
     sblinkrecord(sb, m0);
-    sbcount(sb);
 }
 
 static mbuf *address_mbuf(const sockaddr *address)
@@ -185,7 +183,7 @@ int sbappendaddr(sockbuf *sb, const sockaddr *address, mbuf *m0, mbuf *control)
 
     const long needed =
         address->sa_len + (m0 ? m0->m_pkthdr.len : 0) + (control ? m_length(control) : 0);
-    if (needed > sbroom_for_record(sb))
+    if (!sbtakes_record(sb, needed))
         return 0;
     mbuf *m = address_mbuf(address);
     if (!m)
@@ -202,7 +200,7 @@ int sbappendcontrol(sockbuf *sb, mbuf *m0, mbuf *control)
     if (!control)
         panic("sbappendcontrol");
 
-    if (m_length(control) + (m0 ? m_length(m0) : 0) > sbroom_for_record(sb))
+    if (!sbtakes_record(sb, m_length(control) + (m0 ? m_length(m0) : 0)))
         return 0;
     sbappendwhole(sb, m_add(control, m0));
     return 1;
@@ -287,7 +285,6 @@ void sbdrop(sockbuf *sb, int length)
         m = drop_one(sb, m);
     sb->sb_mb = m;
     sbsync(sb, next_record);
-    sbcount(sb);
 }
 
 void sbdroprecord(sockbuf *sb)

@@ -52,7 +52,6 @@ struct sockbuf_contents {
     unsigned long sb_highwater GUARDED_BY(lock_of(this));
     unsigned long sb_storage GUARDED_BY(lock_of(this)); /* memory */
     unsigned long sb_storagemax GUARDED_BY(lock_of(this));
-    unsigned long sb_counted GUARDED_BY(lock_of(this)); /* memory that its user has heard of */
     /* So many bytes satisfy a reader, so much room a writer. */
     unsigned long sb_lowwater GUARDED_BY(lock_of(this));
     mbuf *sb_mb GUARDED_BY(lock_of(this));     /* the first record */
@@ -109,7 +108,6 @@ void sbflush(sockbuf *sb) REQUIRES(lock_of(sb));
 /* Limits. What the owner may have in all buffers has one, too. */
 int sbreserve(sockbuf *sb, unsigned long size, socket *) REQUIRES(lock_of(sb)); /* 0: refused */
 void sbrelease(sockbuf *sb, socket *) REQUIRES(lock_of(sb));
-void sbtell_user(sockbuf *sb) REQUIRES(lock_of(sb)); /* how much memory is in there */
 /* ENOBUFS. */
 int soreserve(socket *so, unsigned long send, unsigned long receive) REQUIRES(lock_of(so));
 /* The usual sizes, or the most that there may be now; nothing for a socket that has buffers. */
@@ -154,24 +152,20 @@ inline long sbfreespace(const sockbuf *sb) REQUIRES(lock_of(sb))
 }
 
 extern "C" {
-/* The socket's user has more in buffers than there is left for all others: see `limits.cc`. */
-bool so_takes_too_much(const socket *);
+/* The socket's user has too much in buffers, or would with so many bytes more: see `limits.cc`. */
+bool so_takes_too_much(const socket *, long more = 0);
 long sbroom_of_little(const sockbuf *sb) REQUIRES(lock_of(sb));
 }
 
-inline bool sbmay_have_little(const sockbuf *sb) REQUIRES(lock_of(sb))
-{
-    return m_have_much() && so_takes_too_much(sb->sb_so);
-}
-
-/* Room for what a program writes, */
+/* Room for what a program writes: little, while its user takes too much. */
 inline long sbroom(const sockbuf *sb) REQUIRES(lock_of(sb))
 {
-    return sbmay_have_little(sb) ? sbroom_of_little(sb) : sbfreespace(sb);
+    return m_have_much() && so_takes_too_much(sb->sb_so) ? sbroom_of_little(sb) : sbfreespace(sb);
 }
 
-/* and for a whole record, which may need more than the little. */
-inline long sbroom_for_record(const sockbuf *sb) REQUIRES(lock_of(sb))
+/* A whole record may need more than the little. There is that, until packets have all they may. */
+inline bool sbtakes_record(const sockbuf *sb, long length) REQUIRES(lock_of(sb))
 {
-    return sbmay_have_little(sb) && sbroom_of_little(sb) == 0 ? 0 : sbfreespace(sb);
+    const long room = sbroom(sb);
+    return length <= room || (room > 0 && length <= sbfreespace(sb) && m_left() > 0);
 }

@@ -232,7 +232,7 @@ KTEST(reservations_are_charged)
     KCHECK_EQ(sb_max_set(16383), EINVAL);
 }
 
-/* Packets have nearly all the memory that they may. Who is bothered by that? */
+/* Packets have all the memory that they may. Who is bothered by that? */
 KTEST(room_while_memory_is_scarce)
 {
     constexpr unsigned long SIZE = 65536, MUCH = 1 << 30;
@@ -244,10 +244,11 @@ KTEST(room_while_memory_is_scarce)
         long room;
     } cases[] = {
         {0, MUCH, false, 0, SIZE}, /* the system */
-        {1, 0, false, 0, SIZE},    {1, MUCH, false, 0, 4096},
+        {1, 500, false, 0, SIZE},  {1, MUCH, false, 0, 4096},
         {1, MUCH, true, 0, 8192},  {1, MUCH, true, 16384, 0},
     };
 
+    mbuf *const others = make_packet(0, SIZE, MCLBYTES); /* of a small system much */
     for (const auto &c : cases) {
         const bare_socket socket(SIZE);
         uidinfo user = {.ui_uid = 1000, .ui_packetsize = unsigned(c.held)};
@@ -257,9 +258,15 @@ KTEST(room_while_memory_is_scarce)
         other.sb_storage = c.storage;
         socket.sb->sb_peer = c.pair ? &other : nullptr;
         {
-            const scarce_packet_memory memory;
+            const scarce_packet_memory memory(-PAGE_SIZE);
             KCHECK_EQ(sbroom(socket.sb), c.room);
+            KCHECK(sbtakes_record(socket.sb, c.room) && !sbtakes_record(socket.sb, c.room + 1));
+        }
+        {
+            const scarce_packet_memory memory(PAGE_SIZE); /* which a whole record may have */
+            KCHECK_EQ(sbtakes_record(socket.sb, SIZE), c.room > 0);
         }
         socket.so->so_uinfo = charged;
     }
+    m_freem(others);
 }

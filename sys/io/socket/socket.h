@@ -120,7 +120,6 @@ struct socket {
 };
 
 extern "C" {
-extern unsigned long so_leftsize WRITES_GUARDED_BY(softnet_lock); /* all users' `ui_leftsize` */
 extern int somaxconn; /* the longest queue that listen() gives */
 extern int sooptions; /* that new sockets have */
 /* Commands for network interfaces, which every socket takes. The interfaces' room sets it. */
@@ -173,13 +172,6 @@ public:
 private:
     socket *so_;
 };
-
-/* The system's own sockets serve all, whichever process happens to need one now. */
-inline bool so_is_systems(const socket *so)
-{
-    constexpr pid_t SYSTEM = 0;
-    return so->so_creatorpid == SYSTEM;
-}
 
 /* What kind of socket, and for whom. */
 struct socket_setup {

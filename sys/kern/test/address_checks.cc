@@ -102,6 +102,13 @@ bool may_be_touched(const void *p, std::size_t size)
     const shadow_t *end = shadow_of(last);
     if (size == 0 || !at || !end)
         return true;
+    if (last < start) /* a negative length */
+        return false;
+    for (std::uint32_t four; end - at >= int(sizeof(four)); at += sizeof(four)) {
+        __builtin_memcpy(&four, at, sizeof(four));
+        if (four != 0) /* not all are usable */
+            return false;
+    }
     while (at < end)
         if (*at++ != USABLE)
             return false;

@@ -25,6 +25,13 @@ KTEST(blocks_may_be_touched_to_their_end_until_they_are_freed)
     }
 }
 
+KTEST(a_negative_length_is_no_range)
+{
+    char text[64] = {};
+    KCHECK(may_be_touched(&text[32], 8));
+    KCHECK(!may_be_touched(&text[32], -std::size_t{8}));
+}
+
 static int construct(void *, void *object, unsigned)
 {
     *static_cast<int *>(object) = 5;

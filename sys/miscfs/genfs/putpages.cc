@@ -74,7 +74,7 @@ private:
     int working_ = 0; /* the flags, without cleaning as long as nothing is dirty */
     off_t next_ = 0;
     int transfers_ = 0;
-    off_t written_ = 0; /* so far; what has changed again is left to whoever comes next */
+    off_t written_ = 0; /* by this scan; what has changed again is left to whoever comes next */
     bool wasclean_ = false, cleanall_ = false, modified_ = false;
     int error_ = 0;
     bool has_written_ = false; /* since the last rest */
@@ -282,6 +282,7 @@ int page_writer::scan()
                                          (async_ ? 0 : int{UVM_PAGE_ARRAY_FILL_WRITEBACK})
                                    : 0);
     next_ = start_;
+    written_ = 0;
     error_ = 0;
     cleanall_ = true;
     modified_ = false;

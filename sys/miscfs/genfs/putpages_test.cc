@@ -134,6 +134,24 @@ KTEST(what_is_written_to_a_page_about_to_be_given_up_reaches_the_disk)
     }
 }
 
+/* Nothing that is written to a file may be left when it goes, wherever in the file that was. */
+KTEST(a_change_behind_what_was_written_is_written_before_a_file_goes)
+{
+    flushed_file file(PGO_CLEANIT | PGO_SYNCIO | PGO_RECLAIM);
+    test_threads threads;
+    for (int page : {1, 2})
+        file.change(page);
+    file.hold(2);
+    lwp *flusher = file.flush(threads);
+    KCHECK(file.waits_for(flusher, 2));
+    file.change(0);
+    file.let_go(2);
+    threads.join();
+    KCHECK_EQ(file.error, 0);
+    for (int times : written)
+        KCHECK_EQ(times, 1);
+}
+
 /* Whoever wants to know that all is on the disk waits for pages that others have in their hands. */
 KTEST(only_a_flush_that_nobody_waits_for_leaves_busy_pages_out)
 {

@@ -189,7 +189,8 @@ bool spec_node_mounted_from(dev_t dev, void (*tell)(mount *, void *), void *cook
                 (sd->sd_rdevno != dev && sd->sd_rdevno != disk && sd->sd_disk != dev))
                 continue;
             any = true;
-            tell(sd->sd_mountpoint, cookie);
+            if (tell)
+                tell(sd->sd_mountpoint, cookie);
         }
     return any;
 }

@@ -1,5 +1,4 @@
 /* Connections whose peer leaves no room for data, and those that their program has closed. */
-#include "abi/errno.h"
 #include "io/mbuf/test_memory.h"
 #include "kern/base/printf.h"
 #include "kern/process/identity/uidinfo.h"
@@ -150,15 +149,6 @@ static int connections()
     return count;
 }
 
-/* Packets have all that they may, and somebody closes a connection. */
-static void have_too_many_packets()
-{
-    const scarce_packet_memory memory(-PAGE_SIZE);
-    const mutex_guard guard(*softnet_lock);
-
-    tcp_make_room();
-}
-
 static void drop_all()
 {
     const mutex_guard guard(*softnet_lock);
@@ -167,8 +157,8 @@ static void drop_all()
         tcp_drop(intotcpcb(inp), 0);
 }
 
-/* Of two users the one loses who has more: what has waited longest goes, and nothing that moves. */
-KTEST(packets_have_all_they_may)
+/* A user takes too much: what has waited longest goes, and nothing that moves, nor another's. */
+KTEST(too_much_left_by_a_user)
 {
     constexpr int LENGTH = 15000, MOST = 20;
     static uidinfo greedy = {.ui_uid = 1000, .ui_sbsize = 1 << 30};
@@ -180,18 +170,24 @@ KTEST(packets_have_all_they_may)
         peer.port = std::uint16_t(100 + i);
         peer.connect({.flags = TH_SYN | TH_ACK, .window = 100});
         peer.so->so_uinfo = i % 4 == 0 ? &modest : &greedy;
+        peer.so->so_creatorpid = 1; /* the system's own sockets keep what they have */
         peer.write(LENGTH);
         last = peer.tp();
         first = i == 1 ? last : first;
         peer.leave();
     }
-    have_too_many_packets();
+    const unsigned before = modest.ui_packetsize;
+    const auto end_some = [] {
+        const scarce_packet_memory memory(4 * LENGTH);
+        const mutex_guard guard(*softnet_lock);
+        tcp_make_room();
+    };
+    end_some();
     KCHECK_EQ(connections(), MOST);
     kpause("tcptest", false, hz / 5, nullptr);
-    const unsigned before = modest.ui_leftsize;
-    have_too_many_packets();
+    end_some();
     KCHECK(connections() < MOST && connections() > MOST / 2);
-    KCHECK(modest.ui_leftsize == before && before > MOST / 4 * LENGTH);
+    KCHECK(modest.ui_packetsize == before && before > MOST / 4 * LENGTH);
     {
         const mutex_guard guard(*softnet_lock);
         bool first_is_there = false, last_is_there = false;
@@ -203,22 +199,6 @@ KTEST(packets_have_all_they_may)
     }
     drop_all();
     KCHECK(greedy.ui_packetsize == 0 && modest.ui_packetsize == 0);
-    KCHECK(greedy.ui_leftsize == 0 && modest.ui_leftsize == 0);
-}
-
-/* Where programs have left nothing, what they have open has to go, and its memory at once. */
-KTEST(packets_of_open_connections)
-{
-    tcp_peer peer;
-
-    peer.connect({.flags = TH_SYN | TH_ACK, .window = 0});
-    peer.write(10000);
-    have_too_many_packets();
-    KCHECK(peer.tp()); /* the system's own sockets keep what they have */
-    peer.so->so_creatorpid = 1;
-    have_too_many_packets();
-    KCHECK(!peer.tp() && peer.so->so_snd.sb_storage == 0);
-    KCHECK_EQ(peer.so->so_lasterror, ENOBUFS);
 }
 
 /* No memory can be had back: only those are left whose peers have taken something lately. */

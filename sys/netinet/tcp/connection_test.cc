@@ -178,6 +178,8 @@ KTEST(window_while_memory_is_scarce)
         peer.link.forget();
         KCHECK_EQ(soreceive(peer.so, {.uio = &u}), 0);
         KCHECK(peer.readable() == 0 && peer.link.count == 0);
+        peer.say({.seq = MOST * SEGMENT, .length = SEGMENT});
+        KCHECK_EQ(peer.link.count, 1); /* at once: the sender's buffer may be as small */
     }
 }
 

@@ -140,21 +140,22 @@ void tcp_drainstub()
     tcp_drainwanted = true;
 }
 
-static void tcp_drain()
+static void tcp_drain() REQUIRES(softnet_lock)
 {
-    const mutex_guard guard(*softnet_lock);
-
     for (const inpcb &inp : tcbtable.inpt_queue) {
         tcpcb *tp = intotcpcb(&inp);
         if (tp && tcp_freeq(tp))
             tcp_statinc(TCP_STAT_DRAINED);
     }
-    tcp_make_room();
-    tcp_give_memory_back();
 }
 
 void tcp_fasttimo()
 {
-    if (std::exchange(tcp_drainwanted, false) || (m_have_much() && m_left() < 0))
+    const mutex_guard guard(*softnet_lock);
+
+    if (std::exchange(tcp_drainwanted, false)) {
         tcp_drain();
+        tcp_give_memory_back();
+    }
+    tcp_make_room();
 }

@@ -69,19 +69,13 @@ static void slow_down_after_pause(tcpcb *tp, const tcp_sending &all)
         tp->snd_cwnd = min(tp->snd_cwnd, tcp_initial_window(tp, all.segment));
 }
 
-/* How much data there can be at a time. */
-static int size_of(const sockbuf *sb) REQUIRES(lock_of(sb))
-{
-    return int(m_have_much() ? sb->sb_cc + unsigned(sbroom(sb)) : sb->sb_highwater);
-}
-
 static int begin_sending(tcpcb *tp, tcp_sending *all) REQUIRES(softnet_lock)
 {
     const int path = path_segment(tp, &all->offload);
     const int options = tcp_optlen(tp) + ip_optlen(tp->t_inpcb);
     const int least = options + HEADERS;
     /* Two fit into the buffer, so that there is one to send while the other is on its way. */
-    const int half = max(size_of(&tcp_socket(tp)->so_snd) / 2, least);
+    const int half = max(int(tcp_socket(tp)->so_snd.sb_highwater) / 2, least);
 
     /* However small a program wants segments, there is something in them. */
     const int wanted = max(tp->t_peer_mss, options + least);
@@ -229,15 +223,17 @@ static tcp_departure plan(tcpcb *tp, const tcp_sending &all) REQUIRES(softnet_lo
 
 /*
  * On the way to oneself segments are so large that less than one may still be much. There is no use
- * in waiting for more of it when the buffer is full, or when the program may be waiting itself, for
- * an answer to what it has just sent.
+ * in waiting for more of it when the buffer is full, when the peer has room for no more and nothing
+ * is on its way to him, or when the program may be waiting itself, for an answer to what it has
+ * just sent.
  */
-static bool much_for_a_piece(const tcpcb *tp, int length) REQUIRES(softnet_lock)
+static bool much_for_a_piece(const tcpcb *tp, int length, bool idle) REQUIRES(softnet_lock)
 {
     const sockbuf *sb = &tcp_socket(tp)->so_snd;
 
     return length >= TCP_ORDINARY_SEGMENT &&
-           (tp->t_large_piece || sbroom(sb) < long(sb->sb_lowwater));
+           (tp->t_large_piece || sbroom(sb) < long(sb->sb_lowwater) ||
+            (idle && length < int(sb->sb_cc)));
 }
 
 /* Small pieces wait until what was sent before has arrived, RFC 896. */
@@ -249,7 +245,7 @@ static bool data_worth_sending(const tcpcb *tp, const tcp_sending &all, const tc
     if (out.length == 0)
         return false;
     if (out.length >= out.segment || out.hole || tp->t_force || tp->snd_nxt < tp->snd_max ||
-        out.length >= tp->max_sndwnd / 2 || much_for_a_piece(tp, out.length))
+        out.length >= tp->max_sndwnd / 2 || much_for_a_piece(tp, out.length, all.idle))
         return true;
     return !(so->so_state & SS_MOREDATA) && (all.idle || tp->t_flags & TF_NODELAY) &&
            out.offset + out.length >= int(so->so_snd.sb_cc);
@@ -265,7 +261,7 @@ static bool window_worth_telling(const tcpcb *tp, const tcp_sending &all, const 
     const int more = window - told;
 
     return !TCPS_HAVERCVDFIN(tp->t_state) && told >> shift < window >> shift &&
-           (more >= 2 * all.rcv_segment || 2 * more >= int(tcp_socket(tp)->so_rcv.sb_highwater));
+           (more >= 2 * all.rcv_segment || 2 * more >= tcp_buffer_size(&tcp_socket(tp)->so_rcv));
 }
 
 static bool worth_sending(const tcpcb *tp, const tcp_sending &all, const tcp_departure &out)
@@ -309,7 +305,7 @@ static bool nothing_new(tcpcb *tp) REQUIRES(softnet_lock)
 {
     const int more = tcp_receive_room(tp) - (tp->rcv_adv - tp->rcv_nxt);
     const int little =
-        min(2 * min(tp->t_seg_size, tp->t_our_mss), int(tcp_socket(tp)->so_rcv.sb_highwater / 2));
+        min(2 * min(tp->t_seg_size, tp->t_our_mss), tcp_buffer_size(&tcp_socket(tp)->so_rcv) / 2);
 
     return tp->t_state == TCPS_ESTABLISHED && tp->snd_nxt == tp->snd_max &&
            !(tp->t_flags & TF_ACK_NOW) && !tp->t_force && tp->t_partial_acks < 0 &&

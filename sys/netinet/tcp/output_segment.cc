@@ -164,9 +164,7 @@ static void set_ecn(tcpcb *tp, const tcp_departure &out, tcp_headers *headers)
 /* Little room is none, and what the peer was once told stays true. */
 static int window_to_tell(const tcpcb *tp, const tcp_sending &all, int room) REQUIRES(softnet_lock)
 {
-    const auto buffer = int(tcp_socket(tp)->so_rcv.sb_highwater);
-
-    if (room < buffer / 4 && room < all.rcv_segment)
+    if (room < tcp_buffer_size(&tcp_socket(tp)->so_rcv) / 4 && room < all.rcv_segment)
         room = 0;
     return max(min(room, TCP_MAXWIN << tp->rcv_scale), tp->rcv_adv - tp->rcv_nxt);
 }

@@ -87,7 +87,8 @@ static void tcp_disconnect1(tcpcb *tp) LETS_GO(softnet_lock)
     tcp_freeq(tp); /* nobody will read it */
     tcp_note_progress(tp);
     tcp_output(tp);
-    tcp_make_room();
+    if (m_have_much() && so_takes_too_much(so))
+        tcp_make_room();
 }
 
 static int tcp_disconnect(socket *so) LETS_GO(softnet_lock)

@@ -1,10 +1,8 @@
 /* What the sources of TCP have in common, and nobody else needs. */
 #pragma once
 
-#include "io/mbuf/mbuf.h"
 #include "io/socket/socket.h"
 #include "kern/base/annotations.h"
-#include "lib/libkern/minmax.h"
 #include "netinet/tcp/tcp_var.h"
 
 class option_list;
@@ -38,25 +36,23 @@ bool tcp_abandoned(const tcpcb *) REQUIRES(softnet_lock);
 /* The program has left it, or something has got through since then. */
 void tcp_note_progress(tcpcb *) REQUIRES(softnet_lock);
 void tcp_forget_abandoned(tcpcb *) REQUIRES(softnet_lock);
-/* When packets have all that they may, or no memory can be had back, some connections end. */
+/* Some of them end when their users' packets take too much, or when no memory can be had back. */
 void tcp_make_room() LETS_GO(softnet_lock);
 void tcp_give_memory_back() LETS_GO(softnet_lock);
 
 /* The smallest shift by which a window can tell the largest buffer. */
 std::uint8_t tcp_scale_for_buffers();
 
-/*
- * Room in the receive buffer that the peer may know of. While a user takes too much, it is little,
- * and none behind what his programs have not read.
- */
+/* How much data there can be at a time. */
+inline int tcp_buffer_size(const sockbuf *sb) REQUIRES(softnet_lock)
+{
+    return int(m_have_much() ? sb->sb_cc + unsigned(sbroom(sb)) : sb->sb_highwater);
+}
+
+/* Room in the receive buffer that the peer may know of. */
 inline int tcp_receive_room(const tcpcb *tp) REQUIRES(softnet_lock)
 {
-    const sockbuf *sb = &tcp_socket(tp)->so_rcv;
-    const auto room = int(sbfreespace(sb));
-
-    if (!sbmay_have_little(sb))
-        return room;
-    return sb->sb_cc > 0 ? 0 : min(room, 2 * max(tp->t_our_mss, MCLBYTES));
+    return int(sbroom(&tcp_socket(tp)->so_rcv));
 }
 
 /* The window as a segment's header says it. */

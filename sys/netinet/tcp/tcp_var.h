@@ -216,9 +216,8 @@ struct tcpcb {
     /* Once no program has it open: see `abandoned.cc`. */
     tailq_link<tcpcb> t_left_link;
     using left = tailq<tcpcb, &tcpcb::t_left_link>;
-    left *t_left_on;      /* the list that it is on, or null */
-    unsigned t_left_size; /* memory */
-    unsigned t_progress;  /* in clock ticks, when something got through */
+    left *t_left_on;     /* the list that it is on, or null */
+    unsigned t_progress; /* in clock ticks, when something got through */
 
     std::uint32_t t_bare_answered; /* when a segment that was not expected last got an answer */
     std::uint32_t t_challenged;    /* when one that may be a stranger's last got an answer */

@@ -58,6 +58,9 @@ int flush::begin()
 void flush::finish()
 {
     nfs_note_if_clean(vp_);
+    /* Not before: blocks that are still being read ahead tell where the directory ends. */
+    if (vp_->v_type == VDIR)
+        nfs_invaldircache(vp_, 0);
     mutex_guard guard(*vp_->v_interlock);
     if (np_->n_flag & NFLUSHWANT)
         wakeup(&np_->n_flag);
@@ -124,16 +127,6 @@ int nfs_vinvalbuf(vnode *vp, int flags, kauth_cred *cred, lwp *l, bool interrupt
     return flush.run(flags, cred);
 }
 
-/* Blocks that are still being read ahead tell where the directory ended: that goes last. */
-static int forget_all(vnode *vp, kauth_cred *cred, lwp *l)
-{
-    const int error = nfs_vinvalbuf(vp, V_SAVE, cred, l, true);
-
-    if (vp->v_type == VDIR)
-        nfs_invaldircache(vp, 0);
-    return error;
-}
-
 int nfs_flushstalebuf(vnode *vp, kauth_cred *cred, lwp *l, int flags)
 {
     nfsnode *np = VTONFS(vp);
@@ -144,7 +137,7 @@ int nfs_flushstalebuf(vnode *vp, kauth_cred *cred, lwp *l, int flags)
     if (modified && flags & NFS_FLUSHSTALEBUF_MYWRITE && vp->v_type == VREG)
         return VOP_GETATTR(vp, &va, cred);
     if (modified) {
-        if (int error = forget_all(vp, cred, l))
+        if (int error = nfs_vinvalbuf(vp, V_SAVE, cred, l, true))
             return error;
         nfs_invalidate_attributes(np);
     }
@@ -153,7 +146,7 @@ int nfs_flushstalebuf(vnode *vp, kauth_cred *cred, lwp *l, int flags)
     if (!modified) {
         if (nfs_same_time(va.va_mtime, np->n_mtime))
             return 0;
-        if (int error = forget_all(vp, cred, l))
+        if (int error = nfs_vinvalbuf(vp, V_SAVE, cred, l, true))
             return error;
     }
     np->n_mtime = va.va_mtime;

@@ -33,7 +33,10 @@ int nfs_write_back(vnode *);
 /* The server has all of it? Then it counts as not modified. */
 bool nfs_note_if_clean(vnode *);
 
-/* Forget buffers and pages; with V_SAVE write them first. `interruptible`: EINTR. */
+/*
+ * Forget buffers and pages, and the positions in a directory; with V_SAVE write them first.
+ * `interruptible`: EINTR.
+ */
 int nfs_vinvalbuf(vnode *, int flags, kauth_cred *, lwp *, bool interruptible);
 /* The same, if the file has changed on the server. */
 int nfs_flushstalebuf(vnode *, kauth_cred *, lwp *, int flags);

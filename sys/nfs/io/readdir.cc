@@ -74,13 +74,6 @@ static bool is_end(vnode *vp, std::uint64_t cookie)
     return np->n_flag & NDIREOFKNOWN && cookie == std::uint64_t(np->n_direofoffset);
 }
 
-/* What is known of the directory does not fit together any more, or not with the server. */
-static void forget_blocks(vnode *vp, bool interruptible)
-{
-    nfs_vinvalbuf(vp, 0, curlwp->l_cred, curlwp, interruptible);
-    nfs_invaldircache(vp, 0);
-}
-
 static int get_block(vnode *vp, std::uint64_t cookie, buf_guard *block)
 {
     buf *bp = *block->out() = nfs_getcacheblk(vp, daddr_t(cookie), NFS_DIRBLKSIZ, curlwp);
@@ -94,8 +87,8 @@ static int get_block(vnode *vp, std::uint64_t cookie, buf_guard *block)
     const int error = nfs_doio(bp);
     if (error)
         block->release(BC_INVAL);
-    if (error == EINVAL)
-        forget_blocks(vp, true);
+    if (error == EINVAL) /* the server does not know the position any more */
+        nfs_vinvalbuf(vp, 0, curlwp->l_cred, curlwp, true);
     return error;
 }
 
@@ -186,8 +179,8 @@ static int read_block(vnode *vp, uio *uio, bool all, bool *more)
     while (walk.entry() && walk.passed() < number)
         walk.step();
     if (!walk.entry() || (number > 0 && walk.last_cookie() != cookie)) {
-        block.release();
-        forget_blocks(vp, false);
+        block.release(); /* and the positions that are known do not fit to it */
+        nfs_vinvalbuf(vp, 0, curlwp->l_cred, curlwp, false);
         *more = true;
         return 0;
     }
@@ -288,5 +281,4 @@ void nfs_cookieheuristic(vnode *vp, int *flags, lwp *l, kauth_cred *cred)
         return;
     *flags |= NMS_SWAPCOOKIE;
     nfs_vinvalbuf(vp, 0, cred, l, true);
-    nfs_invaldircache(vp, 0);
 }

@@ -101,10 +101,8 @@ int nfs_write(vop_write_args *ap)
     const off_t from = uio->uio_offset;
     int error = 0;
     nfs_delayedtruncate(vp);
-    while (error == 0 && uio->uio_resid > 0 && uio->uio_missing == 0)
+    while (error == 0 && uio->uio_resid > 0)
         error = write_part(vp, uio);
-    if (uio->uio_missing > 0)
-        error = 0;
     if (!(ap->a_ioflag & IO_SYNC) || from == uio->uio_offset)
         return error;
     /* What is not safe has not been written. */

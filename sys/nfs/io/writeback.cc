@@ -149,7 +149,6 @@ private:
     nfsmnt *nmp_;
     off_t offset_, length_;
     bool restarted_ = false; /* the server, and nobody has seen to that yet */
-    bool refused_ = false;   /* it could not keep what it had taken */
 };
 } // namespace
 
@@ -236,8 +235,8 @@ int write_back::fail(written_pages &pages, int error)
 }
 
 /*
- * NFSERR_STALEWRITEVERF: the server has restarted, and everything may be different. EAGAIN: the
- * next time it has to say at once what becomes of the pages.
+ * NFSERR_STALEWRITEVERF: the server has restarted, and everything may be different. EAGAIN: it has
+ * lost the pages.
  */
 int write_back::try_once()
 {
@@ -251,14 +250,12 @@ int write_back::try_once()
         error = commit(pages);
         bp_->b_resid = 0;
     } else {
-        const bool unstable =
-            bp_->b_flags & B_ASYNC && nmp_->version3() && !pages.are_leaving() && !refused_;
+        const bool unstable = bp_->b_flags & B_ASYNC && nmp_->version3() && !pages.are_leaving();
         if (unstable)
             length_ = pages.set_sent(length_);
         error = send(unstable, &is_safe);
     }
     restarted_ |= error == NFSERR_STALEWRITEVERF;
-    refused_ |= error == EAGAIN;
     if (error == NFSERR_STALEWRITEVERF || error == EAGAIN)
         return error;
     if (error)

@@ -141,10 +141,8 @@ static bool replace(vnode *vp, const vattr &va, const timespec &asked, int flags
     /* What was written here may still be on its way. */
     const bool ahead = np->n_flag & NMODIFIED && va.va_size < np->n_size;
     const bool resized = !ahead && va.va_size != np->n_size;
-    if (resized && !(flags & NAC_RESIZED)) {
-        np->n_resized++;
-        np->n_grown += va.va_size > np->n_size;
-    }
+    np->n_resized += resized;
+    np->n_grown += va.va_size > np->n_size;
     if (ahead)
         np->n_vattr->va_size = np->n_size;
     else

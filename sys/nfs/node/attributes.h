@@ -27,8 +27,6 @@ struct componentname;
 inline constexpr int NAC_NOTRUNC = 0x1;
 /* Of calls that change the file while it is locked: nothing that was asked for before is newer. */
 inline constexpr int NAC_CHANGED = 0x2;
-/* Of those that set its size: another one than before is no news. */
-inline constexpr int NAC_RESIZED = 0x4;
 
 extern "C" {
 /* ENOENT: they are not known, or too old. */

@@ -61,7 +61,7 @@ struct nfsnode {
     timespec n_mtime;         /* of the data that is cached here */
     std::int64_t n_ctime;     /* when the names of this file were cached */
 
-    /* How often others turned out to have given it another size, and a greater one. */
+    /* How often the server turned out to have another size of it, and a greater one. */
     unsigned n_resized;
     unsigned n_grown;
 

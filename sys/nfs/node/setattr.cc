@@ -17,8 +17,7 @@ int nfs_setattrrpc(vnode *vp, const vattr *vap, kauth_cred *cred, lwp *l)
     nfs_put_attributes(call, *vap, vp->v_type, nfs_setting::change, std::uint32_t(vap->va_size));
     if (version3)
         call.word(nfs_false); /* whatever has changed meanwhile */
-    const int flags =
-        NAC_NOTRUNC | NAC_CHANGED | (vap->va_size != std::uint64_t(VNOVAL) ? int{NAC_RESIZED} : 0);
+    constexpr int flags = NAC_NOTRUNC | NAC_CHANGED;
     const int error = nfs_request(call, cred, l, &reply);
     if (!reply) {
         nfs_invalidate_attributes(VTONFS(vp));

@@ -74,20 +74,14 @@ static bool is_memory(void *const (&arguments)[4])
     return iskmemvp(device_of(arguments));
 }
 
-static int ask_for_mounts(void *const (&arguments)[4])
-{
-    return rawdev_mounted(
-        device_of(arguments), [](mount *, void *) {}, nullptr);
-}
-
 static bool is_disk(void *const (&arguments)[4])
 {
-    return ask_for_mounts(arguments) != EINVAL;
+    return rawdev_mounted(device_of(arguments)) != EINVAL;
 }
 
 static bool is_mounted_disk(void *const (&arguments)[4])
 {
-    return ask_for_mounts(arguments) == EBUSY;
+    return rawdev_mounted(device_of(arguments)) == EBUSY;
 }
 
 static bool does_more_than_read(void *const (&arguments)[4])

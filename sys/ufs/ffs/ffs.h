@@ -55,9 +55,6 @@ void ffs_forget_fresh(inode *);
 
 int ffs_valloc(vnode *directory, mode_t, kauth_cred *, ino_t *);
 int ffs_vfree(ufsmount *, ino_t, mode_t);
-/* The disk did not read its record, and may not do so the next time: others come first. */
-void ffs_put_aside(ufsmount *, ino_t, mode_t);
-void ffs_free_put_aside(ufsmount *); /* before nothing changes any more */
 
 /* The log gets to know that the volume is full: not each time, since anybody can try again. */
 void ffs_fserr(ufsmount *, kauth_cred *, const char *message);

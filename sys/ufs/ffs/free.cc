@@ -16,7 +16,7 @@ static bool is_on_volume(const fs *fs, std::int64_t address, int size)
 }
 
 /*
- * Blocks of one group, from the last one on. With a group that cannot be read, they stay in use
+ * Blocks of one group. If that cannot be read, or has one of them free already, they stay in use
  * until the volume is checked.
  */
 int ffs_blkfree_cg(ufsmount *ump, std::int64_t address, int size)
@@ -27,18 +27,14 @@ int ffs_blkfree_cg(ufsmount *ump, std::int64_t address, int size)
         return 0;
     const std::int32_t first = ffs_dtogd(fs, address);
     const std::int32_t end = first + std::int32_t(ffs_numfrags(fs, size));
-    std::int32_t used = end, block = end;
-    for (; used > first; used = block) {
-        block = max(first, (used - 1) & ~(fs->fs_frag - 1));
-        if (!group.all_are(block, used - block, false))
-            break;
+    for (std::int32_t at = first, count; at < end; at += count) {
+        count = min(end - at, fs->fs_frag - at % fs->fs_frag);
+        if (!group.all_are(at, count, false))
+            return ffs_damaged(ump, "block %lld is already free", address + at - first);
     }
-    {
-        mutex_guard guard(ump->um_lock);
-        group.free_run(used, end);
-    }
-    return used == first ? 0
-                         : ffs_damaged(ump, "block %lld is already free", address + block - first);
+    mutex_guard guard(ump->um_lock);
+    group.free_run(first, end);
+    return 0;
 }
 
 static int has_wrong_block(ufsmount *ump, std::int64_t address, ino_t owner)

@@ -3,7 +3,6 @@
  * so that files and their blocks are close to each other and none of the groups fills up early.
  */
 #include "abi/errno.h"
-#include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
 #include "kern/entropy/cprng.h"
@@ -207,33 +206,4 @@ int ffs_valloc(vnode *directory, mode_t mode, kauth_cred *cred, ino_t *number)
     ffs_fserr(ump, cred, "out of inodes");
     uprintf("\n%s: create/symlink failed, no inodes free\n", fs->fs_fsmnt);
     return ENOSPC;
-}
-
-void ffs_put_aside(ufsmount *ump, ino_t number, mode_t mode)
-{
-    auto *unread = kmem_new<unread_inode>();
-    unread->ui_number = number;
-    unread->ui_mode = mode;
-    mutex_guard guard(ump->um_lock);
-    ump->um_unread.push_back(unread);
-}
-
-void ffs_free_put_aside(ufsmount *ump)
-{
-    const mount *mp = ump->um_mountp;
-    for (;;) {
-        unread_inode *unread;
-        {
-            mutex_guard guard(ump->um_lock);
-            unread = ump->um_unread.pop_front();
-        }
-        if (!unread)
-            return;
-        journal_transaction transaction(ump->um_mountp);
-        const int error = transaction.error() ? transaction.error()
-                                              : ffs_vfree(ump, unread->ui_number, unread->ui_mode);
-        if (error && mp->mnt_wapbl) /* a check of the volume will find it */
-            mp->mnt_wapbl_op->wo_wapbl_unregister_inode(mp->mnt_wapbl, unread->ui_number);
-        kmem_delete(unread);
-    }
 }

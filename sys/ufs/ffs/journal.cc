@@ -356,7 +356,6 @@ int ffs_begin_changes(mount *mp)
 
 int ffs_leave_log(mount *mp)
 {
-    ffs_free_put_aside(VFSTOUFS(mp));
     const int error = ffs_wapbl_stop(mp, false);
     return error ? error : give_up_log(VFSTOUFS(mp));
 }
@@ -365,7 +364,6 @@ int ffs_end_changes(mount *mp, bool forced)
 {
     ufsmount *ump = VFSTOUFS(mp);
     fs *fs = ump->um_fs;
-    ffs_free_put_aside(ump);
     if (int error = ffs_wapbl_stop(mp, false)) {
         if (!forced)
             return error;

@@ -478,13 +478,6 @@ static int find_device(const ufs_mount_args *args, vnode **devvp)
     return error;
 }
 
-/* Two volumes on the same blocks would destroy each other. */
-static bool is_in_use(vnode *devvp)
-{
-    return rawdev_mounted(
-               devvp, [](mount *, void *) {}, nullptr) == EBUSY;
-}
-
 static int may_use(mount *mp, vnode *devvp)
 {
     int accmode = VREAD;
@@ -759,8 +752,8 @@ static int ffs_mount(mount *mp, user_ptr<const char> path, void *data, std::size
     else if (int error = find_device(args, &devvp))
         return error;
     int error = may_use(mp, devvp);
-    if (error == 0 && !update)
-        error = is_in_use(devvp) ? EBUSY : name_device(mp, path, args);
+    if (error == 0 && !update) /* two volumes on the same blocks would destroy each other */
+        error = rawdev_mounted(devvp) == EBUSY ? EBUSY : name_device(mp, path, args);
     if (error) {
         vrele(devvp);
         return error;

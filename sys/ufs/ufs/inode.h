@@ -92,13 +92,6 @@ struct inode {
     std::uint32_t group() const { return ffs_ino_to_cg(fs(), std::uint32_t(i_number)); }
 };
 
-/* An inode that a file was to get, had the disk not refused to read its record. */
-struct unread_inode {
-    tailq_link<unread_inode> ui_link;
-    ino_t ui_number;
-    mode_t ui_mode; /* of that file */
-};
-
 struct ufsmount {
     mount *um_mountp;
     vnode *um_devvp;
@@ -115,10 +108,7 @@ struct ufsmount {
     snap_info *um_snapinfo;               /* null: the superblock lists no snapshots */
     timeval um_last_complaint;            /* that there is no space */
     message_limit um_damages;             /* told of */
-    unsigned um_lost_inodes;              /* could not be written when their vnodes went */
-    unsigned um_moves;                    /* of directories; with the lock for renames */
-    /* Nobody gets them. */
-    tailq<unread_inode, &unread_inode::ui_link> um_unread GUARDED_BY(um_lock);
+    unsigned um_lost_inodes WRITES_GUARDED_BY(um_lock); /* not written when their vnodes went */
 
     /* With a journal: */
     int um_most_released;   /* blocks that a single transaction may give up */

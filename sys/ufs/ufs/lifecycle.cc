@@ -77,22 +77,23 @@ static int read_record(inode *ip)
 }
 
 /*
- * One more than the last file had that was in this inode. EEXIST: it is still there. Without a
- * journal the free record gets it at once: a file that goes before any other write of it leaves no
- * more.
+ * One more than the last file had that was in this inode. EIO: it is still there. Without a journal
+ * the free record gets it at once: a file that goes before any other write of it leaves no more.
  */
 static int next_generation(inode *ip, std::uint32_t *generation)
 {
     ufsmount *ump = ip->i_ump;
     const int modify = ump->um_mountp->mnt_wapbl ? 0 : int{B_MODIFY};
     buf_guard bp;
-    if (int error = bread(ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, modify, bp.out()))
-        return error;
+    const auto read = [&] {
+        return bread(ump->um_devvp, ip->i_block, ip->fs()->fs_bsize, modify, bp.out());
+    };
+    if (read() != 0) /* what the disk refuses is tried once more */
+        if (int error = read())
+            return error;
     const ffs_old_record old = ffs_look_at_record(ump, bp, ip->i_slot);
-    if (old.mode != 0) {
-        ffs_damaged(ump, "inode %llu is in use, but its group does not know", ip->i_number);
-        return EEXIST;
-    }
+    if (old.mode != 0)
+        return ffs_damaged(ump, "inode %llu is in use, but its group does not know", ip->i_number);
     if (old.has_blocks)
         ffs_damaged(ump, "free inode %llu has blocks", ip->i_number);
     *generation = old.generation + 1;
@@ -216,12 +217,12 @@ int ffs_newvnode(mount *mp, vnode *dvp, vnode *vp, vattr *vap, kauth_cred *cred,
     inode *ip = attach_inode(mp, vp, number);
     std::uint32_t generation = 0;
     if (int error = next_generation(ip, &generation)) {
-        if (error != EEXIST)
-            ffs_put_aside(ump, number, mode);
-        else if (mp->mnt_wapbl) /* it stays that file's */
+        /* It stays allocated: a file has it, or the disk may not read its record again. */
+        ffs_want_check(ump);
+        if (mp->mnt_wapbl)
             mp->mnt_wapbl_op->wo_wapbl_unregister_inode(mp->mnt_wapbl, number);
         detach(vp);
-        return error == EEXIST ? int{EIO} : error;
+        return error;
     }
     ufs2_dinode &din = ip->i_din;
     din.gen = generation;

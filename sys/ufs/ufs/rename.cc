@@ -6,7 +6,6 @@
 #include "abi/errno.h"
 #include "kern/base/assert.h"
 #include "lib/libkern/string.h"
-#include "miscfs/genfs/genfs.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ufs/directory.h"
 #include "ufs/ufs/lifecycle.h"
@@ -92,10 +91,9 @@ static int parent_of(vnode *vp, std::uint32_t *number)
     return good ? 0 : ENOTDIR;
 }
 
-/* The directory on the way from `tdvp` up to `fdvp`, with a reference, or null. */
-static int find_intermediate(mount *mp, vnode *fdvp, vnode *tdvp, vnode **intermediate)
+static int ufs_gro_genealogy(mount *mp, kauth_cred *, vnode *fdvp, vnode *tdvp,
+                             vnode **intermediate)
 {
-    constexpr int deepest = MAXPATHLEN / 2; /* no path leads further down */
     const fs *fs = VFSTOUFS(mp)->um_fs;
     *intermediate = nullptr;
     if (int error = ufs_gro_lock_directory(mp, tdvp))
@@ -103,11 +101,9 @@ static int find_intermediate(mount *mp, vnode *fdvp, vnode *tdvp, vnode **interm
     vref(tdvp);
     vnode *vp = tdvp;
     ino_t passed = 0; /* again: on a damaged volume, directories may go round in a circle */
-    for (int steps = 0; VTOI(vp)->i_number != UFS_ROOTINO; steps++) {
+    for (unsigned steps = 0; VTOI(vp)->i_number != UFS_ROOTINO; steps++) {
         std::uint32_t number = 0;
-        int error = VTOI(vp)->i_number == passed ? EIO
-                    : steps < deepest            ? parent_of(vp, &number)
-                                                 : ENAMETOOLONG;
+        int error = VTOI(vp)->i_number == passed ? int{EIO} : parent_of(vp, &number);
         if ((steps & (steps - 1)) == 0)
             passed = VTOI(vp)->i_number;
         if (error == 0 && number == VTOI(fdvp)->i_number) {
@@ -135,25 +131,6 @@ static int find_intermediate(mount *mp, vnode *fdvp, vnode *tdvp, vnode **interm
     }
     vput(vp);
     return 0;
-}
-
-/*
- * The way up may have to be read from the disk. Others rename meanwhile; if they have moved a
- * directory, the second time finds all of it in memory.
- */
-static int ufs_gro_genealogy(mount *mp, kauth_cred *, vnode *fdvp, vnode *tdvp,
-                             vnode **intermediate) LETS_GO(mp->mnt_renamelock)
-{
-    const ufsmount *ump = VFSTOUFS(mp);
-    const unsigned moves = ump->um_moves;
-    genfs_renamelock_exit(mp);
-    const int error = find_intermediate(mp, fdvp, tdvp, intermediate);
-    genfs_renamelock_enter(mp);
-    if (ump->um_moves == moves)
-        return error;
-    if (*intermediate)
-        vrele(*intermediate);
-    return find_intermediate(mp, fdvp, tdvp, intermediate);
 }
 
 /*
@@ -254,7 +231,6 @@ int rename_work::remove_old_name()
         error = ufs_dirrewrite(ip, ufs_dirsiz(1), VTOI(fdvp), std::uint32_t(VTOI(tdvp)->i_number),
                                S_IFDIR >> 12, IN_CTIME_DUE);
         has_new_parent = error == 0;
-        ip->i_ump->um_moves++;
         cache_purge(fdvp);
     }
     if (error == 0 && !moves() && !tvp)

@@ -258,6 +258,15 @@ int sys___fstatvfs190(lwp *l, const sys___fstatvfs190_args *uap, register_t *)
     return error ? error : copyout(*sb, uap->buf);
 }
 
+static int statvfs_if_mounted(mount *mp, statvfs *sb, lwp *l, int flags)
+{
+    if (int error = vfs_busy(mp))
+        return error;
+    const int error = dostatvfs(mp, sb, l, flags, false);
+    vfs_unbusy(mp);
+    return error;
+}
+
 int do_sys_getvfsstat(lwp *l, const vfsstat_request &request, register_t *retval)
 {
     const std::size_t most = request.size / request.entry_size;
@@ -268,12 +277,14 @@ int do_sys_getvfsstat(lwp *l, const vfsstat_request &request, register_t *retval
     const auto tell = [&] {
         return request.copyout(*sb, request.buffer + count * request.entry_size);
     };
-    while (mount *mp = walk.next()) {
-        if (request.buffer && count < most) {
-            if (dostatvfs(mp, sb, l, request.flags, false))
-                continue;
-            walk.let_go();
-            if (int error = tell())
+    while (mount *mp = walk.step()) {
+        const bool has_room = request.buffer && count < most;
+        int error = has_room ? statvfs_if_mounted(mp, sb, l, request.flags) : 0;
+        vfs_rele(mp);
+        if (error)
+            continue;
+        if (has_room) {
+            if ((error = tell()))
                 return error;
             saw_root |= strcmp(sb->f_mntonname, "/") == 0;
         }

@@ -447,7 +447,7 @@ static int check_rename(lwp *l, const renamed &from, const renamed &to, bool ret
     return ask_veriexec(l, from, to);
 }
 
-/* The target is looked up once more, now that nobody else moves files to other folders. */
+/* The target is looked up once more, now that nobody else renames in this file system. */
 static int rename_locked(lwp *l, renamed &from, renamed &to, bool retain)
 {
     vnode *tdvp = to.nd.ni_dvp, *tvp;
@@ -500,9 +500,6 @@ static int rename_within(mount *mp, lwp *l, renamed &from, renamed &to, bool ret
         return ENOENT;
     if (to.nd.ni_dvp->v_mount != mp)
         return EXDEV;
-    /* No folder gets another place then. */
-    if (from.nd.ni_dvp == to.nd.ni_dvp)
-        return rename_locked(l, from, to, retain);
     if (int error = mp->mnt_op->vfs_renamelock_enter(mp))
         return error;
     const int error = rename_locked(l, from, to, retain);

@@ -2,7 +2,11 @@
 
 #include "io/descriptor/file.h"
 #include "kern/alloc/kmem.h"
-#include "vfs/vnode/vnode.h"
+#include "vfs/file/vnops.h"
+#include "vfs/mount/mount.h"
+#include "vfs/name/crossing.h"
+
+constinit decltype(vn_union_readdir_hook) vn_union_readdir_hook = nullptr;
 
 /*
  * A directory that an open file has been through. Other threads may be about to use it, by way of
@@ -16,7 +20,11 @@ struct passed_directory {
 static constinit list<passed_directory, &passed_directory::pd_link>
     passed_directories GUARDED_BY(filelist_lock);
 
-void vn_go_below(file *fp, vnode *from, vnode *below)
+/*
+ * With a reference to `below`, which goes along. Nothing changes if another thread has been faster,
+ * and the file is not at `from` any more.
+ */
+static void move_file(file *fp, vnode *from, vnode *below)
 {
     auto *passed = kmem_new<passed_directory>();
     passed->pd_file = fp;
@@ -36,6 +44,20 @@ void vn_go_below(file *fp, vnode *from, vnode *below)
     }
     mutex_guard guard(filelist_lock);
     passed_directories.push_front(passed);
+}
+
+int vn_go_below(file *fp, vnode *vp, lwp *l, bool *goes_on)
+{
+    vnode *now = vp;
+    const int error = vn_union_readdir_hook ? vn_union_readdir_hook(&now, fp, l) : 0;
+    *goes_on = now != vp;
+    if (error || *goes_on)
+        return error;
+    vnode *below = vp->v_mount->mnt_flag & MNT_UNION ? covered_directory(vp) : nullptr;
+    *goes_on = below;
+    if (below)
+        move_file(fp, vp, below);
+    return 0;
 }
 
 static passed_directory *take_passed_directory(const file *fp)

@@ -5,13 +5,11 @@
 #pragma once
 
 struct file;
+struct lwp;
 struct vnode;
 
-/*
- * With a reference to `below`, which goes along. Nothing changes if another thread has been faster,
- * and the file is not at `from` any more.
- */
-void vn_go_below(file *, vnode *from, vnode *below);
+/* The file has listed all of this directory. It goes on if there is one below. */
+int vn_go_below(file *, vnode *, lwp *, bool *goes_on);
 
 /* Let go of the directories that the file has been through. It is being closed. */
 void vn_forget_passed(const file *);

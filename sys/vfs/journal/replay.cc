@@ -195,16 +195,10 @@ static int process_revocations(wapbl_replay *wr, record_place place)
     return 0;
 }
 
-/* The array's length: it doubles when it is full. */
-static std::size_t room_for_inodes(int count)
-{
-    return std::bit_ceil(std::size_t(count));
-}
-
 static void free_inodes(wapbl_replay *wr)
 {
     if (wr->wr_inodes)
-        kmem_free_array(wr->wr_inodes, room_for_inodes(wr->wr_inodescnt));
+        kmem_free_array(wr->wr_inodes, std::size_t(wr->wr_inodescnt));
     wr->wr_inodes = nullptr;
     wr->wr_inodescnt = 0;
 }
@@ -228,15 +222,13 @@ static int process_inodes(wapbl_replay *wr, record_place place)
     const int before = wr->wr_inodescnt, count = before + more;
     if (std::size_t(count) > most_of(8 * sizeof(replay_inode))) /* the next journal has them, too */
         return ENOMEM;
-    if (before == 0 || room_for_inodes(count) != room_for_inodes(before)) {
-        auto *inodes = kmem_alloc_array<replay_inode>(room_for_inodes(count));
-        if (before > 0)
-            memcpy(inodes, wr->wr_inodes, std::size_t(before) * sizeof(*inodes));
-        free_inodes(wr);
-        wr->wr_inodes = inodes;
-    }
+    auto *inodes = kmem_alloc_array<replay_inode>(std::size_t(count));
+    if (before > 0)
+        memcpy(inodes, wr->wr_inodes, std::size_t(before) * sizeof(*inodes));
     for (int i = 0; i < more; i++)
-        wr->wr_inodes[before + i] = {wc->wc_inodes[i].wc_inumber, wc->wc_inodes[i].wc_imode};
+        inodes[before + i] = {wc->wc_inodes[i].wc_inumber, wc->wc_inodes[i].wc_imode};
+    free_inodes(wr);
+    wr->wr_inodes = inodes;
     wr->wr_inodescnt = count;
     return 0;
 }

@@ -9,16 +9,14 @@
 #include "kern/sched/switch.h"
 #include "kern/sync/mutex.h"
 #include "kern/thread/head.h"
-#include "kern/time/clock/ticks.h"
-#include "vfs/mount/fstrans.h"
 #include "vfs/mount/walk.h"
 #include "vfs/vnode/vfs_impl.h"
 #include "vfs/vnode/vnode_impl.h"
+#include <utility>
 
 struct mountlist_entry {
     tailq_link<mountlist_entry> me_list;
-    mount *me_mount; /* a marker: that the walk has a reference to, or null */
-    bool me_is_busy; /* a marker: it has that one busy, too */
+    mount *me_mount; /* a marker: that the walk has busy, or null */
     enum : int { ME_MOUNT = 0, ME_MARKER = 1 } me_type;
 };
 
@@ -89,33 +87,10 @@ void mountlist_iterator_init(mount_iterator_t *marker)
     mountlist.push_front(*marker);
 }
 
-void mountlist_iterator_let_go(mount_iterator_t marker)
-{
-    if (marker->me_is_busy)
-        fstrans_done(marker->me_mount);
-    marker->me_is_busy = false;
-}
-
-bool mountlist_iterator_take_again(mount_iterator_t marker)
-{
-    KASSERT(marker->me_mount && !marker->me_is_busy);
-    if (vfs_busy(marker->me_mount))
-        return false;
-    vfs_rele(marker->me_mount); /* the marker has one already */
-    return marker->me_is_busy = true;
-}
-
-static void leave(mount_iterator_t marker)
-{
-    mountlist_iterator_let_go(marker);
-    if (marker->me_mount)
-        vfs_rele(marker->me_mount);
-    marker->me_mount = nullptr;
-}
-
 void mountlist_iterator_destroy(mount_iterator_t marker)
 {
-    leave(marker);
+    if (marker->me_mount)
+        vfs_unbusy(marker->me_mount);
     {
         mutex_guard guard(mountlist_lock);
         mountlist.remove(marker);
@@ -123,8 +98,7 @@ void mountlist_iterator_destroy(mount_iterator_t marker)
     kmem_delete(marker);
 }
 
-/* The next mount, with a reference. */
-static mount *step(mount_iterator_t marker)
+mount *mountlist_iterator_step(mount_iterator_t marker)
 {
     mutex_guard guard(mountlist_lock);
     KASSERT_TEXT(marker->me_type == mountlist_entry::ME_MARKER, "marker->me_type == ME_MARKER");
@@ -142,14 +116,13 @@ static mount *step(mount_iterator_t marker)
 
 static mount *next_busy(mount_iterator_t marker, int (*make_busy)(mount *))
 {
-    leave(marker);
-    while (mount *mp = step(marker)) {
+    if (mount *mp = std::exchange(marker->me_mount, nullptr))
+        vfs_unbusy(mp);
+    while (mount *mp = mountlist_iterator_step(marker)) {
         const int error = make_busy(mp);
         vfs_rele(mp);
-        if (error)
-            continue;
-        marker->me_is_busy = true;
-        return marker->me_mount = mp;
+        if (error == 0)
+            return marker->me_mount = mp;
     }
     return nullptr;
 }
@@ -238,7 +211,7 @@ void vfs_end_vnode_iterators(mount *mp)
     mutex_guard guard(*mp->mnt_vnodelock);
     while (vnode *vp = mp->mnt_vnodelist.first()) {
         if (!vnis_marker(vp))
-            return;
+            panic("unmount: dangling vnode");
         mp->mnt_vnodelist.remove(vp);
         vp->v_usecount = 0;
     }

@@ -176,7 +176,7 @@ int vflush(mount *, vnode *skip, int flags);
  * Of a disk's block or raw device. EBUSY: who writes to it writes to a mounted file system, and the
  * function is told of each, see spec_node_mounted_from(). EINVAL: no disk.
  */
-int rawdev_mounted(vnode *, void (*tell)(mount *, void *cookie), void *cookie);
+int rawdev_mounted(vnode *, void (*tell)(mount *, void *) = nullptr, void *cookie = nullptr);
 int usermount_common_policy(mount *, unsigned long flags); /* EPERM: not for ordinary users */
 int set_statvfs_info(const char *on, int onspace, const char *from, int fromspace, const char *type,
                      mount *, lwp *);

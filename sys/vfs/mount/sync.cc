@@ -10,25 +10,29 @@
 #include "vfs/mount/walk.h"
 #include "vfs/vnode/syncer.h"
 
+static void sync_busy(mount *mp, lwp *l)
+{
+    mutex_guard guard(*mp->mnt_updating);
+    if (mp->mnt_flag & MNT_RDONLY)
+        return;
+    const std::uint32_t async = mp->mnt_flag & MNT_ASYNC;
+    mp->mnt_flag &= ~MNT_ASYNC;
+    VFS_SYNC(mp, MNT_NOWAIT, cred_of(l));
+    mp->mnt_flag |= async;
+}
+
 static void sync_those(lwp *l, bool local)
 {
     mount_walk walk;
-    while (mount *mp = walk.next()) {
-        if (bool(mp->mnt_flag & MNT_LOCAL) != local)
-            continue;
-        if (local) {
-            walk.let_go();
+    while (mount *mp = walk.step()) {
+        const bool wanted = bool(mp->mnt_flag & MNT_LOCAL) == local;
+        if (wanted && local)
             vfs_write_files(mp);
-            if (!walk.take_again())
-                continue;
+        if (wanted && vfs_busy(mp) == 0) {
+            sync_busy(mp, l);
+            vfs_unbusy(mp);
         }
-        mutex_guard guard(*mp->mnt_updating);
-        if (mp->mnt_flag & MNT_RDONLY)
-            continue;
-        const std::uint32_t async = mp->mnt_flag & MNT_ASYNC;
-        mp->mnt_flag &= ~MNT_ASYNC;
-        VFS_SYNC(mp, MNT_NOWAIT, cred_of(l));
-        mp->mnt_flag |= async;
+        vfs_rele(mp);
     }
 }
 

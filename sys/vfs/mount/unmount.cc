@@ -96,11 +96,6 @@ static int suspend_and_unmount(mount *mp, int flags, lwp *l, bool also_covered)
         vfs_resume(mp);
     mountlist_remove(mp);
     vfs_end_vnode_iterators(mp);
-    {
-        mutex_guard guard(*mp->mnt_vnodelock);
-        if (!mp->mnt_vnodelist.empty())
-            panic("unmount: dangling vnode");
-    }
     vfs_hooks_unmount(mp);
     vfs_set_lowermount(mp, nullptr);
     vfs_rele(mp); /* the list's */

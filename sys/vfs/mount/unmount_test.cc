@@ -59,18 +59,12 @@ KTEST(who_has_let_a_file_system_go_may_find_it_gone)
     KREQUIRE(VFS_ROOT(mp, LK_NONE, &root) == 0);
     vrele(root);
     {
-        mount_walk mounts;
-        while (mounts.next() != mp)
-            ;
         vnode_walk vnodes(mp);
         vnode *vp = vnodes.next();
         KCHECK(vp == root);
         vrele(vp);
-        mounts.let_go();
-        KREQUIRE(mounts.take_again());
-        mounts.let_go();
         KCHECK_EQ(dounmount(mp, MNT_FORCE, curlwp), 0);
-        KCHECK(!mounts.take_again());
+        KCHECK(vfs_busy(mp) == ENOENT && !vnodes.next());
     }
     KCHECK_EQ(mp->mnt_refcnt, 1);
     vfs_rele(mp);

@@ -26,12 +26,8 @@ void mountlist_iterator_init(mount_iterator_t *);
 void mountlist_iterator_destroy(mount_iterator_t);
 mount *mountlist_iterator_next(mount_iterator_t);
 mount *mountlist_iterator_trynext(mount_iterator_t);
-/*
- * Let the mount go before the next one is asked for, to wait for a program, and have it back.
- * False: it has been unmounted.
- */
-void mountlist_iterator_let_go(mount_iterator_t);
-bool mountlist_iterator_take_again(mount_iterator_t);
+/* This one comes with a reference, which the caller gives up: he waits for programs or disks. */
+mount *mountlist_iterator_step(mount_iterator_t);
 
 /* For the debugger: no lock, no reference. Null: the first one. */
 mount *_mountlist_next(mount *);
@@ -56,8 +52,7 @@ public:
 
     mount *next() { return mountlist_iterator_next(at_); }
     mount *trynext() { return mountlist_iterator_trynext(at_); }
-    void let_go() { mountlist_iterator_let_go(at_); }
-    bool take_again() { return mountlist_iterator_take_again(at_); }
+    mount *step() { return mountlist_iterator_step(at_); }
 
 private:
     mount_iterator_t at_;

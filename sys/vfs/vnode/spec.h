@@ -60,7 +60,7 @@ void spec_node_setmountedfs(vnode *, mount *);
  * Is any file system mounted from the block device, from a part of it, or from the whole disk that
  * it is a part of? The function is told of each, and may not sleep.
  */
-bool spec_node_mounted_from(dev_t, void (*tell)(mount *, void *cookie), void *cookie);
+bool spec_node_mounted_from(dev_t, void (*tell)(mount *, void *) = nullptr, void *cookie = nullptr);
 bool spec_node_in_use(const vnode *); /* somebody has the device open, or mounted, or opens it */
 void spec_node_revoke(vnode *);
 /*

@@ -108,28 +108,31 @@ static void describe_vnode(vnode *vp, bool expose, vnode_record *record)
     keep(vp->v_tag);
 }
 
-/* The vnodes of the mount that the walk has come to. ENOMEM: there are more than room for them. */
-static int list_vnodes(mount_walk &mounts, mount *mp, bool expose, std::size_t *room,
-                       sysctl_records *records)
+/* The mount is not busy while this waits for the program. ENOMEM: there is room for some only. */
+static int list_vnodes(mount *mp, bool expose, std::size_t *room, sysctl_records *records)
 {
+    int error = 0;
+    if (vfs_busy(mp))
+        return 0;
     vnode_walk vnodes(mp);
     while (vnode *vp = vnodes.next()) {
         const bool fits = *room > 0;
         if (fits)
             describe_vnode(vp, expose, static_cast<vnode_record *>(records->add()));
         vrele(vp);
-        if (!fits)
-            return ENOMEM;
+        if (!fits) {
+            error = ENOMEM;
+            break;
+        }
         --*room;
         if (!records->is_full())
             continue;
-        mounts.let_go();
-        if (int error = records->copy_out())
+        vfs_unbusy(mp);
+        if ((error = records->copy_out()) || vfs_busy(mp))
             return error;
-        if (!mounts.take_again())
-            break;
     }
-    return 0;
+    vfs_unbusy(mp);
+    return error;
 }
 
 int sysctl_kern_vnode(const sysctl_request *r, const sysctlnode *)
@@ -152,9 +155,10 @@ int sysctl_kern_vnode(const sysctl_request *r, const sysctlnode *)
     const tree_unlocked open;
     sysctl_records records(r->l, size, size, r->oldp);
     mount_walk mounts;
-    while (mount *mp = error ? nullptr : mounts.next())
-        error = list_vnodes(mounts, mp, expose, &room, &records);
-    mounts.let_go();
+    while (mount *mp = error ? nullptr : mounts.step()) {
+        error = list_vnodes(mp, expose, &room, &records);
+        vfs_rele(mp);
+    }
     if (int late_error = records.copy_out())
         error = late_error;
     *r->oldlenp = records.end().address() - r->oldp.address();

@@ -1,5 +1,6 @@
 /* What programs can set and learn about TCP connections. */
 #include "abi/pcbinfo.h"
+#include "children.h"
 #include "connection.h"
 #include "measure.h"
 #include "settings.h"
@@ -138,6 +139,21 @@ static void header_and_body()
     CHECK(milliseconds() - start < 100);
 }
 
+/* The window gets small beside the segments of this way. It is used all the same. */
+static void smaller_buffer()
+{
+    static char data[200000];
+    const connection c;
+    const int size = 8000, start = milliseconds();
+
+    CHECK(setsockopt(c.far, SOL_SOCKET, SO_RCVBUF, &size, sizeof(size)) == 0);
+    const pid_t writer =
+        in_child([&] { CHECK(write(c.near, data, sizeof(data)) == sizeof(data)); });
+    CHECK(recv(c.far, data, sizeof(data), MSG_WAITALL) == sizeof(data));
+    CHECK(milliseconds() - start < 500);
+    expect_success(writer);
+}
+
 /* The record of a socket, by its port. */
 static pcbinfo find_listed(unsigned port)
 {
@@ -195,6 +211,7 @@ int main()
     more_than_buffers_may_have();
     checksums_at_home();
     header_and_body();
+    smaller_buffer();
     listed_and_dropped();
     forget_connections();
     return failed_checks != 0;

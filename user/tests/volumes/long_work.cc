@@ -61,7 +61,7 @@ static void rename_far_below()
     CHECK(fchdir(far_below) == 0);
     CHECK(mkdir("b", 0755) == 0 && rename("b", "c") == 0);
     for (int i = 0; i < 10; i++)
-        CHECK(rename("/mnt/low/moved", "d") == -1 && errno == ENAMETOOLONG);
+        CHECK(rename("/mnt/low/moved", "d") == 0 && rename("d", "/mnt/low/moved") == 0);
     CHECK(rename("c", "/mnt/low/c") == 0 && rmdir("/mnt/low/c") == 0);
 }
 

@@ -29,8 +29,7 @@ struct uidinfo {
     volatile unsigned ui_aiocnt;      /* asynchronous requests that wait */
     volatile unsigned ui_ptycnt;      /* masters of pseudo-terminals */
     volatile unsigned ui_sbsize;      /* bytes that the user's socket buffers may have */
-    volatile unsigned ui_packetsize;  /* the memory of what is in them, */
-    volatile unsigned ui_leftsize;    /* and of that, what no program has open any more */
+    volatile unsigned ui_packetsize;  /* the memory of what is in them */
     volatile unsigned ui_mqsize;      /* bytes that the user's message queues may take */
     volatile unsigned ui_ttysize;     /* bytes that long queues of terminals take */
     volatile unsigned ui_callsize;    /* bytes that calls keep; see io/descriptor/call_buffer.h */

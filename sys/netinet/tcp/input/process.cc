@@ -14,8 +14,11 @@ static constexpr std::uint8_t IPTOS_ECN_MASK = 0x3, IPTOS_ECN_ECT0 = 0x2, IPTOS_
 
 void tcp_setup_ack(tcpcb *tp, const tcp_segment &seg)
 {
-    /* Every second segment is acknowledged at once. */
-    if (tp->t_flags & TF_DELAYED_ACK || (tcp_ack_on_push && seg.is(TH_PUSH)))
+    /*
+     * Every second segment is acknowledged at once, and all while memory is short: a sender in this
+     * machine may then have no room for the second one.
+     */
+    if (tp->t_flags & TF_DELAYED_ACK || m_have_much() || (tcp_ack_on_push && seg.is(TH_PUSH)))
         tp->t_flags |= TF_ACK_NOW;
     else
         tcp_delay_ack(tp);
