@@ -267,6 +267,23 @@ static bool memory_is_coming() REQUIRES(proc_lock)
     return false;
 }
 
+/*
+ * What the last user had may still get into pools, and out of them. So before it is another one's
+ * turn, the page daemon looks a few times more.
+ */
+static bool is_turn_of(const uidinfo *owner)
+{
+    constexpr int LOOKS = 4;
+    static constinit const uidinfo *last = nullptr;
+    static constinit int looks = 0;
+
+    if (owner != last && ++looks < LOOKS)
+        return false;
+    looks = 0;
+    last = owner;
+    return true;
+}
+
 bool uvm_choose_victim()
 {
     static constinit pid_t last = 0;
@@ -286,7 +303,7 @@ bool uvm_choose_victim()
     } else if (!memory_is_coming()) {
         proc *largest = count_and_find(ticks < PATIENCE_WITH_USER);
         any = largest;
-        if (largest && may_end(*largest)) {
+        if (largest && may_end(*largest) && is_turn_of(owner_of(*largest))) {
             last = end_enough(largest)->p_pid;
             told = getticks();
         }
