@@ -152,8 +152,8 @@ inline long sbfreespace(const sockbuf *sb) REQUIRES(lock_of(sb))
 }
 
 extern "C" {
-/* The socket's user has too much in buffers, or would with so many bytes more: see `limits.cc`. */
-bool so_takes_too_much(const socket *, long more = 0);
+/* The socket's user has too much in buffers: see `limits.cc`. */
+bool so_takes_too_much(const socket *);
 long sbroom_of_little(const sockbuf *sb) REQUIRES(lock_of(sb));
 }
 
