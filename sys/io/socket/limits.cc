@@ -60,7 +60,7 @@ bool so_takes_too_much(const socket *so)
 /* So much that data flows. Small pieces take much more than there is in them. */
 long sbroom_of_little(const sockbuf *sb)
 {
-    const sockbuf *holder = sb->sb_peer ? sb->sb_peer : sb;
+    const sockbuf *holder = sbholder(sb);
     /* Programs write to themselves what a pair takes by default, and read it afterwards. */
     const long little = max(long(sb->sb_peer ? 4 * MCLBYTES : 2 * MCLBYTES), long(sb->sb_lowwater));
 
