@@ -50,18 +50,17 @@ static std::uint64_t limit_for(const socket *so)
  * Whatever others fill, that does not bother who has little, nor the system's own sockets: pages
  * may have to go through them to come free.
  */
-bool so_takes_too_much(const socket *so, long more)
+bool so_takes_too_much(const socket *so)
 {
     const long little = long(physmem * PAGE_SIZE / 128);
 
-    return !is_systems(so) &&
-           long(so->so_uinfo->ui_packetsize) + more > max(3 * (m_left() - more), little);
+    return !is_systems(so) && long(so->so_uinfo->ui_packetsize) > max(3 * m_left(), little);
 }
 
 /* So much that data flows. Small pieces take much more than there is in them. */
 long sbroom_of_little(const sockbuf *sb)
 {
-    const sockbuf *holder = sb->sb_peer ? sb->sb_peer : sb;
+    const sockbuf *holder = sbholder(sb);
     /* Programs write to themselves what a pair takes by default, and read it afterwards. */
     const long little = max(long(sb->sb_peer ? 4 * MCLBYTES : 2 * MCLBYTES), long(sb->sb_lowwater));
 

@@ -47,8 +47,10 @@ static long room_for(const outgoing &out) REQUIRES(lock_of(out.so))
 
     if (out.request.flags & MSG_OOB)
         return sbfreespace(sb) + 1024; /* for urgent data there is some in any case */
-    const long room = sbroom(sb);
-    return out.atomic && room > 0 ? sbfreespace(sb) : room; /* a record may need more */
+    /* Datagrams do not wait in here, but for records that do there may be little room. */
+    return out.atomic && (!sb->sb_peer || sbtakes_record(sb, long(out.resid + out.clen)))
+               ? sbfreespace(sb)
+               : sbroom(sb);
 }
 
 static bool fits_into_buffer(const outgoing &out, std::size_t room) REQUIRES(lock_of(out.so))
@@ -99,6 +101,8 @@ static int await_room(outgoing &out, std::size_t *room) LETS_GO(lock_of(out.so))
         *room = room_for(out);
         if (!error && fits_into_buffer(out, *room))
             return 0;
+        if (!error && out.atomic && !sbholder(sb)->sb_mb)
+            error = ENOBUFS; /* nobody will read anything and make room */
         if (!error && (out.so->so_state & SS_NONBLOCK || out.request.flags & MSG_FDNONBLOCK))
             error = EWOULDBLOCK;
         sbunlock(sb);

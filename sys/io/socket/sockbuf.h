@@ -139,10 +139,16 @@ inline bool sbwantsnotify(const sockbuf *sb) REQUIRES(lock_of(sb))
     return (sb->sb_flags & SB_NOTIFYMASK) != 0;
 }
 
+/* Where the data waits, and whose user is charged for it. */
+inline const sockbuf *sbholder(const sockbuf *sb) REQUIRES(lock_of(sb))
+{
+    return sb->sb_peer ? sb->sb_peer : sb;
+}
+
 /* Room for data. */
 inline long sbfreespace(const sockbuf *sb) REQUIRES(lock_of(sb))
 {
-    const sockbuf *holder = sb->sb_peer ? sb->sb_peer : sb;
+    const sockbuf *holder = sbholder(sb);
 
     if (holder->sb_cc >= sb->sb_highwater || holder->sb_storage >= sb->sb_storagemax)
         return 0;
@@ -152,15 +158,16 @@ inline long sbfreespace(const sockbuf *sb) REQUIRES(lock_of(sb))
 }
 
 extern "C" {
-/* The socket's user has too much in buffers, or would with so many bytes more: see `limits.cc`. */
-bool so_takes_too_much(const socket *, long more = 0);
+/* The socket's user has too much in buffers: see `limits.cc`. */
+bool so_takes_too_much(const socket *);
 long sbroom_of_little(const sockbuf *sb) REQUIRES(lock_of(sb));
 }
 
-/* Room for what a program writes: little, while its user takes too much. */
+/* Room for what a program writes: little, while the user who has it then takes too much. */
 inline long sbroom(const sockbuf *sb) REQUIRES(lock_of(sb))
 {
-    return m_have_much() && so_takes_too_much(sb->sb_so) ? sbroom_of_little(sb) : sbfreespace(sb);
+    return m_have_much() && so_takes_too_much(sbholder(sb)->sb_so) ? sbroom_of_little(sb)
+                                                                   : sbfreespace(sb);
 }
 
 /* A whole record may need more than the little. There is that, until packets have all they may. */

@@ -255,6 +255,7 @@ KTEST(room_while_memory_is_scarce)
         uidinfo *const charged = std::exchange(socket.so->so_uinfo, &user);
         socket.so->so_creatorpid = c.creator;
         sockbuf other = {};
+        other.sb_so = socket.so;
         other.sb_storage = c.storage;
         socket.sb->sb_peer = c.pair ? &other : nullptr;
         {

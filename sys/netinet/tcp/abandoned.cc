@@ -40,14 +40,17 @@ static bool has_waited(const tcpcb *tp, int ticks)
     return getticks() - tp->t_progress >= unsigned(ticks);
 }
 
+/* What is on its way to a peer far away he may still take. */
+static bool expects_answer(tcpcb *tp)
+{
+    return tcp_timer_armed(tp, TCPT_REXMT) && tp->t_timeouts == 0;
+}
+
 void tcp_make_room()
 {
-    /* So much that the next ones who write have room, and nobody looks here at each close(). */
-    const long some = long(physmem * PAGE_SIZE / 64);
-
     /* Whoever has just taken something is not the one who keeps the memory. */
     for (tcpcb *tp = unsent.first(); m_have_much() && tp && has_waited(tp, hz / 10);) {
-        if (so_takes_too_much(tcp_socket(tp), some)) {
+        if (!expects_answer(tp) && so_takes_too_much(tcp_socket(tp))) {
             tcp_drop(tp, ENOBUFS);
             tp = unsent.first();
         } else {

@@ -182,9 +182,10 @@ KTEST(too_much_left_by_a_user)
         const mutex_guard guard(*softnet_lock);
         tcp_make_room();
     };
-    end_some();
-    KCHECK_EQ(connections(), MOST);
     kpause("tcptest", false, hz / 5, nullptr);
+    end_some();
+    KCHECK_EQ(connections(), MOST); /* the peers' answers may be on their way */
+    kpause("tcptest", false, 4 * hz, nullptr);
     end_some();
     KCHECK(connections() < MOST && connections() > MOST / 2);
     KCHECK(modest.ui_packetsize == before && before > MOST / 4 * LENGTH);

@@ -1,15 +1,15 @@
 /*
- * Two users fill sockets of all kinds, close them in every order, linger and shut down halves,
+ * Some users fill sockets of all kinds, close them in every order, linger and shut down halves,
  * until packets have all the memory that they may. Nobody has to end for that, and whoever reads
- * gets what was written: the superuser, others, and the same users.
+ * gets what was written: the superuser, others, the same users, and the customers of a server.
  */
 #include "children.h"
 #include "connection.h"
 #include "measure.h"
 #include "random.h"
-#include <fcntl.h>
-#include <stdlib.h>
-#include <sys/resource.h>
+#include "server.h"
+#include "wire.h"
+#include <stdio.h>
 
 static char data[60000];
 
@@ -128,15 +128,57 @@ static void send_datagrams()
     close(udp);
 }
 
+/* The writer waits for the reader, whatever size the next message has. */
+static void send_messages()
+{
+    static constexpr int sizes[] = {1, 100, 100, 3000, 6000};
+    constexpr int ALL = 200;
+    int ends[2];
+
+    CHECK(socketpair(AF_UNIX, SOCK_SEQPACKET, 0, ends) == 0);
+    const pid_t writer = in_child([&] {
+        close(ends[0]);
+        for (int i = 0; i < ALL; i++)
+            CHECK(write(ends[1], data, sizes[i % 5]) == sizes[i % 5]);
+    });
+    close(ends[1]);
+    for (int i = 0; i < ALL; i++)
+        CHECK(read(ends[0], data, sizeof(data)) == sizes[i % 5]);
+    close(ends[0]);
+    expect_success(writer);
+}
+
+/* Most of what they get has been written, and the connection closed, long before. */
+static void be_served()
+{
+    static constexpr struct {
+        const char *who;
+        int count, per_second, distance, bytes, pause; /* see `tests/network/readers.h` */
+    } groups[] = {{"pausing", 90, 90, 100, 60000, 5}, {"far", 1000, 300, 600, ORDINARY_ANSWER, 0}};
+
+    for (const auto &one : groups) {
+        char text[100];
+        snprintf(text, sizeof(text), "readers %d %d %d %d %d 10000000 %d", PORT, one.count,
+                 one.per_second, one.distance, one.bytes, one.pause);
+        const int served = command(text);
+        print(one.who, ": served ", served, " of ", one.count);
+        CHECK(served == one.count);
+    }
+}
+
 int main()
 {
     const unsigned seed = instructions() | 1;
+    const both_wires wires;
 
     have_loopback();
-    const pid_t greedy[] = {in_child([=] { be_greedy(1000, seed); }),
-                            in_child([=] { be_greedy(1001, seed + 2); })};
+    const pid_t server = start_server(1101);
+    pid_t greedy[2];
+    for (unsigned i = 0; i < 2; i++)
+        greedy[i] = in_child([=] { be_greedy(1000 + i, seed + 2 * i); });
     sleep_a_moment(3000);
-    static constexpr uid_t honest[] = {0, 1002, 1000};
+    expect_success(in_child(be_served));
+    static constexpr uid_t honest[] = {0, 1100, 1000};
     for (const uid_t uid : honest) {
         expect_success(in_child([=] {
             CHECK(setuid(uid) == 0);
@@ -145,6 +187,7 @@ int main()
                 const int start = milliseconds();
                 exchange(seed + i);
                 send_datagrams();
+                send_messages();
                 const int took = milliseconds() - start;
                 longest = took > longest ? took : longest;
             }
@@ -154,6 +197,7 @@ int main()
     }
     for (const pid_t one : greedy)
         end_child(one);
+    end_child(server);
     forget_connections();
     wait_minutes(2);
     return failed_checks != 0;

@@ -88,17 +88,14 @@ static int send_to_peer(const socket *so, message *message) REQUIRES(lock_of(so)
     if (!peer)
         return ENOTCONN;
     socket *to = peer->unp_socket;
-    const bool records = so->so_proto->pr_flags & PR_RECORDS;
     if (to->so_state & SS_NOMORERECV)
         return EPIPE;
-    if (records && !sbtakes_record(&to->so_rcv, m_length(message->data)))
-        return ENOBUFS;
 
     if (peer->unp_flags & WANTS_SENDER) {
         add_what_is_wanted(peer, message);
         peer->unp_flags &= ~WANTS_SENDER; /* once for a connection */
     }
-    if (message->control || records)
+    if (message->control || so->so_proto->pr_flags & PR_RECORDS)
         sbappendwhole(&to->so_rcv, m_add(message->control, message->data));
     else
         sbappend(&to->so_rcv, message->data);
