@@ -129,6 +129,23 @@ static void append(own_file own)
             CHECK(write(fd, data, PAGE) == PAGE);
 }
 
+/* All at once; one of the files gets another name meanwhile, and its own again. */
+static void append_at_once(own_file own)
+{
+    auto *all = static_cast<char *>(mmap(nullptr, std::size_t(own.size), PROT_READ | PROT_WRITE,
+                                         MAP_PRIVATE | MAP_ANON, -1, 0));
+    memset(all, 1, std::size_t(own.size));
+    if (own.call == tasks->own)
+        in_child([=] {
+            for (;; sleep_a_moment(100))
+                own.call->measure([=] {
+                    CHECK(rename(own.name, "renamed") == 0 && rename("renamed", own.name) == 0);
+                });
+        });
+    for (const int fd = open(own.name, O_RDWR | O_APPEND); ftruncate(fd, 0) == 0;)
+        CHECK(write(fd, all, std::size_t(own.size)) == own.size);
+}
+
 static void use_revoke(own_file own)
 {
     for (;;) {
@@ -186,6 +203,7 @@ static constexpr struct neighbour {
     {"change", change_everywhere, LONG},
     {"long_fsync", use_fsync_beside_writer, LONG},
     {"append", append, LONG},
+    {"append_at_once", append_at_once, LONG},
     {"revoke", use_revoke, SHORT},
     {"sync", use_sync, LONG},
     {"files", make_files, 0},
