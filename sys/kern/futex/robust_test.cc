@@ -28,22 +28,18 @@ struct list_place {
     bool is_in_file;
 };
 
-/* Others could share it, but nobody does. It is mapped twice. */
+/* Others could share it, but nobody does. */
 static void use_shareable_memory()
 {
     constexpr vm_prot_t rw = VM_PROT_READ | VM_PROT_WRITE;
-    uvm_object *memory = uao_create(ptoa(OWN_PAGES), 0);
+    vaddr_t at = SHAREABLE;
 
-    for (int half = 0; half < 2; half++) {
-        vaddr_t at = SHAREABLE + half * ptoa(OWN_PAGES);
-        if (half > 0)
-            uao_reference(memory);
-        KREQUIRE(uvm_map(&curproc()->p_vmspace->vm_map_, &at, ptoa(OWN_PAGES), memory, 0, 0,
-                         UVM_MAPFLAG(rw, rw, UVM_INHERIT_SHARE, UVM_ADVICE_NORMAL,
-                                     UVM_FLAG_FIXED)) == 0);
-        for (int i = half; i < OWN_PAGES; i += 2)
-            KCHECK_EQ(copyout(1, user_ptr<int>(at + ptoa(i))), 0);
-    }
+    KREQUIRE(uvm_map(&curproc()->p_vmspace->vm_map_, &at, ptoa(OWN_PAGES),
+                     uao_create(ptoa(OWN_PAGES), 0), 0, 0,
+                     UVM_MAPFLAG(rw, rw, UVM_INHERIT_SHARE, UVM_ADVICE_NORMAL, UVM_FLAG_FIXED)) ==
+             0);
+    for (int i = 0; i < OWN_PAGES; i++)
+        KCHECK_EQ(copyout(1, user_ptr<int>(at + ptoa(i))), 0);
 }
 
 /* Whatever is to be found out about each of them, thousands must not keep the memory for long. */

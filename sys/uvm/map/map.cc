@@ -285,12 +285,9 @@ int uvm_map(vm_map *map, vaddr_t *start, vsize_t size, uvm_object *uobj, voff_t 
     KASSERT((size & PAGE_MASK) == 0);
     KASSERT((flags & UVM_FLAG_FIXED) == 0 || align == 0);
 
-    /* A window for I/O is opened when memory may be gone: nothing is allocated under the lock. */
-    if (map->flags & VM_MAP_TRANSFERS) {
-        flags |= UVM_FLAG_NOJOIN;
-        if (!(entry = uvm_mapent_alloc(flags)))
-            return ENOMEM;
-    }
+    /* Such as a window for I/O. Memory may be gone, and nobody waits for some under the lock. */
+    if ((flags & UVM_FLAG_NOJOIN) && !(entry = uvm_mapent_alloc(flags)))
+        return ENOMEM;
     uvm_object *const shared = uobj ? nullptr : spare_amap(size, &flags);
     if (shared) {
         uobj = shared;

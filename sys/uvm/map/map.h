@@ -99,7 +99,6 @@ enum : unsigned {
     VM_MAP_DOWNWARD = 0x40,
     VM_MAP_VAWAIT = 0x100,
     VM_MAP_ONLY_SHARED = 0x200, /* see uvmspace_keep_shared() */
-    VM_MAP_TRANSFERS = 0x400,   /* see uvm_pagermapin() */
 };
 
 /* The request word of uvm_map(). */

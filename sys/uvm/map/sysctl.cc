@@ -91,33 +91,6 @@ static void describe_entry(const vm_map *map, const vm_map_entry *entry, describ
     }
 }
 
-/* The entries from an address on, at most a batch. The address moves behind them. */
-static unsigned list_entries(vm_map *map, vaddr_t *from, unsigned wanted, described_entry *entries)
-{
-    unsigned count = 0;
-
-    map_read_guard guard(map);
-    for (vm_map_entry *entry = uvm_map_first_in_range(map, *from);
-         entry != &map->header && count < min(wanted, BATCH); entry = entry->next) {
-        describe_entry(map, entry, &entries[count++]);
-        *from = entry->end;
-    }
-    return count;
-}
-
-static unsigned count_entries(vm_map *map, vaddr_t from)
-{
-    unsigned count = 0;
-
-    map_read_guard guard(map);
-    for (vm_map_entry *entry = uvm_map_first_in_range(map, from); entry != &map->header;
-         entry = entry->next) {
-        count++;
-        preempt_point();
-    }
-    return count;
-}
-
 static void describe_files(const sysctl_request *r, std::span<described_entry> entries)
 {
     for (described_entry &described : entries) {
@@ -160,19 +133,25 @@ static int find_space(pid_t pid, vmspace_guard *vm)
 }
 
 /*
- * A batch of the entries from an address on, and how many are left when it is the last one. The
- * process can give its memory back as soon as this returns.
+ * The entries from an address on, at most a batch, and how many the map has in all. The address
+ * moves behind them. The process can give its memory back as soon as this returns.
  */
 static int list_batch(pid_t pid, vaddr_t *from, unsigned wanted, described_entry *entries,
-                      unsigned *count, unsigned *left)
+                      unsigned *count, unsigned *all)
 {
     vmspace_guard vm;
 
     if (int error = find_space(pid, &vm))
         return error;
-    *count = list_entries(&vm->vm_map_, from, wanted, entries);
-    if (*count < BATCH)
-        *left = count_entries(&vm->vm_map_, *from);
+    vm_map *map = &vm->vm_map_;
+    map_read_guard guard(map);
+    *all = unsigned(map->nentries);
+    *count = 0;
+    for (vm_map_entry *entry = uvm_map_first_in_range(map, *from);
+         entry != &map->header && *count < min(wanted, BATCH); entry = entry->next) {
+        describe_entry(map, entry, &entries[(*count)++]);
+        *from = entry->end;
+    }
     return 0;
 }
 
@@ -182,11 +161,11 @@ static int report_entries(const sysctl_request *r, pid_t pid, unsigned element, 
 {
     auto *entries = kmem_zalloc_array<described_entry>(BATCH);
     vaddr_t from = 0;
-    unsigned told = 0, count = BATCH, left = 0;
+    unsigned told = 0, count = BATCH, all = 0;
     int error = 0;
 
     while (!error && count == BATCH) {
-        error = list_batch(pid, &from, wanted - told, entries, &count, &left);
+        error = list_batch(pid, &from, wanted - told, entries, &count, &all);
         if (error)
             break;
         describe_files(r, {entries, count});
@@ -196,7 +175,7 @@ static int report_entries(const sysctl_request *r, pid_t pid, unsigned element, 
             error = EINTR;
     }
     kmem_free_array(entries, BATCH);
-    *entries_of_map = told + left;
+    *entries_of_map = told < wanted ? told : max(told, all);
     return error;
 }
 

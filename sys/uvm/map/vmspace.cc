@@ -10,7 +10,6 @@
 #include "kern/sched/preempt.h"
 #include "kern/signal/in_sleep.h"
 #include "kern/thread/head.h"
-#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "uvm/amap/amap.h"
@@ -79,39 +78,20 @@ static void unmap_all(vm_map *map)
         uvm_unmap_detach(dead, 0);
 }
 
-/* How many of the entries show the same memory as this one. */
-static int count_alike(const vm_map_entry *list, const vm_map_entry *end, const vm_map_entry *like)
-{
-    int count = 0;
-
-    for (auto *entry = list; entry != end; entry = entry->next)
-        count += like->aref.ar_amap ? entry->aref.ar_amap == like->aref.ar_amap
-                                    : entry->object.uvm_obj == like->object.uvm_obj;
-    return count;
-}
-
 /*
- * Others show the same, so that no memory would come free; or it is a file's, whose pages the page
- * daemon takes when it needs them. Entries that are `dead` still have their references.
+ * Another mapping shows the same, mostly in another process, so that no memory would come free; or
+ * it is a file's, whose pages the page daemon takes when it needs them.
  */
-static bool is_shared(const vm_map *map, const vm_map_entry *dead, const vm_map_entry *entry,
-                      int *counts) REQUIRES(map->lock)
+static bool is_shared(const vm_map_entry *entry)
 {
     const uvm_object *uobj = entry->object.uvm_obj;
     const vm_amap *amap = entry->aref.ar_amap;
 
-    if (((entry->entry_type & UVM_ET_COPYONWRITE) && entry->inheritance != UVM_INHERIT_SHARE) ||
-        (!uobj && !amap))
+    if ((entry->entry_type & UVM_ET_COPYONWRITE) && entry->inheritance != UVM_INHERIT_SHARE)
         return false;
-    if (!amap && uobj->pgops != &aobj_pager)
-        return true;
-    const int all = amap ? amap_refs(amap) : int(uobj->uo_refs);
-    if (all == 1 || *counts == 0)
-        return false;
-    --*counts;
-    const int own =
-        count_alike(map->header.next, &map->header, entry) + count_alike(dead, nullptr, entry);
-    return own < all;
+    if (amap)
+        return amap_refs(amap) > 1;
+    return uobj && (uobj->pgops != &aobj_pager || uobj->uo_refs > 1);
 }
 
 void uvmspace_keep_shared(vmspace *vm)
@@ -121,13 +101,11 @@ void uvmspace_keep_shared(vmspace *vm)
 
     {
         map_guard guard(map);
-        /* Others may wait for the memory: after a million looks at entries only files are kept. */
-        int counts = 1000000 / max(map->nentries, 1);
         map->flags |= VM_MAP_ONLY_SHARED;
         for (vm_map_entry *entry = map->header.next, *next; entry != &map->header; entry = next) {
             next = entry->next;
             preempt_point();
-            if (is_shared(map, dead, entry, &counts))
+            if (is_shared(entry))
                 continue;
             uvm_unmap_remove(map, entry->start, entry->end, last, 0);
             while (*last)

@@ -50,7 +50,7 @@ static constinit int emerg_ncolors = 0;
 static vm_map *make_map(vsize_t size)
 {
     vaddr_t start, end;
-    return uvm_km_suballoc(kernel_map, &start, &end, size, VM_MAP_TRANSFERS, false, nullptr);
+    return uvm_km_suballoc(kernel_map, &start, &end, size, 0, false, nullptr);
 }
 
 void uvm_pager_init()

@@ -100,20 +100,15 @@ static std::size_t encryption_words(const swapdev *device)
     return (std::size_t(device->swd_drumsize) + 31) / 32;
 }
 
-/* The books about each page take memory, which a device that is huge, or says so, would use up. */
-static std::int64_t most_blocks()
-{
-    constexpr std::int64_t times_memory = 256;
-    return min(times_memory * uvmexp.npages * PAGE_BLOCKS, std::int64_t{0x7fffffff});
-}
-
 /* The device is open. */
 static int lay_onto_drum(swapdev *device, lwp *l)
 {
     std::int64_t nblocks;
     if (int error = find_size(device, l, &nblocks))
         return error;
-    nblocks = min(nblocks, most_blocks());
+    /* Books about each page take memory: a device that is huge, or says so, would use it up. */
+    constexpr std::int64_t times_memory = 256;
+    nblocks = min(nblocks, times_memory * uvmexp.npages * PAGE_BLOCKS);
     /* A disk's first page may hold its label. */
     const int label = device->swd_vp->v_type == VBLK ? 1 : 0;
     const std::int64_t root = pages_of_root(device), first = label + root;

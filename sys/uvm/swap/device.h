@@ -70,7 +70,7 @@ extern krwlock swap_syscall_lock;
 extern bool uvm_swap_encrypt;
 extern vnode *swapdev_vp; /* the drum */
 
-swapdev *swapdrum_getsdp(int slot) REQUIRES(uvm_swap_data_lock); /* null: no device has it */
+swapdev *swapdrum_getsdp(daddr_t slot) REQUIRES(uvm_swap_data_lock); /* null: no device has it */
 void swaplist_insert(swapdev *, int priority, swapprio *fresh)
     REQUIRES(uvm_swap_data_lock); /* frees the record if need be */
 swapdev *swaplist_find(const vnode *, bool remove) REQUIRES(uvm_swap_data_lock);

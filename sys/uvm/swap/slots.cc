@@ -15,7 +15,7 @@ static constexpr int MOST_BAD = 256; /* pages */
 constinit decltype(swap_priority) swap_priority;
 constinit kmutex uvm_swap_data_lock = {};
 
-swapdev *swapdrum_getsdp(int slot)
+swapdev *swapdrum_getsdp(daddr_t slot)
 {
     KASSERT(mutex_owned(&uvm_swap_data_lock));
     for (swapprio &priority : swap_priority)

@@ -456,6 +456,7 @@ KTEST(the_drum_ends_where_its_devices_end)
         {start + 3, 0, 77},
         {start + DISK_PAGES * PAGE_BLOCKS - SECTORS, 0, 0},
         {start + DISK_PAGES * PAGE_BLOCKS - SECTORS + PAGE_BLOCKS / 2, EINVAL, 0},
+        {start - (daddr_t{PAGE_BLOCKS} << 32), EINVAL, 0},
     };
     for (const auto &each : cases) {
         block[0] = 0;

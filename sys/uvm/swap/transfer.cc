@@ -233,14 +233,11 @@ static int swopen(dev_t, int, int, lwp *)
 /* Null: none, or not for all of it. */
 static swapdev *device_of_transfer(const buf *bp)
 {
-    const daddr_t first = bp->b_blkno / PAGE_BLOCKS;
     const daddr_t last = (bp->b_blkno + (bp->b_bcount - 1) / DEV_BSIZE) / PAGE_BLOCKS;
 
     mutex_guard guard(uvm_swap_data_lock);
-    swapdev *device = swapdrum_getsdp(int(first));
-    const bool has_all = device && first >= device->swd_drumoffset &&
-                         last < device->swd_drumoffset + device->swd_drumsize;
-    return has_all ? device : nullptr;
+    swapdev *device = swapdrum_getsdp(bp->b_blkno / PAGE_BLOCKS);
+    return device && last < device->swd_drumoffset + device->swd_drumsize ? device : nullptr;
 }
 
 /* From here on the transfer is one of the disk's. */

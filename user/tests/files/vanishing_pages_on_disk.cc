@@ -100,7 +100,7 @@ static int find_records()
 /* Of any length, as long as its memory stays. */
 static void append_long_records()
 {
-    static char data[3 << 19];
+    static char data[9 << 17];
     const int fd = open("long", O_RDWR | O_CREAT | O_APPEND, 0600);
     pid_t writers[PROCESSES];
     for (int i = 0; i < PROCESSES; i++)
