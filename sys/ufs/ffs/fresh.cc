@@ -71,64 +71,67 @@ bool ffs_is_fresh(inode *ip, off_t from, off_t to)
 
 static void take_off_list(fresh_part *part) REQUIRES(part->fp_inode->i_ump->um_fresh_lock)
 {
-    part->fp_inode->i_ump->um_fresh.remove(part);
-    if (part == &part->fp_inode->i_first_fresh)
+    inode *ip = part->fp_inode;
+    ip->i_ump->um_fresh.remove(part);
+    ip->i_ump->um_fresh_bytes -= EACH + part->fp_to - part->fp_from;
+    if (part == &ip->i_first_fresh)
         part->fp_inode = nullptr;
     else
         kmem_delete(part);
 }
 
-/* What one transfer has of the oldest part. What the disk refuses is still fresh. */
-static int write_first(ufsmount *ump) LETS_GO(ump->um_fresh_lock)
+/* The oldest part, or what one transfer has of it. What the disk refuses is still fresh. */
+static int write_first(ufsmount *ump, bool whole) LETS_GO(ump->um_fresh_lock)
 {
     fresh_part *part = ump->um_fresh.first();
-    inode *ip = ump->um_fresh_current = part->fp_inode;
+    inode *ip = part->fp_inode;
     const off_t from = part->fp_from, next = (from & ~off_t{MAXPHYS - 1}) + MAXPHYS;
-    const off_t to = min(part->fp_to, next);
-    off_t bytes = to - from;
+    const off_t to = whole ? part->fp_to : min(part->fp_to, next);
     if (to == part->fp_to) {
-        bytes += EACH;
         take_off_list(part);
     } else {
         part->fp_from = to;
+        ump->um_fresh_bytes -= to - from;
         ip->i_fresh_parts++;
     }
+    ump->um_fresh_writers++;
     mutex_exit(&ump->um_fresh_lock);
     const int error = ffs_write_pages(ITOV(ip), trunc_page(from), round_page(to), PGO_SYNCIO);
     mutex_enter(&ump->um_fresh_lock);
     if (error)
         add_fresh(ip, from, to);
-    ump->um_fresh_bytes -= bytes;
-    ump->um_fresh_current = nullptr;
     ip->i_fresh_parts--;
+    ump->um_fresh_writers--;
     cv_broadcast(&ump->um_fresh_done);
     return error;
 }
 
-/* Until no more than so much is left, with what is on its way. */
-static int write_down_to(ufsmount *ump, off_t most)
+static int write_all(ufsmount *ump)
 {
-    int error = 0;
     mutex_guard guard(ump->um_fresh_lock);
-    while (error == 0 && ump->um_fresh_bytes > most) {
-        if (ump->um_fresh_current)
+    while (!ump->um_fresh.empty() || ump->um_fresh_writers > 0) {
+        if (ump->um_fresh.empty())
             cv_wait(&ump->um_fresh_done, &ump->um_fresh_lock);
-        else
-            error = write_first(ump);
+        else if (int error = write_first(ump, true))
+            return error;
     }
-    return error;
+    return 0;
 }
 
 int ffs_write_fresh(ufsmount *ump)
 {
-    return write_down_to(ump, 0) == 0 ? 0 : write_down_to(ump, 0);
+    return write_all(ump) == 0 ? 0 : write_all(ump);
 }
 
+/* Who adds a transfer's worth waits for the oldest one, which mostly is on its way already. */
 void ffs_limit_fresh(ufsmount *ump)
 {
-    constexpr off_t most = 256 * 1024; /* everybody waits while the next commit writes that */
-    if (read_unlocked(ump->um_fresh_bytes) > most)
-        write_down_to(ump, most);
+    constexpr off_t most = 256 * 1024;
+    if (read_unlocked(ump->um_fresh_bytes) <= most)
+        return;
+    mutex_guard guard(ump->um_fresh_lock);
+    if (!ump->um_fresh.empty())
+        write_first(ump, false);
 }
 
 void ffs_forget_fresh(inode *ip)
@@ -137,12 +140,14 @@ void ffs_forget_fresh(inode *ip)
     if (ip->i_fresh_parts == 0) /* and nobody uses the file any more */
         return;
     mutex_guard guard(ump->um_fresh_lock);
-    while (ump->um_fresh_current == ip)
+    for (;;) {
+        for (fresh_part &part : ump->um_fresh)
+            if (part.fp_inode == ip) {
+                take_off_list(&part);
+                ip->i_fresh_parts--;
+            }
+        if (ip->i_fresh_parts == 0)
+            return;
         cv_wait(&ump->um_fresh_done, &ump->um_fresh_lock);
-    for (fresh_part &part : ump->um_fresh)
-        if (part.fp_inode == ip) {
-            ump->um_fresh_bytes -= EACH + part.fp_to - part.fp_from;
-            take_off_list(&part);
-            ip->i_fresh_parts--;
-        }
+    }
 }

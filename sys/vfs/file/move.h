@@ -27,7 +27,7 @@ enum class in_parts {
 /* What a program adds to a file stays together if it is no longer than this. */
 inline constexpr std::size_t VN_WHOLE_WRITE = 64 * 1024;
 /* Nobody has a file for longer at a time, and so many pages are brought before a write. */
-inline constexpr std::size_t VN_LONGEST_PART = 1 << 20;
+inline constexpr std::size_t VN_LONGEST_PART = 128 * 1024;
 
 /*
  * The pieces of a request, for who has to begin it anew: a file system takes back what it has

@@ -9,6 +9,7 @@
 #include "kern/base/assert.h"
 #include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
@@ -76,6 +77,29 @@ static bool is_long(const vnode *vp, const uio *uio)
     return uio->uio_resid > VN_LONGEST_PART && (vp->v_type == VREG || vp->v_type == VBLK);
 }
 
+static void set_appender(vnode *vp, lwp *l)
+{
+    mutex_guard guard(*vp->v_interlock);
+    VNODE_TO_VIMPL(vp)->vi_appender = l;
+    cv_broadcast(&vp->v_cv);
+}
+
+/* EINTR: the thread was killed while somebody else added much. */
+static int lock_to_append(vnode *vp)
+{
+    const vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    for (;;) {
+        vn_lock(vp, EXCLUSIVE);
+        if (!vip->vi_appender || vip->vi_appender == curlwp)
+            return 0;
+        VOP_UNLOCK(vp);
+        mutex_guard guard(*vp->v_interlock);
+        while (vip->vi_appender)
+            if (!cv_wait_unless_killed(&vp->v_cv, vp->v_interlock))
+                return EINTR;
+    }
+}
+
 static int vn_read(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)
 {
     vnode *vp = vnode_of(fp);
@@ -119,10 +143,14 @@ static int write_parts(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int 
 {
     vnode *vp = vnode_of(fp);
     std::size_t moved = 0;
+    const bool is_long_append = ioflag & IO_APPEND && is_long(vp, uio);
     const auto write_part = [=, &moved](::uio *part) {
         const request_pieces pieces(part);
         uvm_let_others_first("vnwrite");
-        vn_lock(vp, EXCLUSIVE);
+        if (!(ioflag & IO_APPEND))
+            vn_lock(vp, EXCLUSIVE);
+        else if (int error = lock_to_append(vp))
+            return error;
         part->uio_offset = start_of_part(fp, offset, flags, moved);
         const std::size_t count = part->uio_resid;
         int error = enforce_rlimit_fsize(vp, part, ioflag);
@@ -131,6 +159,8 @@ static int write_parts(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int 
             error = VOP_WRITE(vp, part, ioflag, cred);
         if (part->uio_missing > 0 && part->uio_resid == count)
             pieces.put_back(part);
+        if (is_long_append) /* nobody waits for a program's pages */
+            set_appender(vp, part->uio_missing > 0 ? nullptr : curlwp);
         moved += count - part->uio_resid;
         if (flags & FOF_UPDATE_OFFSET) {
             if (!(ioflag & IO_APPEND))
@@ -148,15 +178,16 @@ static int write_parts(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int 
         return vn_move(uio, in_parts::yes, write_part);
     if (!vn_has_addresses(uio))
         return EFAULT;
-    if (ioflag & IO_APPEND) /* which stays together */
-        return vn_move(uio, in_parts::yes, write_part);
     {
         vnode_lock_guard guard(vp);
         uio->uio_offset = start_of_part(fp, offset, flags, 0);
         if (int error = enforce_rlimit_fsize(vp, uio, ioflag))
             return error;
     }
-    return vn_move_long(uio, write_part);
+    const int error = vn_move_long(uio, write_part);
+    if (VNODE_TO_VIMPL(vp)->vi_appender == curlwp)
+        set_appender(vp, nullptr);
+    return error;
 }
 
 static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags)

@@ -86,6 +86,7 @@ static void add_to_worklist(vnode_impl *vip, std::int64_t delay) REQUIRES(syncer
         KASSERT(mutex_owned(vip->v_interlock));
         mutex_is_held(*vip->v_interlock); /* without it comes only who finds it listed */
         vip->v_iflag |= VI_ONWORKLST;
+        vip->vi_synced = 0;
     }
     syncer *s = syncer_of(mount_of_blocks(vip));
     vip->vi_synclist_slot = &s->slots[slot_after(s, delay)];
@@ -198,8 +199,8 @@ static std::int64_t sync_vnode(vnode_impl *vp) LETS_GO(syncer_data_lock)
         return lockdelay;
     mutex_exit(&syncer_data_lock);
     const off_t from = vp->vi_synced, to = from + max(off_t{1 << 20}, vp->v_size / 4 + 1);
-    write_held(vp, from, to);
     vp->vi_synced = to < vp->v_size ? to : 0;
+    write_held(vp, from, to);
     std::int64_t delay = vp->vi_synced ? 0 : lockdelay;
     if (vp->vi_synced == 0 && vcache_tryvget(vp) == 0) {
         if (write_description(vp))

@@ -283,7 +283,6 @@ static vnode_impl *new_vnode(vtype type, vnode_state state, unsigned usecount) H
     vip->vi_klist.vk_interest = 0;
     vip->vi_state = state;
     vip->vi_losses = vip->vi_losses_told = 0;
-    vip->vi_synced = 0;
     return vip;
 }
 

@@ -54,6 +54,8 @@ struct vnode_impl : vnode {
     int vi_loss WRITES_GUARDED_BY(v_interlock);
     const struct vnode_resident_ops *vi_resident; /* null: all goes through the file system */
     const std::uint32_t *vi_due; /* with the former: what the file system has noted for later */
+    /* Who adds so much that it takes several parts: nobody else adds anything in between. */
+    lwp *vi_appender WRITES_GUARDED_BY(v_interlock);
 
     /* The names in a directory, and the names of a vnode. */
     alignas(COHERENCY_UNIT) name_tree vi_nc_tree GUARDED_BY(vi_nc_lock);

@@ -129,6 +129,23 @@ static void append(own_file own)
             CHECK(write(fd, data, PAGE) == PAGE);
 }
 
+/* All at once; one of the files gets another name meanwhile, and its own again. */
+static void append_at_once(own_file own)
+{
+    auto *all = static_cast<char *>(mmap(nullptr, std::size_t(own.size), PROT_READ | PROT_WRITE,
+                                         MAP_PRIVATE | MAP_ANON, -1, 0));
+    memset(all, 1, std::size_t(own.size));
+    if (own.call == tasks->own)
+        in_child([=] {
+            for (;; sleep_a_moment(100))
+                own.call->measure([=] {
+                    CHECK(rename(own.name, "renamed") == 0 && rename("renamed", own.name) == 0);
+                });
+        });
+    for (const int fd = open(own.name, O_RDWR | O_APPEND); ftruncate(fd, 0) == 0;)
+        CHECK(write(fd, all, std::size_t(own.size)) == own.size);
+}
+
 static void use_revoke(own_file own)
 {
     for (;;) {
@@ -186,6 +203,7 @@ static constexpr struct neighbour {
     {"change", change_everywhere, LONG},
     {"long_fsync", use_fsync_beside_writer, LONG},
     {"append", append, LONG},
+    {"append_at_once", append_at_once, LONG},
     {"revoke", use_revoke, SHORT},
     {"sync", use_sync, LONG},
     {"files", make_files, 0},
@@ -215,13 +233,14 @@ struct left_file {
     off_t place;
 
     ~left_file() { CHECK(close(fd) == 0 && close(disk) == 0); }
-    left_file()
+    explicit left_file(const char *name, int size = 0)
     {
         static constexpr char beginning[] = "who looks for this on the disk finds the file";
         static char found[PIECE];
-        fd = open("left", O_CREAT | O_RDWR, 0644);
+        fd = open(name, O_CREAT | O_RDWR, 0644);
         disk = open("/dev/rsd1a", O_RDONLY);
-        CHECK(write(fd, beginning, sizeof(beginning)) == sizeof(beginning) && fsync(fd) == 0);
+        write_all(fd, size);
+        CHECK(pwrite(fd, beginning, sizeof(beginning), 0) == sizeof(beginning) && fsync(fd) == 0);
         for (place = 0; strcmp(found + place % PIECE, beginning) != 0; place += 512)
             if (place % PIECE == 0)
                 CHECK(pread(disk, found, PIECE, place) == PIECE);
@@ -241,6 +260,18 @@ static void expect_short(const char *who, const char *kind, task &task, int most
     if (task.longest > most)
         print("beside ", kind, ", who ", who, " waits for ", task.longest, " ms");
     faults += task.longest > most;
+}
+
+/* The system is in the middle of a long file when its owner has all of it written himself. */
+static void leave_beginning()
+{
+    constexpr int size = 8 << 20;
+    const left_file left("long", size);
+    write_all(left.fd, size);
+    sleep_a_moment(1000 * DELAY + 300);
+    CHECK(fsync(left.fd) == 0 && fsync(left.fd) == 0); /* now no page may have changed since */
+    tasks->leave.measure([&] { left.change_and_wait(); });
+    expect_short("leaves it to the system", "fsync", tasks->leave, 1000 * DELAY + 5000);
 }
 
 static void live_beside(const neighbour &neighbour, int count, const left_file &left)
@@ -319,8 +350,10 @@ int main(int argc, char **argv)
     tasks = static_cast<decltype(tasks)>(
         mmap(nullptr, PAGE, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANON, -1, 0));
     set_file_delay(DELAY);
+    if (!(mount_flags & MNT_LOG)) /* whose changes keep a long file on the system's list */
+        leave_beginning();
     {
-        const left_file left;
+        const left_file left("left");
         for (const neighbour &neighbour : neighbours)
             for (int i = argc > 4 ? 4 : 3; i < argc; i++)
                 if (i == 3 || strcmp(argv[i], neighbour.kind) == 0)
