@@ -96,6 +96,8 @@ static void look_at_run_queue(unsigned now) UNCHECKED_LOCKS
     static constinit unsigned last_look = 0;
     const lwp *running = curcpu()->ci_data.cpu_onproc;
 
+    if (running == curcpu()->ci_data.cpu_idlelwp)
+        last_look = now; /* nobody waits */
     if (running->l_flag & LW_SYSTEM || mutex_owner(&proc_lock) == running)
         return; /* the second one may be about to change the list */
     for (const lwp &l : alllwp) {
