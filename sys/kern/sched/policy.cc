@@ -167,6 +167,16 @@ void sched_proc_exit(proc *parent, proc *child)
             cap_estcpu(parent->p_estcpu + child->p_estcpu - child->p_estcpu_inherited);
 }
 
+/* The first process pays for what orphans use, and each goes on where that has brought him. */
+void sched_proc_orphaned(proc *child)
+{
+    forget_use(initproc);
+    if (child->p_estcpu >= initproc->p_estcpu)
+        return;
+    child->p_estcpu_inherited += initproc->p_estcpu - child->p_estcpu;
+    child->p_estcpu = initproc->p_estcpu;
+}
+
 void sched_vforkexec([[maybe_unused]] lwp *l, bool)
 {
     KASSERT(l == curlwp);

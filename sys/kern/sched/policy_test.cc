@@ -10,6 +10,7 @@
 #include "machine/thread.h"
 #include <initializer_list>
 #include <span>
+#include <utility>
 
 static constinit cpu_info cpu = {};
 static constinit proc process = {};
@@ -128,6 +129,24 @@ KTEST(newest_of_children_that_begin_together_goes_first)
         sched_proc_exit(&parent, &children[78]);
     KCHECK_EQ(parent.p_estcpu, 36864u);
     parent.p_children = {};
+}
+
+/* Whoever starts one orphan after the other would have the time of all of them. */
+KTEST(orphans_go_on_where_the_first_process_is)
+{
+    static constinit proc first = {}, fresh = {}, old = {};
+    const mutex_guard guard(proc_lock);
+    proc *const real = std::exchange(initproc, &first);
+
+    first.p_estcpu = 10000;
+    first.p_estcpu_time = sched_pstats_ticks;
+    fresh.p_estcpu = fresh.p_estcpu_inherited = 2000;
+    old.p_estcpu = 20000;
+    for (proc *child : {&fresh, &old})
+        sched_proc_orphaned(child);
+    KCHECK(fresh.p_estcpu == 10000 && fresh.p_estcpu_inherited == 10000);
+    KCHECK(old.p_estcpu == 20000 && old.p_estcpu_inherited == 0);
+    initproc = real;
 }
 
 /* What the CPU is asked for when slice after slice ends without a switch. */

@@ -54,6 +54,7 @@ void sched_setrunnable(lwp *l) REQUIRES(l);
 void sched_nice(proc *p, int nice) REQUIRES(p->p_lock); /* 20 is neutral */
 void sched_proc_fork(proc *parent, proc *child) REQUIRES(proc_lock);
 void sched_proc_exit(proc *parent, proc *child);
+void sched_proc_orphaned(proc *) REQUIRES(proc_lock);
 void sched_vforkexec(lwp *, bool same_cpu);
 
 /*

@@ -4,6 +4,7 @@
 #include "kern/process/life/exit.h"
 #include "kern/process/limits/pstats.h"
 #include "kern/process/proc.h"
+#include "kern/sched/sched.h"
 #include "kern/signal/ksiginfo.h"
 #include "kern/signal/signal.h"
 #include <utility>
@@ -31,6 +32,7 @@ void proc_reparent(proc *child, proc *parent)
     if (parent == initproc) {
         child->p_exitsig = SIGCHLD;
         child->p_ppid = parent->p_pid;
+        sched_proc_orphaned(child);
     }
     children::remove(child);
     parent->p_children.push_front(child);
