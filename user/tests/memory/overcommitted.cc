@@ -61,6 +61,7 @@ static void run_command()
 template <class Deed>
 static void measure(volatile int *longest, Deed deed)
 {
+    CHECK(mlockall(MCL_CURRENT) == 0); /* the disk may lose what is the workers' */
     while (failed_checks == 0) {
         const timespec moment = {0, 10'000'000};
         const long long start = milliseconds();
@@ -95,15 +96,16 @@ int main(int argc, char **argv)
     unsigned pages = 0; /* that there are */
     for (const char *digit = argv[1]; *digit; digit++)
         pages = pages * 10 + unsigned(*digit - '0');
-    /* Core files would be in memory. */
-    const rlimit nothing = {};
-    CHECK(setrlimit(RLIMIT_CORE, &nothing) == 0);
+    /* Core files would be in memory, and so would all the room for stacks that are locked. */
+    const rlimit nothing = {}, little = {4 * PAGE, 4 * PAGE};
+    CHECK(setrlimit(RLIMIT_CORE, &nothing) == 0 && setrlimit(RLIMIT_STACK, &little) == 0);
     pid_t workers[WORKERS];
     int whole = 0;
 
     add_swap();
     auto *longest = static_cast<volatile delays *>(
         mmap(nullptr, PAGE, PROT_READ | PROT_WRITE, MAP_ANON | MAP_SHARED, -1, 0));
+    CHECK(mlockall(MCL_CURRENT) == 0);
     const pid_t others[] = {in_child([=] {
                                 measure(&longest->standstill, [] {
                                     const timespec moment = {0, 10'000'000};

@@ -348,7 +348,8 @@ int main(int count, char **words)
     if (count == 2 && strcmp(words[1], "live") == 0)
         sea::live_in_sea();
 
-    long long seconds = 10, longest_wait = 1000, processes = 25;
+    /* In the image with checks everything takes longer. */
+    long long seconds = 10, longest_wait = 3000, processes = 25;
     if (count > 2)
         read_number(words[2], 1, 100000, &seconds);
     if (count > 3)
