@@ -281,9 +281,9 @@ void uvm_wait_for_turn(const char *wmesg)
     uvm_find_greediest();
     if (!uvm_holds_most(curlwp))
         return;
-    /* Where nothing can be had back, somebody has to end, and that sooner rather than later. */
+    /* Where nothing can be had back, only those go first who wait already, for somebody's end. */
     while (uvm_availmem(false) < uvmexp.free_target && getticks() - last_turn < LONGEST &&
-           uvm_reclaimable() && !is_killed(curlwp))
+           (uvm_reclaimable() || read_unlocked(uvm_pagedaemon_waiters) != 0) && !is_killed(curlwp))
         uvm_wait(wmesg);
     last_turn = getticks();
 }
