@@ -139,7 +139,7 @@ static std::int64_t alloc_anywhere(inode *ip, std::int64_t preferred, int size, 
 static void count_blocks(inode *ip, int size)
 {
     ip->i_din.blocks += ffs_btodb(size);
-    ip->i_state |= IN_CHANGED;
+    ip->i_state |= IN_CHANGED | IN_GROWTH_LATE;
 }
 
 static int no_space(ufsmount *ump, kauth_cred *cred)

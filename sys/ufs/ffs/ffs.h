@@ -132,10 +132,7 @@ int ffs_cgupdate(ufsmount *, int waitfor);
  * what others had there. A journal keeps the order by itself.
  */
 int ffs_settle_data(vnode *);
-/*
- * False: the disk has the inode's record already, or the journal has it, but for its times. Then
- * data need no flush before it.
- */
+/* False: the disk has the inode's record already, or the journal has it, but for its times. */
 bool ffs_names_more_than_disk(const inode *);
 
 /* Free blocks that the disk is told of, in runs. */

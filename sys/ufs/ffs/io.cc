@@ -174,6 +174,7 @@ struct begun_write {
     std::uint64_t old_size = VTOI(vp)->i_din.size;
     std::size_t old_resid = uio->uio_resid;
     std::uint64_t old_blocks = VTOI(vp)->i_din.blocks;
+    bool was_late = VTOI(vp)->i_state & IN_GROWTH_LATE;
 
     bool is_synchronous() const { return ioflag & IO_SYNC; }
     /* Without what has changed in the inode, the data would not be found again. */
@@ -187,7 +188,7 @@ struct begun_write {
 /* A write that failed has not happened: the file is as long as before, and so is the request. */
 static int finish_write(const begun_write &write, int error)
 {
-    const auto &[vp, uio, ioflag, cred, old_size, old_resid, old_blocks] = write;
+    const auto &[vp, uio, ioflag, cred, old_size, old_resid, old_blocks, was_late] = write;
     inode *ip = VTOI(vp);
     mark_written(vp);
     const std::size_t written = old_resid - uio->uio_resid;
@@ -200,7 +201,6 @@ static int finish_write(const begun_write &write, int error)
         uio->uio_resid = old_resid;
         return error;
     }
-    const bool was_late = ip->i_state & IN_GROWTH_LATE;
     if (write.has_new_storage())
         ip->i_state |= IN_GROWTH_LATE;
     const bool has_new_blocks = write.is_synchronous() && ip->i_state & IN_GROWTH_LATE;
@@ -276,7 +276,7 @@ constinit const vnode_resident_ops ffs_resident_ops = {
 
 static int write_pages(const begun_write &write, journal_transaction &transaction)
 {
-    const auto &[vp, uio, ioflag, cred, size, resid, blocks] = write;
+    const auto &[vp, uio, ioflag, cred, size, resid, blocks, was_late] = write;
     const fs *fs = VTOI(vp)->fs();
     const int flags = ioflag & IO_SYNC ? int{BA_SYNC} : 0, advice = ioflag & IO_ADV_MASK;
     const off_t start = uio->uio_offset, old_size = off_t(size);
@@ -369,7 +369,7 @@ static void cut_in_steps(vnode *vp, std::uint64_t size, kauth_cred *cred,
 
 static int write_in_transaction(const begun_write &write)
 {
-    const auto &[vp, uio, ioflag, cred, size, resid, blocks] = write;
+    const auto &[vp, uio, ioflag, cred, size, resid, blocks, was_late] = write;
     journal_transaction transaction(vp->v_mount);
     if (transaction.error())
         return transaction.error();

@@ -50,7 +50,7 @@ static int write_inode(vnode *vp, int flags)
         ip->i_state |= IN_DIRTY;
     int error = 0;
     if (has_record_to_write(ip, flags)) {
-        if (flags & FSYNC_CACHE && ffs_names_more_than_disk(ip))
+        if (flags & FSYNC_CACHE && ip->i_state & IN_GROWTH_LATE)
             error = ffs_settle_data(vp);
         if (error == 0)
             error = ffs_update(vp, nullptr, nullptr, UPD_CLOSE | (wait ? int{UPD_WAIT} : 0));

@@ -5,6 +5,7 @@
 #include "on_disk.h"
 #include <fcntl.h>
 #include <string.h>
+#include <sys/mman.h>
 
 static int replace_files()
 {
@@ -55,7 +56,20 @@ static int move_tail()
     return 0;
 }
 
+/* Stores get a hole its storage, not a write. */
+static int fill_hole()
+{
+    static constexpr int size = 8192;
+    const int fd = open("hole", O_CREAT | O_RDWR, 0644);
+    CHECK(ftruncate(fd, 2 * size) == 0 && fsync(fd) == 0);
+    void *page = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
+    memset(page, 'x', size);
+    CHECK(fsync(fd) == 0 && munmap(page, size) == 0 && close(fd) == 0 && unlink("hole") == 0);
+    return 0;
+}
+
 int main()
 {
-    return run_on_disk([] { return replace_files() + move_tail(); }, 0, "/mnt", false);
+    return run_on_disk([] { return replace_files() + move_tail() + fill_hole(); }, 0, "/mnt",
+                       false);
 }
