@@ -4,6 +4,7 @@
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
+#include "machine/ipl.h"
 
 static constexpr std::uint8_t UR_BBB_RESET = 0xff;
 
@@ -37,7 +38,11 @@ static void umass_bbb_transfer(umass_softc *sc, const umass_command &command)
     cbw.bCBWLUN = std::uint8_t(command.lun);
     cbw.bCBWCBLength = std::uint8_t(command.cmdlen);
     memcpy(cbw.CBWCB, command.cmd, command.cmdlen);
-    umass_setup_transfer(sc, XFER_COMMAND, &cbw, sizeof(cbw), 0);
+
+    /* While the device takes the command, whose end is not heard of before the data are ready. */
+    const spl_guard guard(IPL_SOFTNET);
+    if (umass_setup_transfer(sc, XFER_COMMAND, &cbw, sizeof(cbw), 0))
+        umass_prepare_data(sc);
 }
 
 static void read_status(umass_softc *sc, umass_state state)
