@@ -39,7 +39,10 @@ static void umass_bbb_transfer(umass_softc *sc, const umass_command &command)
     cbw.bCBWCBLength = std::uint8_t(command.cmdlen);
     memcpy(cbw.CBWCB, command.cmd, command.cmdlen);
 
-    /* While the device takes the command, whose end is not heard of before the data are ready. */
+    /*
+     * The device takes the command while its data are copied. The soft interrupt that tells of that
+     * sends the data on, and so it is kept out until they are ready.
+     */
     const spl_guard guard(IPL_SOFTNET);
     if (umass_setup_transfer(sc, XFER_COMMAND, &cbw, sizeof(cbw), 0))
         umass_prepare_data(sc);
