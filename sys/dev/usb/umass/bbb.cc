@@ -4,6 +4,7 @@
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
+#include "machine/ipl.h"
 
 static constexpr std::uint8_t UR_BBB_RESET = 0xff;
 
@@ -37,7 +38,14 @@ static void umass_bbb_transfer(umass_softc *sc, const umass_command &command)
     cbw.bCBWLUN = std::uint8_t(command.lun);
     cbw.bCBWCBLength = std::uint8_t(command.cmdlen);
     memcpy(cbw.CBWCB, command.cmd, command.cmdlen);
-    umass_setup_transfer(sc, XFER_COMMAND, &cbw, sizeof(cbw), 0);
+
+    /*
+     * The device takes the command while its data are copied. The soft interrupt that tells of that
+     * sends the data on, and so it is kept out until they are ready.
+     */
+    const spl_guard guard(IPL_SOFTNET);
+    if (umass_setup_transfer(sc, XFER_COMMAND, &cbw, sizeof(cbw), 0))
+        umass_prepare_data(sc);
 }
 
 static void read_status(umass_softc *sc, umass_state state)

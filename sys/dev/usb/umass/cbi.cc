@@ -42,6 +42,7 @@ static void umass_cbi_transfer(umass_softc *sc, const umass_command &command)
 {
     KASSERT(command.cmdlen <= 16);
     umass_begin(sc, command, TSTATE_CBI_COMMAND);
+    umass_prepare_data(sc);
     if (!umass_cbi_adsc(sc, command.cmd, command.cmdlen, XFER_COMMAND))
         umass_reset(sc);
 }

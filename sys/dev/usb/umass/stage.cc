@@ -82,15 +82,20 @@ void umass_clear_endpoint_stall(umass_softc *sc, unsigned endpoint, unsigned whi
     umass_end(sc, sc->transfer_datalen, STATUS_WIRE_FAILED);
 }
 
+void umass_prepare_data(umass_softc *sc)
+{
+    if (sc->transfer_dir == DIR_OUT)
+        memcpy(usbd_get_buffer(sc->sc_xfer[XFER_DATA_OUT]), sc->transfer_data,
+               sc->transfer_datalen);
+}
+
 void umass_transfer_data(umass_softc *sc, umass_state state)
 {
     sc->transfer_state = state;
-    if (sc->transfer_dir == DIR_IN) {
+    if (sc->transfer_dir == DIR_IN)
         umass_setup_transfer(sc, XFER_DATA_IN, nullptr, sc->transfer_datalen, USBD_SHORT_OK);
-        return;
-    }
-    memcpy(usbd_get_buffer(sc->sc_xfer[XFER_DATA_OUT]), sc->transfer_data, sc->transfer_datalen);
-    umass_setup_transfer(sc, XFER_DATA_OUT, nullptr, sc->transfer_datalen, 0);
+    else
+        umass_setup_transfer(sc, XFER_DATA_OUT, nullptr, sc->transfer_datalen, 0);
 }
 
 void umass_take_data(umass_softc *sc, usbd_xfer *xfer)

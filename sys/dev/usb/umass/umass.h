@@ -189,8 +189,9 @@ void umass_reset(umass_softc *);
 void umass_complain(umass_softc *, const char *format, ...) __attribute__((format(printf, 2, 3)));
 /* Whether the end of a transfer is the end of the command: it was aborted, or the device goes. */
 bool umass_ends_early(umass_softc *, usbd_status);
-void umass_transfer_data(umass_softc *, umass_state); /* in the transfer's own memory */
-void umass_take_data(umass_softc *, usbd_xfer *);     /* note what moved, and copy it */
+void umass_prepare_data(umass_softc *); /* copy what is written to the transfer's own memory */
+void umass_transfer_data(umass_softc *, umass_state);
+void umass_take_data(umass_softc *, usbd_xfer *); /* note what moved, and copy it */
 bool umass_setup_transfer(umass_softc *, unsigned which, void *buffer, int length, unsigned flags);
 bool umass_request(umass_softc *, unsigned which, const usb_device_request &, void *buffer);
 void umass_clear_endpoint_stall(umass_softc *, unsigned endpoint, unsigned which);
