@@ -203,7 +203,7 @@ static int finish_write(const begun_write &write, int error)
     const bool has_new_blocks = write.is_synchronous() && ip->i_state & IN_GROWTH_LATE;
     if (written == 0 || ((ioflag & IO_SYNC) != IO_SYNC && !has_new_blocks))
         return ffs_log_update(vp, 0);
-    /* The data are written. What leads there, and to earlier ones, follows. */
+    /* Earlier writes, for which nobody has waited, have left their indirect blocks in memory. */
     if (has_new_blocks)
         error = ffs_settle_data(vp);
     if (error == 0 && has_new_blocks)

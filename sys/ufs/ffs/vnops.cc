@@ -58,13 +58,13 @@ static int write_inode(vnode *vp, int flags)
 
 int ffs_settle_data(vnode *vp)
 {
-    return vp->v_mount->mnt_wapbl ? 0 : wapbl_cache_sync(VTOI(vp)->i_ump->um_devvp);
+    if (vp->v_mount->mnt_wapbl)
+        return 0;
+    const int error = ffs_write_pages(vp, 0, 0, PGO_SYNCIO);
+    return error ? error : wapbl_cache_sync(VTOI(vp)->i_ump->um_devvp);
 }
 
-/*
- * A part of a file goes with all indirect blocks: they are few. Whoever wants it on the medium has
- * written the pages before.
- */
+/* A part of a file goes with all indirect blocks: they are few. */
 static int ffs_fsync(vop_fsync_args *ap)
 {
     vnode *vp = ap->a_vp;

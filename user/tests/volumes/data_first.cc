@@ -65,12 +65,14 @@ static int fill_holes()
     static constexpr int size = 8192, at = 14 * size;
     static char data[size];
     const int fd = open("holes", O_CREAT | O_RDWR, 0644);
-    CHECK(ftruncate(fd, at + 4 * size) == 0 && fsync(fd) == 0);
+    CHECK(ftruncate(fd, at + 6 * size) == 0 && fsync(fd) == 0);
     void *page = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, at);
     memset(page, 'x', size);
-    CHECK(fsync(fd) == 0 && munmap(page, size) == 0 && close(fd) == 0);
+    CHECK(fsync(fd) == 0 && munmap(page, size) == 0);
     const int synced = open("holes", O_RDWR | O_SYNC);
     memset(data, 'y', size);
+    /* Nobody waits for the first one, but the same record names both. */
+    CHECK(pwrite(fd, data, size, at + 4 * size) == size && close(fd) == 0);
     CHECK(pwrite(synced, data, size, at + size) == size);
     CHECK(close(synced) == 0 && unlink("holes") == 0);
     return 0;
