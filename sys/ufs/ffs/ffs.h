@@ -128,8 +128,9 @@ void ffs_oldfscompat_read(fs *, ufsmount *, std::int64_t location);
 int ffs_sbupdate(ufsmount *, int waitfor);
 int ffs_cgupdate(ufsmount *, int waitfor);
 /*
- * Before an inode with new blocks is written: a disk that kept it and lost their data would show
- * what others had there. A journal keeps the order by itself.
+ * Before anything is written that leads to new blocks: a disk that kept it and lost their data
+ * would show what others had there. That goes for all of the file: others may have added to it
+ * since its pages were written. A journal keeps the order by itself.
  */
 int ffs_settle_data(vnode *);
 /* False: the disk has the inode's record already, or the journal has it, but for its times. */

@@ -174,7 +174,6 @@ struct begun_write {
     std::uint64_t old_size = VTOI(vp)->i_din.size;
     std::size_t old_resid = uio->uio_resid;
     std::uint64_t old_blocks = VTOI(vp)->i_din.blocks;
-    bool was_late = VTOI(vp)->i_state & IN_GROWTH_LATE;
 
     bool is_synchronous() const { return ioflag & IO_SYNC; }
     /* Without what has changed in the inode, the data would not be found again. */
@@ -188,7 +187,7 @@ struct begun_write {
 /* A write that failed has not happened: the file is as long as before, and so is the request. */
 static int finish_write(const begun_write &write, int error)
 {
-    const auto &[vp, uio, ioflag, cred, old_size, old_resid, old_blocks, was_late] = write;
+    const auto &[vp, uio, ioflag, cred, old_size, old_resid, old_blocks] = write;
     inode *ip = VTOI(vp);
     mark_written(vp);
     const std::size_t written = old_resid - uio->uio_resid;
@@ -201,16 +200,14 @@ static int finish_write(const begun_write &write, int error)
         uio->uio_resid = old_resid;
         return error;
     }
-    if (write.has_new_storage())
-        ip->i_state |= IN_GROWTH_LATE;
     const bool has_new_blocks = write.is_synchronous() && ip->i_state & IN_GROWTH_LATE;
     if (written == 0 || ((ioflag & IO_SYNC) != IO_SYNC && !has_new_blocks))
         return ffs_log_update(vp, 0);
     /* Earlier writes, for which nobody has waited, have left their indirect blocks in memory. */
-    if (was_late && !vp->v_mount->mnt_wapbl)
-        error = vflushbuf(vp, FSYNC_WAIT, uio->uio_offset - off_t(written), uio->uio_offset);
-    if (error == 0 && has_new_blocks)
+    if (has_new_blocks)
         error = ffs_settle_data(vp);
+    if (error == 0 && has_new_blocks)
+        error = vflushbuf(vp, FSYNC_WAIT | FSYNC_NOPAGES);
     if (error == 0)
         error = ffs_update(vp, nullptr, nullptr, UPD_WAIT);
     if (error == 0)
@@ -276,15 +273,15 @@ constinit const vnode_resident_ops ffs_resident_ops = {
 
 static int write_pages(const begun_write &write, journal_transaction &transaction)
 {
-    const auto &[vp, uio, ioflag, cred, size, resid, blocks, was_late] = write;
+    const auto &[vp, uio, ioflag, cred, size, resid, blocks] = write;
     const fs *fs = VTOI(vp)->fs();
-    const int flags = ioflag & IO_SYNC ? int{BA_SYNC} : 0, advice = ioflag & IO_ADV_MASK;
+    const int advice = ioflag & IO_ADV_MASK;
     const off_t start = uio->uio_offset, old_size = off_t(size);
     const off_t end = max(old_size, start + off_t(resid));
 
     if (const off_t whole = ffs_complete_end(fs, old_size, end); whole > old_size) {
         uvm_vnp_setwritesize(vp, whole);
-        if (int error = ufs_balloc_range(vp, old_size, whole - old_size, cred, flags))
+        if (int error = ufs_balloc_range(vp, old_size, whole - old_size, cred, 0))
             return error;
         if (ioflag & IO_SYNC)
             if (int error = ffs_write_pages(vp, trunc_page(old_size & fs->fs_bmask),
@@ -313,10 +310,10 @@ static int write_pages(const begun_write &write, journal_transaction &transactio
             /* Nothing to do but to copy. */
         } else if (is_new) {
             genfs_node_wrlock(vp);
-            error = ffs_genfsops.gop_alloc(vp, from, off_t(count), flags, cred);
+            error = ffs_genfsops.gop_alloc(vp, from, off_t(count), 0, cred);
             genfs_node_unlock(vp);
         } else {
-            error = ufs_balloc_range(vp, from, off_t(count), cred, flags);
+            error = ufs_balloc_range(vp, from, off_t(count), cred, 0);
         }
         if (error)
             return error;
@@ -369,7 +366,7 @@ static void cut_in_steps(vnode *vp, std::uint64_t size, kauth_cred *cred,
 
 static int write_in_transaction(const begun_write &write)
 {
-    const auto &[vp, uio, ioflag, cred, size, resid, blocks, was_late] = write;
+    const auto &[vp, uio, ioflag, cred, size, resid, blocks] = write;
     journal_transaction transaction(vp->v_mount);
     if (transaction.error())
         return transaction.error();
@@ -513,7 +510,8 @@ static int ufs_gop_alloc(vnode *vp, off_t offset, off_t length, int flags, kauth
             break;
         if (ip->i_din.size < std::uint64_t(at + count)) {
             ip->i_din.size = at + count;
-            ip->i_state |= IN_CHANGED; /* what moved fragments wrote has the old size */
+            /* What moved fragments wrote has the old size. */
+            ip->i_state |= IN_CHANGED | IN_GROWTH_LATE;
         }
     }
     /* Also of a request that failed: the file keeps what it got before that. */

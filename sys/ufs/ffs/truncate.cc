@@ -301,7 +301,7 @@ static int grow_file(inode *ip, std::uint64_t length, int ioflag, kauth_cred *cr
         return error;
     }
     uvm_vnp_setsize(vp, length);
-    ip->i_state |= IN_CHANGED | IN_GROWTH_LATE;
+    ip->i_state |= IN_CHANGED;
     KASSERT(vp->v_size == off_t(ip->i_din.size));
     return ffs_update(vp, nullptr, nullptr, 0);
 }

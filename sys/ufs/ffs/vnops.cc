@@ -49,12 +49,8 @@ static int write_inode(vnode *vp, int flags)
     if (wait && ip->i_state & IN_RECORD_LATE)
         ip->i_state |= IN_DIRTY;
     int error = 0;
-    if (has_record_to_write(ip, flags)) {
-        if (flags & FSYNC_CACHE && ip->i_state & IN_GROWTH_LATE)
-            error = ffs_settle_data(vp);
-        if (error == 0)
-            error = ffs_update(vp, nullptr, nullptr, UPD_CLOSE | (wait ? int{UPD_WAIT} : 0));
-    }
+    if (has_record_to_write(ip, flags))
+        error = ffs_update(vp, nullptr, nullptr, UPD_CLOSE | (wait ? int{UPD_WAIT} : 0));
     if (error == 0 && wait)
         ip->i_state &= ~IN_GROWTH_LATE;
     return error || flags & FSYNC_NOLOG ? error : ffs_settle(vp->v_mount, flags);
@@ -62,7 +58,10 @@ static int write_inode(vnode *vp, int flags)
 
 int ffs_settle_data(vnode *vp)
 {
-    return vp->v_mount->mnt_wapbl ? 0 : wapbl_cache_sync(VTOI(vp)->i_ump->um_devvp);
+    if (vp->v_mount->mnt_wapbl)
+        return 0;
+    const int error = ffs_write_pages(vp, 0, 0, PGO_SYNCIO);
+    return error ? error : wapbl_cache_sync(VTOI(vp)->i_ump->um_devvp);
 }
 
 /* A part of a file goes with all indirect blocks: they are few. */
@@ -70,6 +69,9 @@ static int ffs_fsync(vop_fsync_args *ap)
 {
     vnode *vp = ap->a_vp;
     const bool whole = vp->v_type != VREG;
+    if (ap->a_flags & FSYNC_CACHE && VTOI(vp)->i_state & IN_GROWTH_LATE)
+        if (int error = ffs_settle_data(vp))
+            return error;
     if (int error = vflushbuf(vp, ap->a_flags, whole ? 0 : ap->a_offlo, whole ? 0 : ap->a_offhi))
         return error;
     return write_inode(vp, ap->a_flags);

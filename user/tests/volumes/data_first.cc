@@ -56,20 +56,30 @@ static int move_tail()
     return 0;
 }
 
-/* Stores get a hole its storage, not a write. */
-static int fill_hole()
+/*
+ * Stores get a hole its storage, or a write that is synced at once. An indirect block of the file
+ * leads there.
+ */
+static int fill_holes()
 {
-    static constexpr int size = 8192;
-    const int fd = open("hole", O_CREAT | O_RDWR, 0644);
-    CHECK(ftruncate(fd, 2 * size) == 0 && fsync(fd) == 0);
-    void *page = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
+    static constexpr int size = 8192, at = 14 * size;
+    static char data[size];
+    const int fd = open("holes", O_CREAT | O_RDWR, 0644);
+    CHECK(ftruncate(fd, at + 6 * size) == 0 && fsync(fd) == 0);
+    void *page = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, at);
     memset(page, 'x', size);
-    CHECK(fsync(fd) == 0 && munmap(page, size) == 0 && close(fd) == 0 && unlink("hole") == 0);
+    CHECK(fsync(fd) == 0 && munmap(page, size) == 0);
+    const int synced = open("holes", O_RDWR | O_SYNC);
+    memset(data, 'y', size);
+    /* Nobody waits for the first one, but the same record names both. */
+    CHECK(pwrite(fd, data, size, at + 4 * size) == size && close(fd) == 0);
+    CHECK(pwrite(synced, data, size, at + size) == size);
+    CHECK(close(synced) == 0 && unlink("holes") == 0);
     return 0;
 }
 
 int main()
 {
-    return run_on_disk([] { return replace_files() + move_tail() + fill_hole(); }, 0, "/mnt",
+    return run_on_disk([] { return replace_files() + move_tail() + fill_holes(); }, 0, "/mnt",
                        false);
 }

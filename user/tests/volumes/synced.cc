@@ -81,8 +81,14 @@ static int work()
     close(seed);
     unsigned sizes[FILES] = {}, other_sizes[OTHERS] = {};
     int others[OTHERS] = {}, next = FILES;
-    for (int i = 0; i < FILES; i++)
-        close(open(name('f', i), O_CREAT | O_RDWR, 0644));
+    for (int i = 0; i < FILES; i++) {
+        const int fd = open(name('f', i), O_CREAT | O_RDWR, 0644);
+        /* Some begin with all direct blocks. */
+        for (; i % 2 && sizes[i] < 2 * sizeof(data); sizes[i] += sizeof(data))
+            append(fd, i, sizes[i], sizeof(data));
+        CHECK(fsync(fd) == 0);
+        close(fd);
+    }
     sync_directory();
     auto *newest = static_cast<int *>(
         mmap(nullptr, sizeof(int), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
@@ -92,9 +98,12 @@ static int work()
         if (what < 4) {
             static constexpr int flags[] = {0, 0, O_SYNC, O_DSYNC};
             const unsigned count = 1 + random_below(random_below(3) ? 3000 : 20000);
-            if (step % 3 == 0 || what == 3) { /* then it is the same data once more */
+            if (step % 3 == 0 || what == 3) { /* then the file is as long already */
                 const int hasty = open(name('f', i), O_RDWR);
-                append(hasty, i, sizes[i], count);
+                if (step % 4)
+                    append(hasty, i, sizes[i], count);
+                else
+                    ftruncate(hasty, sizes[i] + count);
                 close(hasty);
                 if (step % 2)
                     forget_files();
