@@ -203,11 +203,11 @@ static int finish_write(const begun_write &write, int error)
     const bool has_new_blocks = write.is_synchronous() && ip->i_state & IN_GROWTH_LATE;
     if (written == 0 || ((ioflag & IO_SYNC) != IO_SYNC && !has_new_blocks))
         return ffs_log_update(vp, 0);
-    /* Earlier writes, for which nobody has waited, have left their indirect blocks in memory. */
-    if (has_new_blocks)
+    if (has_new_blocks) {
         error = ffs_settle_data(vp);
-    if (error == 0 && has_new_blocks)
-        error = vflushbuf(vp, FSYNC_WAIT | FSYNC_NOPAGES);
+        if (error == 0) /* indirect blocks */
+            error = vflushbuf(vp, FSYNC_WAIT | FSYNC_NOPAGES);
+    }
     if (error == 0)
         error = ffs_update(vp, nullptr, nullptr, UPD_WAIT);
     if (error == 0)
