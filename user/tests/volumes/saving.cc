@@ -324,7 +324,8 @@ static void live_beside(const neighbour &neighbour, int count, const left_file &
     while (tasks->sync.times == 0 && milliseconds() - start < 1000 * DELAY + 50 * wait);
     const auto &[saves, looks, leaves, syncs, calls] = *tasks;
     expect_short("saves", neighbour.kind, tasks->save, 2 * wait);
-    expect_short("looks at a file", neighbour.kind, tasks->look, wait * 3 / 5);
+    /* Who syncs it waits for a commit, and that for a megabyte of others' data. */
+    expect_short("looks at a file", neighbour.kind, tasks->look, wait > 1000 ? 2500 : 300);
     expect_short("leaves it to the system", neighbour.kind, tasks->leave, 1000 * DELAY + 10 * wait);
     expect_short("calls sync", neighbour.kind, tasks->sync, 40 * wait);
     for (task &call : tasks->own)
