@@ -34,10 +34,13 @@ inline int setting(const char *name)
 /* How old a change becomes before the system writes it. */
 inline void set_file_delay(std::int64_t seconds)
 {
-    int path[CTL_MAXNAME];
-    sysctlnode node;
-    const int length = find_setting("vfs.sync.filedelay", path, &node);
-    CHECK(sysctl(path, length, nullptr, nullptr, &seconds, sizeof(seconds)) == 0);
+    /* The second one is for a file that changes while the system writes it. */
+    for (const char *name : {"vfs.sync.filedelay", "vfs.sync.delay"}) {
+        int path[CTL_MAXNAME];
+        sysctlnode node;
+        const int length = find_setting(name, path, &node);
+        CHECK(sysctl(path, length, nullptr, nullptr, &seconds, sizeof(seconds)) == 0);
+    }
 }
 
 /*

@@ -37,7 +37,7 @@ struct syncer_slot {
  */
 struct syncer {
     syncer_slot slots[syncer_last];
-    int delayno; /* the slot whose turn is next */
+    time_t turn; /* the next one, in seconds of the uptime: a long turn delays those after it */
     kcondvar turn_cv;
     bool has_to_drain; /* see vdrain_volume() */
     bool is_ending;
@@ -71,10 +71,15 @@ static syncer *syncer_of(const mount *mp)
     return mp && mp->mnt_syncer ? mp->mnt_syncer : &common;
 }
 
+static int slot_at(time_t turn)
+{
+    return int(turn % syncer_last);
+}
+
 static int slot_after(const syncer *s, std::int64_t delay)
 {
-    const auto wait = int(clamp<std::int64_t>(delay, 0, syncer_maxdelay - 2));
-    return (s->delayno + wait) % syncer_last;
+    const time_t turn = time_uptime + 1 + clamp<std::int64_t>(delay, 0, syncer_maxdelay - 2);
+    return slot_at(min(turn, s->turn + syncer_maxdelay));
 }
 
 static void add_to_worklist(vnode_impl *vip, std::int64_t delay) REQUIRES(syncer_data_lock)
@@ -150,7 +155,7 @@ static void sync_mounts(const syncer *s)
     mount_walk walk;
     while (mount *mp = walk.trynext()) {
         if (!(mp->mnt_iflag & IMNT_ONWORKLIST) || syncer_of(mp) != s ||
-            mp->mnt_synclist_slot != s->delayno)
+            mp->mnt_synclist_slot != slot_at(s->turn))
             continue;
         mp->mnt_synclist_slot = slot_after(s, mount_delay(mp));
         VFS_SYNC(mp, MNT_LAZY, curlwp->l_cred);
@@ -212,14 +217,13 @@ static std::int64_t sync_vnode(vnode_impl *vp) LETS_GO(syncer_data_lock)
     return delay;
 }
 
-/* What is due now, which may take longer than the second until the next turn. */
+/* What is due then, which may take longer than the second until the next turn. */
 static void turn_wheel(syncer *s)
 {
     sync_mounts(s);
 
     mutex_guard guard(syncer_data_lock);
-    syncer_slot &slot = s->slots[s->delayno];
-    s->delayno = (s->delayno + 1) % syncer_last;
+    syncer_slot &slot = s->slots[slot_at(s->turn++)];
     while (vnode_impl *vip = slot.vnodes.first()) {
         const std::int64_t delay = sync_vnode(vip);
         if (slot.vnodes.first() == vip)
@@ -227,41 +231,31 @@ static void turn_wheel(syncer *s)
     }
 }
 
-/* Until the next turn, or until there is something else to do. */
-static void rest(syncer *s, time_t last_turn)
+static void work(syncer *s)
 {
-    mutex_guard guard(syncer_data_lock);
+    if (std::exchange(s->has_to_drain, false))
+        vdrain_volume(s);
+    if (s->turn <= time_uptime)
+        turn_wheel(s);
 
-    if (time_second == last_turn && !s->is_ending && !s->has_to_drain)
+    mutex_guard guard(syncer_data_lock);
+    if (s->turn > time_uptime && !s->is_ending && !s->has_to_drain)
         cv_timedwait(&s->turn_cv, &syncer_data_lock, hz);
 }
 
 void sched_sync(void *)
 {
     cv_init(&common.turn_cv, "syncer");
-    for (;;) {
-        const time_t now = time_second;
-        turn_wheel(&common);
-        rest(&common, now);
-    }
+    for (;;)
+        work(&common);
 }
 
 static void sync_volume(void *argument)
 {
     auto *s = static_cast<syncer *>(argument);
-    time_t last_turn = 0;
 
-    while (!s->is_ending) {
-        if (s->has_to_drain) {
-            s->has_to_drain = false;
-            vdrain_volume(s);
-        }
-        if (time_second != last_turn) {
-            last_turn = time_second;
-            turn_wheel(s);
-        }
-        rest(s, last_turn);
-    }
+    while (!s->is_ending)
+        work(s);
     {
         mutex_guard guard(syncer_data_lock); /* who ended it may still be about to say so */
         /* Somebody has written to the device after the volume had gone. */
@@ -278,6 +272,7 @@ int vfs_syncer_start(mount *mp)
 {
     auto *s = kmem_new<syncer>();
 
+    s->turn = time_uptime;
     cv_init(&s->turn_cv, "syncer");
     const int error = kthread_create({.function = sync_volume,
                                       .argument = s,
