@@ -140,7 +140,7 @@ void vfs_syncer_add_to_worklist(mount *mp)
     }
     mp->mnt_iflag |= IMNT_ONWORKLIST;
     const std::int64_t delay = mount_delay(mp);
-    mp->mnt_synclist_slot = delay > 0 ? int(next % delay) : 0;
+    mp->mnt_synclist_slot = slot_after(syncer_of(mp), delay > 0 ? next % delay : 0);
 }
 
 void vfs_syncer_remove_from_worklist(mount *mp)
@@ -233,8 +233,10 @@ static void turn_wheel(syncer *s)
 
 static void work(syncer *s)
 {
-    if (std::exchange(s->has_to_drain, false))
+    if (s->has_to_drain) {
+        s->has_to_drain = false;
         vdrain_volume(s);
+    }
     if (s->turn <= time_uptime)
         turn_wheel(s);
 
