@@ -88,7 +88,7 @@ static void uvn_markdirty(vm_page *pg)
     KASSERT(rw_write_held(vp->v_uobj.vmobjlock));
     mutex_guard guard(*vp->v_interlock);
     if (!(vp->v_iflag & VI_ONWORKLST))
-        vn_syncer_add_to_worklist(vp, int(filedelay));
+        vn_syncer_add_to_worklist(vp, filedelay);
 }
 
 static void uvn_lost(uvm_object *uobj, int error)

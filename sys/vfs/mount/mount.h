@@ -61,9 +61,9 @@ struct mount {
     std::uint64_t mnt_gen;
     volatile int mnt_refcnt;
     volatile unsigned mnt_forced; /* attempts to unmount it by force that are under way */
-    int mnt_synclist_slot;
-    syncer *mnt_syncer;          /* null: that of the root's disk */
-    transfer_map *mnt_transfers; /* addresses, see uvm_pagermapin(); null: that of all disks */
+    time_t mnt_synclist_slot;     /* the syncer comes in this second of the uptime, or later */
+    syncer *mnt_syncer;           /* null: that of the root's disk */
+    transfer_map *mnt_transfers;  /* addresses, see uvm_pagermapin(); null: that of all disks */
     errands mnt_errands;
     int mnt_loss; /* an error: data is lost of files that nobody can ask about any more */
     tailq<vnode, &vnode::v_mntvnodes> mnt_vnodelist GUARDED_BY(mnt_vnodelock);

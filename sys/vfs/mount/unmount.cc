@@ -21,11 +21,8 @@ static int unmount_suspended(mount *mp, int flags, lwp *l) REQUIRES(mp->mnt_upda
 {
     mp->mnt_iflag |= IMNT_UNMOUNT;
     const std::uint32_t async = mp->mnt_flag & MNT_ASYNC;
-    const bool on_worklist = mp->mnt_iflag & IMNT_ONWORKLIST;
     mp->mnt_flag &= ~MNT_ASYNC;
     cache_purgevfs(mp);
-    if (on_worklist)
-        vfs_syncer_remove_from_worklist(mp);
 
     int error = 0;
     if (!(mp->mnt_flag & MNT_RDONLY) && !(flags & MNT_FORCE))
@@ -33,13 +30,13 @@ static int unmount_suspended(mount *mp, int flags, lwp *l) REQUIRES(mp->mnt_upda
     if (error == 0)
         error = VFS_UNMOUNT(mp, flags);
     if (error == 0) {
+        if (mp->mnt_iflag & IMNT_ONWORKLIST)
+            vfs_syncer_remove_from_worklist(mp);
         mp->mnt_iflag |= IMNT_GONE;
         return 0;
     }
 
     mp->mnt_iflag &= ~IMNT_UNMOUNT;
-    if (on_worklist)
-        vfs_syncer_add_to_worklist(mp);
     mp->mnt_flag |= async;
     return error;
 }

@@ -71,15 +71,14 @@ static syncer *syncer_of(const mount *mp)
     return mp && mp->mnt_syncer ? mp->mnt_syncer : &common;
 }
 
-static int slot_at(time_t turn)
+static time_t turn_after(std::int64_t delay)
 {
-    return int(turn % syncer_last);
+    return time_uptime + 1 + clamp<std::int64_t>(delay, 0, syncer_maxdelay - 2);
 }
 
-static int slot_after(const syncer *s, std::int64_t delay)
+static syncer_slot *slot_at(syncer *s, time_t turn)
 {
-    const time_t turn = time_uptime + 1 + clamp<std::int64_t>(delay, 0, syncer_maxdelay - 2);
-    return slot_at(min(turn, s->turn + syncer_maxdelay));
+    return &s->slots[turn % syncer_last];
 }
 
 static void add_to_worklist(vnode_impl *vip, std::int64_t delay) REQUIRES(syncer_data_lock)
@@ -94,11 +93,11 @@ static void add_to_worklist(vnode_impl *vip, std::int64_t delay) REQUIRES(syncer
         vip->vi_synced = 0;
     }
     syncer *s = syncer_of(mount_of_blocks(vip));
-    vip->vi_synclist_slot = &s->slots[slot_after(s, delay)];
+    vip->vi_synclist_slot = slot_at(s, min(turn_after(delay), s->turn + syncer_maxdelay));
     vip->vi_synclist_slot->vnodes.push_back(vip);
 }
 
-void vn_syncer_add_to_worklist(vnode *vp, int delay)
+void vn_syncer_add_to_worklist(vnode *vp, std::int64_t delay)
 {
     KASSERT(mutex_owned(vp->v_interlock));
     mutex_guard guard(syncer_data_lock);
@@ -140,7 +139,7 @@ void vfs_syncer_add_to_worklist(mount *mp)
     }
     mp->mnt_iflag |= IMNT_ONWORKLIST;
     const std::int64_t delay = mount_delay(mp);
-    mp->mnt_synclist_slot = slot_after(syncer_of(mp), delay > 0 ? next % delay : 0);
+    mp->mnt_synclist_slot = turn_after(delay > 0 ? next % delay : 0);
 }
 
 void vfs_syncer_remove_from_worklist(mount *mp)
@@ -155,9 +154,9 @@ static void sync_mounts(const syncer *s)
     mount_walk walk;
     while (mount *mp = walk.trynext()) {
         if (!(mp->mnt_iflag & IMNT_ONWORKLIST) || syncer_of(mp) != s ||
-            mp->mnt_synclist_slot != slot_at(s->turn))
+            mp->mnt_synclist_slot > s->turn)
             continue;
-        mp->mnt_synclist_slot = slot_after(s, mount_delay(mp));
+        mp->mnt_synclist_slot = turn_after(mount_delay(mp));
         VFS_SYNC(mp, MNT_LAZY, curlwp->l_cred);
     }
 }
@@ -223,7 +222,7 @@ static void turn_wheel(syncer *s)
     sync_mounts(s);
 
     mutex_guard guard(syncer_data_lock);
-    syncer_slot &slot = s->slots[slot_at(s->turn++)];
+    syncer_slot &slot = *slot_at(s, s->turn++);
     while (vnode_impl *vip = slot.vnodes.first()) {
         const std::int64_t delay = sync_vnode(vip);
         if (slot.vnodes.first() == vip)
@@ -304,8 +303,8 @@ void vfs_syncer_hurry()
 {
     mount_walk walk;
     while (mount *mp = walk.trynext())
-        if (const syncer *s = mp->mnt_syncer)
-            mp->mnt_synclist_slot = slot_after(s, 1); /* this one may be in its middle */
+        if (mp->mnt_syncer)
+            mp->mnt_synclist_slot = 0;
 }
 
 void vfs_syncer_end(mount *mp)

@@ -1,6 +1,6 @@
 /*
  * Writing back what has been in memory long enough. Vnodes with changes stand in a wheel of
- * slots, one for each second to come; mounts remember the slot of their own turn.
+ * slots, one for each second to come; mounts remember when their own turn comes.
  */
 #pragma once
 
@@ -27,7 +27,7 @@ extern std::int64_t metadelay; /* blocks of a mounted device, and file systems w
  */
 void vfs_write_files(mount *);
 
-void vn_syncer_add_to_worklist(vnode *vp, int delay) REQUIRES(vp->v_interlock);
+void vn_syncer_add_to_worklist(vnode *vp, std::int64_t delay) REQUIRES(vp->v_interlock);
 void vn_syncer_remove_from_worklist(vnode *vp) REQUIRES(vp->v_interlock);
 void vfs_syncer_add_to_worklist(mount *mp) REQUIRES(mp->mnt_updating);
 void vfs_syncer_remove_from_worklist(mount *mp) REQUIRES(mp->mnt_updating);

@@ -86,7 +86,7 @@ void reassignbuf(buf *bp, vnode *vp)
         return;
     }
     if (!(vp->v_iflag & VI_ONWORKLST) && (!vp->v_mount || !(vp->v_mount->mnt_flag & MNT_ASYNC)))
-        vn_syncer_add_to_worklist(vp, int(sync_delay(vp)));
+        vn_syncer_add_to_worklist(vp, sync_delay(vp));
     vp->v_dirtyblkhd.push_front(bp);
 }
 
