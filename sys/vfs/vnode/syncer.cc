@@ -115,6 +115,16 @@ void vn_syncer_remove_from_worklist(vnode *vp)
     vip->vi_synclist_slot->vnodes.remove(vip);
 }
 
+void vn_syncer_postpone(vnode *vp)
+{
+    mutex_guard guard(syncer_data_lock);
+    if (!(vp->v_iflag & VI_ONWORKLST))
+        return;
+    vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    vip->vi_synced = 0;
+    add_to_worklist(vip, syncdelay);
+}
+
 static std::int64_t mount_delay(const mount *mp)
 {
     return mp->mnt_wapbl ? metadelay : syncdelay;

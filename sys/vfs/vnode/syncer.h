@@ -28,6 +28,7 @@ extern std::int64_t metadelay; /* blocks of a mounted device, and file systems w
 void vfs_write_files(mount *);
 
 void vn_syncer_add_to_worklist(vnode *vp, std::int64_t delay) REQUIRES(vp->v_interlock);
+void vn_syncer_postpone(vnode *vp); /* somebody else writes all that it has now */
 void vn_syncer_remove_from_worklist(vnode *vp) REQUIRES(vp->v_interlock);
 void vfs_syncer_add_to_worklist(mount *mp) REQUIRES(mp->mnt_updating);
 void vfs_syncer_remove_from_worklist(mount *mp) REQUIRES(mp->mnt_updating);

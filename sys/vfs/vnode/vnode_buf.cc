@@ -281,6 +281,8 @@ int vflushbuf(vnode *vp, int flags, off_t from, off_t to)
 
 int vn_fsync(vnode *vp, kauth_cred *cred, int flags, off_t from, off_t to)
 {
+    if (from == 0 && to == 0 && !(flags & FSYNC_DATAONLY))
+        vn_syncer_postpone(vp);
     int error = vn_write_pages(vp, flags, from, to);
     vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
     /* A disk's blocks may belong to another file system, with a journal of its own. */

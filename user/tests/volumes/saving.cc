@@ -245,12 +245,22 @@ struct left_file {
             if (place % PIECE == 0)
                 CHECK(pread(disk, found, PIECE, place) == PIECE);
     }
+    int change() const
+    {
+        const int now = milliseconds();
+        CHECK(pwrite(fd, &now, sizeof(now), 0) == sizeof(now));
+        return now;
+    }
+    bool disk_has(int change) const
+    {
+        int found[128];
+        CHECK(pread(disk, found, sizeof(found), place) == sizeof(found));
+        return found[0] == change;
+    }
     void change_and_wait() const
     {
-        int found[128] = {}, now = milliseconds();
-        CHECK(pwrite(fd, &now, sizeof(now), 0) == sizeof(now));
-        for (; found[0] != now; sleep_a_moment(200))
-            CHECK(pread(disk, found, sizeof(found), place) == sizeof(found));
+        for (const int now = change(); !disk_has(now);)
+            sleep_a_moment(200);
     }
 };
 
@@ -272,6 +282,27 @@ static void leave_beginning()
     CHECK(fsync(left.fd) == 0 && fsync(left.fd) == 0); /* now no page may have changed since */
     tasks->leave.measure([&] { left.change_and_wait(); });
     expect_short("leaves it to the system", "fsync", tasks->leave, 1000 * DELAY + 5000);
+}
+
+/* The system leaves it to an owner who has his file written often, though it is never unchanged. */
+static void sync_often()
+{
+    const left_file left("often", SHORT);
+    const pid_t other = in_child([&] {
+        for (;; sleep_a_moment(1))
+            CHECK(pwrite(left.fd, data, PAGE, PIECE) == PAGE);
+    });
+    int too_early = 0;
+    for (int i = 0; i < 12; i++) {
+        CHECK(fsync(left.fd) == 0);
+        const int now = left.change();
+        sleep_a_moment(400 * DELAY);
+        too_early += left.disk_has(now);
+    }
+    end_child(other);
+    if (too_early)
+        print("the system writes what has just been synced");
+    faults += too_early;
 }
 
 static void live_beside(const neighbour &neighbour, int count, const left_file &left)
@@ -353,6 +384,7 @@ int main(int argc, char **argv)
     set_file_delay(DELAY);
     if (!(mount_flags & MNT_LOG)) /* whose changes keep a long file on the system's list */
         leave_beginning();
+    sync_often();
     {
         const left_file left("left");
         for (const neighbour &neighbour : neighbours)
