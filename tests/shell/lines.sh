@@ -1,6 +1,6 @@
 # Each line of `lines` runs by itself, in a folder with a few files.
 here=$PWD
-export HOME=/home
+export HOME=/nowhere # on neither machine: a pattern would find it
 while read -r line; do
     mkdir box box/d; cd box
     for f in a b 'two words' .hidden d/f; do echo "this is" "$f" >"$f"; done
