@@ -30,7 +30,8 @@ public:
           end_(end == 0 || flags & PGO_EVERYPAGE ? LAST : end), flags_(flags), busy_(busy),
           pagedaemon_(curlwp == uvm.pagedaemon_lwp), pageout_(pagedaemon_ && !is_on_server(vp)),
           in_steps_(!pagedaemon_ && !(flags & PGO_JOURNALHELD) && !is_on_server(vp)),
-          async_(!(flags & PGO_SYNCIO)), dirtyonly_(!(flags & (PGO_FREE | PGO_DEACTIVATE)))
+          async_(!(flags & PGO_SYNCIO)), backward_(!(flags & PGO_CLEANIT)),
+          dirtyonly_(!(flags & (PGO_FREE | PGO_DEACTIVATE)))
     {
     }
 
@@ -56,6 +57,10 @@ private:
     bool protect(vm_page *);
     int gather(vm_page *, int *before);
     void treat(vm_page *, bool being_written);
+    off_t next_to(const vm_page *pg) const
+    {
+        return backward_ ? pg->offset - PAGE_SIZE : pg->offset + PAGE_SIZE;
+    }
     bool finish() RELEASES(uobj_->vmobjlock);
 
     vnode *vp_;
@@ -67,7 +72,9 @@ private:
     const bool pagedaemon_;
     const bool pageout_;  /* the memory is counted on, which a server would keep for how long? */
     const bool in_steps_; /* what others may want is let go of now and then */
-    const bool async_, dirtyonly_;
+    const bool async_;
+    const bool backward_; /* towards somebody who writes: then there is one transfer to wait for */
+    const bool dirtyonly_;
 
     fstrans_guard transaction_;
     uvm_page_array array_;
@@ -144,7 +151,7 @@ page_writer::step page_writer::visit_busy(vm_page *pg)
         return STOP;
     if (async_ && !(flags_ & (PGO_FREE | PGO_RECLAIM))) {
         /* Somebody works on it; the next flush will find it. */
-        next_ = pg->offset + PAGE_SIZE;
+        next_ = next_to(pg);
         uvm_page_array_advance(&array_);
         return NEXT;
     }
@@ -244,7 +251,7 @@ page_writer::step page_writer::visit(vm_page *pg)
     }
     if (pg->flags & PG_BUSY)
         return visit_busy(pg);
-    next_ = pg->offset + PAGE_SIZE;
+    next_ = next_to(pg);
     uvm_page_array_advance(&array_);
 
     const bool is_protected = protect(pg);
@@ -278,18 +285,18 @@ page_writer::step page_writer::visit(vm_page *pg)
 int page_writer::scan()
 {
     uvm_page_array_init(&array_, uobj_,
-                        dirtyonly_ ? UVM_PAGE_ARRAY_FILL_DIRTY |
-                                         (async_ ? 0 : int{UVM_PAGE_ARRAY_FILL_WRITEBACK})
-                                   : 0);
-    next_ = start_;
+                        (backward_ ? int{UVM_PAGE_ARRAY_FILL_BACKWARD} : 0) |
+                            (dirtyonly_ ? int{UVM_PAGE_ARRAY_FILL_DIRTY} : 0) |
+                            (dirtyonly_ && !async_ ? int{UVM_PAGE_ARRAY_FILL_WRITEBACK} : 0));
+    next_ = backward_ ? end_ - PAGE_SIZE : start_;
     written_ = 0;
     error_ = 0;
     cleanall_ = true;
     modified_ = false;
     step result = NEXT;
-    while (result == NEXT) {
+    while (result == NEXT && next_ >= start_) {
         vm_page *pg = uvm_page_array_fill_and_peek(&array_, next_, 0);
-        if (!pg || pg->offset >= end_)
+        if (!pg || pg->offset < start_ || pg->offset >= end_)
             break;
         result = visit(pg);
     }

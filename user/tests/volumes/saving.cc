@@ -284,6 +284,17 @@ static void leave_beginning()
     expect_short("leaves it to the system", "fsync", tasks->leave, 1000 * DELAY + 5000);
 }
 
+/* The system is in the middle of it when its owner cuts it off: he waits for one transfer. */
+static void cut_long_file()
+{
+    const left_file left("cut", 8 << 20);
+    write_all(left.fd, 8 << 20);
+    sleep_a_moment(1000 * DELAY + 300);
+    task cut = {};
+    cut.measure([&] { CHECK(ftruncate(left.fd, 0) == 0); });
+    expect_short("cuts his file off", "the system", cut, longest_wait(500) / 3);
+}
+
 /* The system leaves it to an owner who has his file written often, though it is never unchanged. */
 static void sync_often()
 {
@@ -384,6 +395,7 @@ int main(int argc, char **argv)
     set_file_delay(DELAY);
     if (!(mount_flags & MNT_LOG)) /* whose changes keep a long file on the system's list */
         leave_beginning();
+    cut_long_file();
     sync_often();
     {
         const left_file left("left");
