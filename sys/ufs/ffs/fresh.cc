@@ -96,7 +96,8 @@ static int write_first(ufsmount *ump, bool whole) LETS_GO(ump->um_fresh_lock)
     }
     ump->um_fresh_writers++;
     mutex_exit(&ump->um_fresh_lock);
-    const int error = ffs_write_pages(ITOV(ip), trunc_page(from), round_page(to), PGO_SYNCIO);
+    const int error = ffs_write_pages(ITOV(ip), trunc_page(from), round_page(to),
+                                      PGO_SYNCIO | (whole ? 0 : int{PGO_MUCH}));
     mutex_enter(&ump->um_fresh_lock);
     if (error)
         add_fresh(ip, from, to);
@@ -123,7 +124,10 @@ int ffs_write_fresh(ufsmount *ump)
     return write_all(ump) == 0 ? 0 : write_all(ump);
 }
 
-/* Who adds a transfer's worth waits for the oldest one, which mostly is on its way already. */
+/*
+ * Who adds a transfer's worth waits for the oldest one, which mostly is on its way already. Many do
+ * that at a time, so whoever reads something meanwhile comes first.
+ */
 void ffs_limit_fresh(ufsmount *ump)
 {
     constexpr off_t most = 256 * 1024;

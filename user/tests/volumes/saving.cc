@@ -316,6 +316,27 @@ static void sync_often()
     faults += too_early;
 }
 
+/* Many make files, and write the data of some, lest a commit has to: a reader comes first. */
+static void read_beside_many()
+{
+    const pid_t group = in_child([] {
+        setpgid(0, 0);
+        for (char name[] = "a"; name[0] <= 'z'; name[0]++)
+            in_child([&] { make_files({name, 0, nullptr}); });
+        pause();
+    });
+    sleep_a_moment(1000);
+    const int disk = open("/dev/rsd1a", O_RDONLY);
+    task read = {};
+    read.measure([=] {
+        for (int i = 0; i < 50; i++)
+            CHECK(pread(disk, data, PAGE, i * PAGE) == PAGE);
+    });
+    kill(-group, SIGKILL);
+    CHECK(close(disk) == 0 && waitpid(group, nullptr, 0) == group);
+    expect_short("reads", "new files", read, 2 * longest_wait(500));
+}
+
 static void live_beside(const neighbour &neighbour, int count, const left_file &left)
 {
     const int wait = longest_wait(500), all_long = wait > 1000 ? 8 << 20 : 24 << 20;
@@ -397,6 +418,7 @@ int main(int argc, char **argv)
         leave_beginning();
     cut_long_file();
     sync_often();
+    read_beside_many();
     {
         const left_file left("left");
         for (const neighbour &neighbour : neighbours)
