@@ -81,7 +81,8 @@ static void take_off_list(fresh_part *part) REQUIRES(part->fp_inode->i_ump->um_f
 }
 
 /* The oldest part, or what one transfer has of it. What the disk refuses is still fresh. */
-static int write_first(ufsmount *ump, bool whole) LETS_GO(ump->um_fresh_lock)
+static int write_first(ufsmount *ump, bool whole) REQUIRES(ump->um_fresh_turn)
+    LETS_GO(ump->um_fresh_lock)
 {
     fresh_part *part = ump->um_fresh.first();
     inode *ip = part->fp_inode;
@@ -94,28 +95,22 @@ static int write_first(ufsmount *ump, bool whole) LETS_GO(ump->um_fresh_lock)
         ump->um_fresh_bytes -= to - from;
         ip->i_fresh_parts++;
     }
-    ump->um_fresh_writers++;
     mutex_exit(&ump->um_fresh_lock);
-    const int error = ffs_write_pages(ITOV(ip), trunc_page(from), round_page(to),
-                                      PGO_SYNCIO | (whole ? 0 : int{PGO_MUCH}));
+    const int error = ffs_write_pages(ITOV(ip), trunc_page(from), round_page(to), PGO_SYNCIO);
     mutex_enter(&ump->um_fresh_lock);
     if (error)
         add_fresh(ip, from, to);
     ip->i_fresh_parts--;
-    ump->um_fresh_writers--;
     cv_broadcast(&ump->um_fresh_done);
     return error;
 }
 
 static int write_all(ufsmount *ump)
 {
-    mutex_guard guard(ump->um_fresh_lock);
-    while (!ump->um_fresh.empty() || ump->um_fresh_writers > 0) {
-        if (ump->um_fresh.empty())
-            cv_wait(&ump->um_fresh_done, &ump->um_fresh_lock);
-        else if (int error = write_first(ump, true))
+    mutex_guard turn(ump->um_fresh_turn), guard(ump->um_fresh_lock);
+    while (!ump->um_fresh.empty())
+        if (int error = write_first(ump, true))
             return error;
-    }
     return 0;
 }
 
@@ -125,16 +120,16 @@ int ffs_write_fresh(ufsmount *ump)
 }
 
 /*
- * Who adds a transfer's worth waits for the oldest one, which mostly is on its way already. Many do
- * that at a time, so whoever reads something meanwhile comes first.
+ * Who adds a transfer's worth waits for the oldest one, which mostly is on its way already. However
+ * many do so, a commit or a reader finds one such transfer before it.
  */
 void ffs_limit_fresh(ufsmount *ump)
 {
     constexpr off_t most = 256 * 1024;
     if (read_unlocked(ump->um_fresh_bytes) <= most)
         return;
-    mutex_guard guard(ump->um_fresh_lock);
-    if (!ump->um_fresh.empty())
+    mutex_guard turn(ump->um_fresh_turn), guard(ump->um_fresh_lock);
+    if (ump->um_fresh_bytes > most)
         write_first(ump, false);
 }
 
