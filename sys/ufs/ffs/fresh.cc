@@ -80,14 +80,13 @@ static void take_off_list(fresh_part *part) REQUIRES(part->fp_inode->i_ump->um_f
         kmem_delete(part);
 }
 
-/* The oldest part, or what one transfer has of it. What the disk refuses is still fresh. */
-static int write_first(ufsmount *ump, bool whole) REQUIRES(ump->um_fresh_turn)
-    LETS_GO(ump->um_fresh_lock)
+/* What one transfer has of the oldest part. What the disk refuses is still fresh. */
+static int write_first(ufsmount *ump) LETS_GO(ump->um_fresh_lock)
 {
     fresh_part *part = ump->um_fresh.first();
     inode *ip = part->fp_inode;
     const off_t from = part->fp_from, next = (from & ~off_t{MAXPHYS - 1}) + MAXPHYS;
-    const off_t to = whole ? part->fp_to : min(part->fp_to, next);
+    const off_t to = min(part->fp_to, next);
     if (to == part->fp_to) {
         take_off_list(part);
     } else {
@@ -105,13 +104,33 @@ static int write_first(ufsmount *ump, bool whole) REQUIRES(ump->um_fresh_turn)
     return error;
 }
 
+/*
+ * One writes at a time: a reader finds one transfer before him, and a commit none that has not
+ * ended. Whoever came first is next. A mutex would go to the most urgent ones, who soon come again,
+ * and the others would never have it.
+ */
+static void begin_turn(ufsmount *ump) LETS_GO(ump->um_fresh_lock)
+{
+    const unsigned turn = ump->um_fresh_turns++;
+    while (ump->um_fresh_turn != turn)
+        cv_wait(&ump->um_fresh_done, &ump->um_fresh_lock);
+}
+
+static void end_turn(ufsmount *ump) REQUIRES(ump->um_fresh_lock)
+{
+    ump->um_fresh_turn++;
+    cv_broadcast(&ump->um_fresh_done);
+}
+
 static int write_all(ufsmount *ump)
 {
-    mutex_guard turn(ump->um_fresh_turn), guard(ump->um_fresh_lock);
-    while (!ump->um_fresh.empty())
-        if (int error = write_first(ump, true))
-            return error;
-    return 0;
+    mutex_guard guard(ump->um_fresh_lock);
+    int error = 0;
+    begin_turn(ump);
+    while (error == 0 && !ump->um_fresh.empty())
+        error = write_first(ump);
+    end_turn(ump);
+    return error;
 }
 
 int ffs_write_fresh(ufsmount *ump)
@@ -119,18 +138,17 @@ int ffs_write_fresh(ufsmount *ump)
     return write_all(ump) == 0 ? 0 : write_all(ump);
 }
 
-/*
- * Who adds a transfer's worth waits for the oldest one, which mostly is on its way already. However
- * many do so, a commit or a reader finds one such transfer before it.
- */
+/* Who adds a transfer's worth writes the oldest one, which mostly is on its way already. */
 void ffs_limit_fresh(ufsmount *ump)
 {
     constexpr off_t most = 256 * 1024;
     if (read_unlocked(ump->um_fresh_bytes) <= most)
         return;
-    mutex_guard turn(ump->um_fresh_turn), guard(ump->um_fresh_lock);
+    mutex_guard guard(ump->um_fresh_lock);
+    begin_turn(ump);
     if (ump->um_fresh_bytes > most)
-        write_first(ump, false);
+        write_first(ump);
+    end_turn(ump);
 }
 
 void ffs_forget_fresh(inode *ip)

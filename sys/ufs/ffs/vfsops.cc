@@ -251,7 +251,6 @@ static void free_ufsmount(ufsmount *ump)
     ffs_free_old_parts(ump);
     cv_destroy(&ump->um_fresh_done);
     mutex_destroy(&ump->um_fresh_lock);
-    mutex_destroy(&ump->um_fresh_turn);
     mutex_destroy(&ump->um_lock);
     kmem_delete(ump);
 }
@@ -315,7 +314,6 @@ static int set_up_volume(ufsmount *ump, mount *mp) REQUIRES(mp->mnt_updating)
 static void init_locks(ufsmount *ump)
 {
     mutex_init(&ump->um_lock, MUTEX_DEFAULT, IPL_NONE);
-    mutex_init(&ump->um_fresh_turn, MUTEX_DEFAULT, IPL_NONE);
     mutex_init(&ump->um_fresh_lock, MUTEX_DEFAULT, IPL_NONE);
     cv_init(&ump->um_fresh_done, "ffsfresh");
 }

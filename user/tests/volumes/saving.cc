@@ -14,6 +14,7 @@
 #include <fcntl.h>
 #include <stdio.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 
 static constexpr int PAGE = 8192, PIECE = 65536;
 static constexpr int DELAY = 2; /* until the system writes what is left to it, in seconds */
@@ -316,8 +317,11 @@ static void sync_often()
     faults += too_early;
 }
 
-/* Many make files, and write the data of some, lest a commit has to: a reader comes first. */
-static void read_beside_many()
+/*
+ * Many make files, and write the data of some, lest a commit has to: a reader comes first, and who
+ * is less urgent than they has his turn, too.
+ */
+static void live_beside_many()
 {
     const pid_t group = in_child([] {
         setpgid(0, 0);
@@ -332,9 +336,17 @@ static void read_beside_many()
         for (int i = 0; i < 50; i++)
             CHECK(pread(disk, data, PAGE, i * PAGE) == PAGE);
     });
+    const pid_t patient = in_child([] {
+        setpriority(PRIO_PROCESS, 0, 20);
+        for (;;)
+            tasks->save.measure([] { save(PIECE); });
+    });
+    sleep_a_moment(3000);
+    end_child(patient);
     kill(-group, SIGKILL);
     CHECK(close(disk) == 0 && waitpid(group, nullptr, 0) == group);
     expect_short("reads", "new files", read, 2 * longest_wait(500));
+    expect_short("saves without haste", "new files", tasks->save, 2 * longest_wait(500));
 }
 
 static void live_beside(const neighbour &neighbour, int count, const left_file &left)
@@ -418,7 +430,7 @@ int main(int argc, char **argv)
         leave_beginning();
     cut_long_file();
     sync_often();
-    read_beside_many();
+    live_beside_many();
     {
         const left_file left("left");
         for (const neighbour &neighbour : neighbours)
