@@ -79,9 +79,7 @@ static int priority_of(int flags)
 {
     if (curlwp == uvm.pagedaemon_lwp)
         return BPRIO_TIMELIMITED;
-    if (flags & PGO_AWAITED)
-        return BPRIO_TIMECRITICAL;
-    if (flags & PGO_LAZY || !(flags & PGO_SYNCIO))
+    if (!(flags & PGO_AWAITED) && (flags & PGO_LAZY || !(flags & PGO_SYNCIO)))
         return BPRIO_NONCRITICAL;
     return flags & PGO_MUCH ? BPRIO_TIMELIMITED : BPRIO_TIMECRITICAL;
 }

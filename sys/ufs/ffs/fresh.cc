@@ -81,7 +81,7 @@ static void take_off_list(fresh_part *part) REQUIRES(part->fp_inode->i_ump->um_f
 }
 
 /* What one transfer has of the oldest part. What the disk refuses is still fresh. */
-static int write_first(ufsmount *ump) LETS_GO(ump->um_fresh_lock)
+static int write_first(ufsmount *ump, int flags) LETS_GO(ump->um_fresh_lock)
 {
     fresh_part *part = ump->um_fresh.first();
     inode *ip = part->fp_inode;
@@ -94,43 +94,29 @@ static int write_first(ufsmount *ump) LETS_GO(ump->um_fresh_lock)
         ump->um_fresh_bytes -= to - from;
         ip->i_fresh_parts++;
     }
+    ump->um_fresh_writers++;
     mutex_exit(&ump->um_fresh_lock);
-    const int error = ffs_write_pages(ITOV(ip), trunc_page(from), round_page(to), PGO_SYNCIO);
+    const int error =
+        ffs_write_pages(ITOV(ip), trunc_page(from), round_page(to), PGO_SYNCIO | flags);
     mutex_enter(&ump->um_fresh_lock);
     if (error)
         add_fresh(ip, from, to);
     ip->i_fresh_parts--;
+    ump->um_fresh_writers--;
     cv_broadcast(&ump->um_fresh_done);
     return error;
-}
-
-/*
- * One writes at a time: a reader finds one transfer before him, and a commit none that has not
- * ended. Whoever came first is next. A mutex would go to the most urgent ones, who soon come again,
- * and the others would never have it.
- */
-static void begin_turn(ufsmount *ump) LETS_GO(ump->um_fresh_lock)
-{
-    const unsigned turn = ump->um_fresh_turns++;
-    while (ump->um_fresh_turn != turn)
-        cv_wait(&ump->um_fresh_done, &ump->um_fresh_lock);
-}
-
-static void end_turn(ufsmount *ump) REQUIRES(ump->um_fresh_lock)
-{
-    ump->um_fresh_turn++;
-    cv_broadcast(&ump->um_fresh_done);
 }
 
 static int write_all(ufsmount *ump)
 {
     mutex_guard guard(ump->um_fresh_lock);
-    int error = 0;
-    begin_turn(ump);
-    while (error == 0 && !ump->um_fresh.empty())
-        error = write_first(ump);
-    end_turn(ump);
-    return error;
+    while (!ump->um_fresh.empty() || ump->um_fresh_writers > 0) {
+        if (ump->um_fresh.empty())
+            cv_wait(&ump->um_fresh_done, &ump->um_fresh_lock);
+        else if (int error = write_first(ump, 0))
+            return error;
+    }
+    return 0;
 }
 
 int ffs_write_fresh(ufsmount *ump)
@@ -138,17 +124,18 @@ int ffs_write_fresh(ufsmount *ump)
     return write_all(ump) == 0 ? 0 : write_all(ump);
 }
 
-/* Who adds a transfer's worth writes the oldest one, which mostly is on its way already. */
+/*
+ * Who adds a transfer's worth waits for the oldest one, which mostly is on its way already. Many do
+ * that at a time, so whoever reads something meanwhile comes first.
+ */
 void ffs_limit_fresh(ufsmount *ump)
 {
     constexpr off_t most = 256 * 1024;
     if (read_unlocked(ump->um_fresh_bytes) <= most)
         return;
     mutex_guard guard(ump->um_fresh_lock);
-    begin_turn(ump);
-    if (ump->um_fresh_bytes > most)
-        write_first(ump);
-    end_turn(ump);
+    if (!ump->um_fresh.empty())
+        write_first(ump, PGO_MUCH);
 }
 
 void ffs_forget_fresh(inode *ip)

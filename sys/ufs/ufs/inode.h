@@ -113,9 +113,8 @@ struct ufsmount {
     /* With a journal: */
     int um_most_released;   /* blocks that a single transaction may give up */
     kmutex um_fresh_lock;   /* guards the parts of files that got blocks since the last commit */
-    kcondvar um_fresh_done; /* one part is written, or a turn over */
-    unsigned um_fresh_turns GUARDED_BY(um_fresh_lock); /* to write them, given to so many; */
-    unsigned um_fresh_turn GUARDED_BY(um_fresh_lock);  /* whose it is now */
+    kcondvar um_fresh_done; /* one part is written */
+    int um_fresh_writers GUARDED_BY(um_fresh_lock); /* of a part each */
     /* How long it takes to write all parts, in bytes of one transfer. */
     off_t um_fresh_bytes GUARDED_BY(um_fresh_lock);
     tailq<fresh_part, &fresh_part::fp_link> um_fresh GUARDED_BY(um_fresh_lock);
