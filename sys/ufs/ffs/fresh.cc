@@ -130,7 +130,7 @@ int ffs_write_fresh(ufsmount *ump)
  */
 void ffs_limit_fresh(ufsmount *ump)
 {
-    constexpr off_t most = 256 * 1024;
+    constexpr off_t most = 128 * 1024;
     if (read_unlocked(ump->um_fresh_bytes) <= most)
         return;
     mutex_guard guard(ump->um_fresh_lock);

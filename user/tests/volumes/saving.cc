@@ -347,6 +347,7 @@ static void live_beside_many()
     CHECK(close(disk) == 0 && waitpid(group, nullptr, 0) == group);
     expect_short("reads", "new files", read, 2 * longest_wait(500));
     expect_short("saves without haste", "new files", tasks->save, 2 * longest_wait(500));
+    sync();
 }
 
 static void live_beside(const neighbour &neighbour, int count, const left_file &left)
