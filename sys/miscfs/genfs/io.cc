@@ -79,9 +79,9 @@ static int priority_of(int flags)
 {
     if (curlwp == uvm.pagedaemon_lwp)
         return BPRIO_TIMELIMITED;
-    if (flags & PGO_SYNCIO && !(flags & (PGO_LAZY | PGO_MUCH)))
-        return BPRIO_TIMECRITICAL;
-    return flags & (PGO_AWAITED | PGO_SYNCIO) ? BPRIO_TIMELIMITED : BPRIO_NONCRITICAL;
+    if (!(flags & PGO_AWAITED) && (flags & PGO_LAZY || !(flags & PGO_SYNCIO)))
+        return BPRIO_NONCRITICAL;
+    return flags & PGO_MUCH ? BPRIO_TIMELIMITED : BPRIO_TIMECRITICAL;
 }
 
 int genfs_do_io(vnode *vp, off_t offset, vaddr_t address, std::size_t length, int flags,

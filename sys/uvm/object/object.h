@@ -52,7 +52,7 @@ enum : int {
     PGO_RECLAIM = 0x2000, /* the vnode is losing its file */
     PGO_NODELOCKHELD = 0x4000,
     PGO_LAZY = 0x8000,  /* put: nobody waits for it */
-    PGO_MUCH = 0x10000, /* put: others, who want less, come first */
+    PGO_MUCH = 0x10000, /* put: who reads, or waits for less, comes first */
 };
 
 /* A slot of a page array that the caller does not want filled. */
