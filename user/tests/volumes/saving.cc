@@ -325,6 +325,7 @@ static void live_beside_many()
 {
     const pid_t group = in_child([] {
         setpgid(0, 0);
+        CHECK(mkdir("many", 0755) == 0 && chdir("many") == 0);
         for (char name[] = "a"; name[0] <= 'z'; name[0]++)
             in_child([&] { make_files({name, 0, nullptr}); });
         pause();
