@@ -344,6 +344,15 @@ int page_reader::read()
     putiobuf(master);
 
     if (error == 0 && sawhole && blockalloc_) {
+        /*
+         * New blocks have old data until these pages are written; also after an error, some holes
+         * may have got theirs. Whoever writes the file meanwhile passes over clean pages, and waits
+         * for dirty ones.
+         */
+        rw_enter(uobj_->vmobjlock, RW_WRITER);
+        for (unsigned i = 0; i < npages_; i++)
+            uvm_pagemarkdirty(pages_[i], UVM_PAGE_STATUS_DIRTY);
+        rw_exit(uobj_->vmobjlock);
         error = ops_->gop_alloc(vp_, start_, total, 0, curlwp->l_cred);
         rw_write_guard guard(*uobj_->vmobjlock);
         for (unsigned i = 0; i < npages_; i++) {
@@ -351,11 +360,9 @@ int page_reader::read()
             if (error == 0) {
                 pg->flags &= ~PG_RDONLY;
             } else {
-                /* Some holes may have got blocks, with old data until these pages are written. */
                 pg->flags = (pg->flags & ~PG_FAKE) | PG_RDONLY;
                 with_page_locked(pg, uvm_pageenqueue);
             }
-            uvm_pagemarkdirty(pg, UVM_PAGE_STATUS_DIRTY);
         }
     }
     return error;

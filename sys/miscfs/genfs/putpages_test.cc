@@ -23,7 +23,13 @@ static int note_written(vnode *, vm_page **pages, int count, int)
     return write_error;
 }
 
-static constinit const genfs_ops counting_ops = {.gop_write = note_written};
+static int flush_meanwhile(vnode *, off_t, off_t, int, kauth_cred *);
+
+static constinit const genfs_ops counting_ops = {
+    .gop_size = [](vnode *, off_t, off_t *end, int) { *end = off_t(ptoa(PAGES)); },
+    .gop_alloc = flush_meanwhile,
+    .gop_write = note_written,
+};
 
 namespace
 {
@@ -67,6 +73,21 @@ public:
     {
         rw_write_guard guard(*vp_->v_uobj.vmobjlock);
         uvm_page_unbusy(&pages_[page], 1);
+    }
+    /* Through a mapping. It stays busy. */
+    int write_to_hole(int page)
+    {
+        rw_enter(vp_->v_uobj.vmobjlock, RW_WRITER);
+        pages_[page]->flags |= PG_RDONLY;
+        vm_page *found = nullptr;
+        int count = 1;
+        vop_getpages_args args = {.a_vp = vp_,
+                                  .a_offset = voff_t(ptoa(page)),
+                                  .a_m = &found,
+                                  .a_count = &count,
+                                  .a_access_type = VM_PROT_WRITE,
+                                  .a_flags = PGO_SYNCIO | PGO_NOTIMES | PGO_NODELOCKHELD};
+        return genfs_getpages(&args);
     }
     lwp *flush(test_threads &threads) { return threads.start(run, this); }
     int flush_as_page_daemon()
@@ -175,6 +196,29 @@ KTEST(only_a_flush_that_nobody_waits_for_leaves_busy_pages_out)
         KCHECK_EQ(written[2], 1);
         KCHECK_EQ(file.resident(), PAGES);
     }
+}
+
+static constinit flushed_file *filled = nullptr;
+static constinit test_threads *flushers = nullptr;
+
+static int flush_meanwhile(vnode *, off_t, off_t, int, kauth_cred *)
+{
+    KCHECK(filled->waits_for(filled->flush(*flushers), 0));
+    return 0;
+}
+
+/* Or the hole's new block would be taken for written, with what another file had there. */
+KTEST(a_flush_waits_for_a_page_whose_hole_gets_a_block)
+{
+    flushed_file file(PGO_CLEANIT | PGO_SYNCIO);
+    test_threads threads;
+    filled = &file;
+    flushers = &threads;
+    KCHECK_EQ(file.write_to_hole(0), 0);
+    file.let_go(0);
+    threads.join();
+    KCHECK_EQ(file.error, 0);
+    KCHECK_EQ(written[0], 1);
 }
 
 /* A device writes to a page of a mapping, which only the file's end takes from it. */
