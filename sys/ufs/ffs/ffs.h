@@ -47,10 +47,12 @@ bool ffs_is_fresh(inode *, off_t from, off_t to); /* also what will be written w
 /* An error: the disk has refused some of it twice. */
 int ffs_write_fresh(ufsmount *);
 /*
- * Outside of transactions, whoever writes much sees to it that a commit, for which all others wait,
- * finds little of it.
+ * Everybody waits for a commit, which is to find little of this. So whoever may add some calls
+ * ffs_limit_fresh() before his transaction; and where a file grows by another whole transfer, he
+ * waits for room before he locks it.
  */
 void ffs_limit_fresh(ufsmount *);
+void ffs_wait_for_room(vnode *, off_t from, std::size_t length);
 void ffs_forget_fresh(inode *);
 
 int ffs_valloc(vnode *directory, mode_t, kauth_cred *, ino_t *);

@@ -11,12 +11,16 @@
 #include "ufs/ffs/ffs.h"
 #include "uvm/pager/pager.h"
 #include "vfs/file/pages.h"
+#include "vfs/journal/journal.h"
 
 /* Disks take as long for a short transfer as for the rest of one that is so much longer. */
-static constexpr off_t EACH = 16 * 1024;
+static constexpr off_t EACH = 32 * 1024;
 
 /* What lies between two parts that are nearer than this is written with them. */
 static constexpr off_t NEAR = 64 * 1024;
+
+/* What a commit finds: one transfer is written while the next one fills. */
+static constexpr off_t MOST = 2 * (MAXPHYS + EACH);
 
 static fresh_part *find_fresh_near(inode *ip, off_t from, off_t to)
     REQUIRES(ip->i_ump->um_fresh_lock)
@@ -81,7 +85,7 @@ static void take_off_list(fresh_part *part) REQUIRES(part->fp_inode->i_ump->um_f
 }
 
 /* What one transfer has of the oldest part. What the disk refuses is still fresh. */
-static int write_first(ufsmount *ump, int flags) LETS_GO(ump->um_fresh_lock)
+static int write_first(ufsmount *ump) LETS_GO(ump->um_fresh_lock)
 {
     fresh_part *part = ump->um_fresh.first();
     inode *ip = part->fp_inode;
@@ -96,8 +100,7 @@ static int write_first(ufsmount *ump, int flags) LETS_GO(ump->um_fresh_lock)
     }
     ump->um_fresh_writers++;
     mutex_exit(&ump->um_fresh_lock);
-    const int error =
-        ffs_write_pages(ITOV(ip), trunc_page(from), round_page(to), PGO_SYNCIO | flags);
+    const int error = ffs_write_pages(ITOV(ip), trunc_page(from), round_page(to), PGO_SYNCIO);
     mutex_enter(&ump->um_fresh_lock);
     if (error)
         add_fresh(ip, from, to);
@@ -113,7 +116,7 @@ static int write_all(ufsmount *ump)
     while (!ump->um_fresh.empty() || ump->um_fresh_writers > 0) {
         if (ump->um_fresh.empty())
             cv_wait(&ump->um_fresh_done, &ump->um_fresh_lock);
-        else if (int error = write_first(ump, 0))
+        else if (int error = write_first(ump))
             return error;
     }
     return 0;
@@ -125,17 +128,54 @@ int ffs_write_fresh(ufsmount *ump)
 }
 
 /*
- * Who adds a transfer's worth waits for the oldest one, which mostly is on its way already. Many do
- * that at a time, so whoever reads something meanwhile comes first.
+ * First come, first served: a mutex would go to the most urgent ones, who soon come again. Whoever
+ * has his turn writes until there is room.
  */
+static void begin_turn(ufsmount *ump, fresh_line &line, off_t most) LETS_GO(ump->um_fresh_lock)
+{
+    const unsigned turn = line.fl_next++;
+    while (line.fl_now != turn)
+        cv_wait(&ump->um_fresh_done, &ump->um_fresh_lock);
+    while (ump->um_fresh_bytes > most && write_first(ump) == 0)
+        continue;
+}
+
+static void end_turn(ufsmount *ump, fresh_line &line) REQUIRES(ump->um_fresh_lock)
+{
+    line.fl_now++;
+    cv_broadcast(&ump->um_fresh_done);
+}
+
 void ffs_limit_fresh(ufsmount *ump)
 {
-    constexpr off_t most = 128 * 1024;
-    if (read_unlocked(ump->um_fresh_bytes) <= most)
-        return;
     mutex_guard guard(ump->um_fresh_lock);
-    if (!ump->um_fresh.empty())
-        write_first(ump, PGO_MUCH);
+    begin_turn(ump, ump->um_fresh_small, MOST);
+    end_turn(ump, ump->um_fresh_small);
+}
+
+/*
+ * A commit makes room for all at once. So whoever has his turn keeps it until that is over, and he
+ * has taken his room.
+ */
+void ffs_wait_for_room(vnode *vp, off_t from, std::size_t length)
+{
+    inode *ip = VTOI(vp);
+    ufsmount *ump = ip->i_ump;
+    const bool is_log = length < std::size_t(ump->um_fs->fs_fsize) && !ffs_is_fresh(ip, from, from);
+    if (!vp->v_mount->mnt_wapbl || is_log)
+        return;
+    {
+        mutex_guard guard(ump->um_fresh_lock);
+        begin_turn(ump, ump->um_fresh_large, MOST / 2);
+    }
+    {
+        const journal_transaction transaction(vp->v_mount);
+        mutex_guard guard(ump->um_fresh_lock);
+        add_fresh(ip, from, from + MAXPHYS);
+        end_turn(ump, ump->um_fresh_large);
+    }
+    /* A commit will wait for the transfer before it. */
+    ffs_write_pages(vp, from - MAXPHYS, from, 0);
 }
 
 void ffs_forget_fresh(inode *ip)

@@ -269,6 +269,7 @@ constinit const vnode_resident_ops ffs_resident_ops = {
     .vro_accessed = has_been_read,
     .vro_overwrite = may_overwrite,
     .vro_is_shown = ffs_gop_is_shown,
+    .vro_wait_for_room = ffs_wait_for_room,
 };
 
 static int write_pages(const begun_write &write, journal_transaction &transaction)
@@ -340,14 +341,10 @@ static int write_pages(const begun_write &write, journal_transaction &transactio
         const off_t complete = uio->uio_offset & ~off_t{MAXPHYS - 1};
         if ((from & ~off_t{MAXPHYS - 1}) == complete)
             continue;
-        transaction.end();
-        ffs_limit_fresh(VTOI(vp)->i_ump);
-        if (int failed = transaction.begin(vp->v_mount))
+        if (uio->uio_resid == 0)
+            break;
+        if (int failed = transaction.begin_next())
             return failed;
-        /* What a commit will wait for begins its way; the rest may soon be written over again. */
-        if (ioflag & IO_SYNC || ffs_is_fresh(VTOI(vp), complete - MAXPHYS, complete))
-            if (int failed = ffs_write_pages(vp, complete - MAXPHYS, complete, 0))
-                return failed;
     }
     if (ioflag & IO_SYNC)
         return ffs_write_pages(vp, trunc_page(start & fs->fs_bmask),

@@ -65,6 +65,11 @@ struct fresh_part {
     off_t fp_from, fp_to;
 };
 
+/* Those who wait to add some have numbers: whose turn it is, and which is given out next. */
+struct fresh_line {
+    unsigned fl_now, fl_next;
+};
+
 struct inode {
     genfs_node i_genfs; /* first: the generic page I/O looks for it there */
     vnode *i_vnode;
@@ -113,8 +118,10 @@ struct ufsmount {
     /* With a journal: */
     int um_most_released;   /* blocks that a single transaction may give up */
     kmutex um_fresh_lock;   /* guards the parts of files that got blocks since the last commit */
-    kcondvar um_fresh_done; /* one part is written */
-    int um_fresh_writers GUARDED_BY(um_fresh_lock); /* of a part each */
+    kcondvar um_fresh_done; /* one part is written, or a turn over */
+    int um_fresh_writers GUARDED_BY(um_fresh_lock);      /* of a part each */
+    fresh_line um_fresh_small GUARDED_BY(um_fresh_lock); /* of those who add little */
+    fresh_line um_fresh_large GUARDED_BY(um_fresh_lock); /* of those who copy */
     /* How long it takes to write all parts, in bytes of one transfer. */
     off_t um_fresh_bytes GUARDED_BY(um_fresh_lock);
     tailq<fresh_part, &fresh_part::fp_link> um_fresh GUARDED_BY(um_fresh_lock);

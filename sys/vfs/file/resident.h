@@ -31,6 +31,11 @@ struct vnode_resident_ops {
     bool (*vro_overwrite)(vnode *, std::uint32_t from, std::uint32_t end);
     /* A snapshot relies on what the disk has of a part: only the file system may write to it. */
     bool (*vro_is_shown)(vnode *, off_t from, off_t length);
+    /*
+     * Before a write of that length by which the file gets another transfer, with the vnode
+     * unlocked: others may wait for it.
+     */
+    void (*vro_wait_for_room)(vnode *, off_t from, std::size_t length);
 };
 
 extern "C" {

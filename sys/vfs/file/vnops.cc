@@ -13,6 +13,7 @@
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
+#include "lib/libkern/rounding.h"
 #include "lib/libkern/string.h"
 #include "uvm/page/pdaemon.h"
 #include "uvm/pager/pager.h"
@@ -20,6 +21,7 @@
 #include "vfs/file/move.h"
 #include "vfs/file/resident.h"
 #include "vfs/file/union_directory.h"
+#include "vfs/mount/fstrans.h"
 #include "vfs/mount/mount.h"
 #include "vfs/vnode/losses.h"
 #include "vfs/vnode/vnode_impl.h"
@@ -139,6 +141,23 @@ static void keep_pace(vnode *vp, off_t from, off_t to)
         vn_write_pages(vp, FSYNC_LAZY, max(from - ahead, off_t{0}) & -piece, (to - ahead) & -piece);
 }
 
+/*
+ * Whoever copies has his turn before he locks the file, which others can have meanwhile. As long as
+ * he is in the file system, the vnode stays what it is.
+ */
+static void wait_for_room(vnode *vp, off_t from, std::size_t length)
+{
+    const off_t size = vp->v_size, next = round_up(max(size, off_t{1}), off_t{MAXPHYS});
+    if (vp->v_type != VREG || from > size || from + off_t(length) <= next)
+        return;
+    vn_lock(vp, LK_SHARED | LK_RETRY);
+    const fstrans_guard in_mount(vp->v_mount);
+    const vnode_resident_ops *ops = VNODE_TO_VIMPL(vp)->vi_resident;
+    VOP_UNLOCK(vp);
+    if (ops)
+        ops->vro_wait_for_room(vp, next, length);
+}
+
 static int write_parts(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int flags, int ioflag)
 {
     vnode *vp = vnode_of(fp);
@@ -147,6 +166,8 @@ static int write_parts(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int 
     const auto write_part = [=, &moved](::uio *part) {
         const request_pieces pieces(part);
         uvm_let_others_first("vnwrite");
+        wait_for_room(vp, ioflag & IO_APPEND ? vp->v_size : start_of_part(fp, offset, flags, moved),
+                      part->uio_resid);
         if (!(ioflag & IO_APPEND))
             vn_lock(vp, EXCLUSIVE);
         else if (int error = lock_to_append(vp))

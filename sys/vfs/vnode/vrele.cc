@@ -264,6 +264,7 @@ void vcache_reclaim(vnode *vp, bool inactive)
     if (!vp->v_klist->vk_klist.empty())
         knote_post(&vp->v_klist->vk_klist, NOTE_REVOKE);
     vp->v_klist = &vip->vi_klist;
+    vip->vi_resident = nullptr;
     vip->vi_due = nullptr;
     forget_program(vp);
     cache_purge(vp);
