@@ -125,7 +125,7 @@ static void use_fsync_beside_writer(own_file own)
 
 static void append(own_file own)
 {
-    for (const int fd = open(own.name, O_RDWR | O_APPEND); ftruncate(fd, 0) == 0;)
+    for (const int fd = open(own.name, O_CREAT | O_RDWR | O_APPEND, 0644); ftruncate(fd, 0) == 0;)
         for (int at = 0; at < own.size; at += PAGE)
             CHECK(write(fd, data, PAGE) == PAGE);
 }
@@ -317,20 +317,33 @@ static void sync_often()
     faults += too_early;
 }
 
+/* Neighbours in a folder of their own, where nobody else has to look. */
+static pid_t begin_many(int count, void (*deed)(own_file))
+{
+    const pid_t group = in_child([=] {
+        setpgid(0, 0);
+        CHECK((mkdir("many", 0755) == 0 || errno == EEXIST) && chdir("many") == 0);
+        for (char name[] = "a"; name[0] < 'a' + count; name[0]++)
+            in_child([&] { deed({name, 1 << 20, nullptr}); });
+        pause();
+    });
+    sleep_a_moment(1000);
+    return group;
+}
+
+static void end_many(pid_t group)
+{
+    CHECK(kill(-group, SIGKILL) == 0 && waitpid(group, nullptr, 0) == group);
+    sync();
+}
+
 /*
  * Many make files, and write the data of some, lest a commit has to: a reader comes first, and who
  * is less urgent than they has his turn, too.
  */
 static void live_beside_many()
 {
-    const pid_t group = in_child([] {
-        setpgid(0, 0);
-        CHECK(mkdir("many", 0755) == 0 && chdir("many") == 0);
-        for (char name[] = "a"; name[0] <= 'z'; name[0]++)
-            in_child([&] { make_files({name, 0, nullptr}); });
-        pause();
-    });
-    sleep_a_moment(1000);
+    const pid_t group = begin_many(26, make_files);
     const int disk = open("/dev/rsd1a", O_RDONLY);
     task read = {};
     read.measure([=] {
@@ -344,11 +357,90 @@ static void live_beside_many()
     });
     sleep_a_moment(3000);
     end_child(patient);
-    kill(-group, SIGKILL);
-    CHECK(close(disk) == 0 && waitpid(group, nullptr, 0) == group);
     expect_short("reads", "new files", read, 2 * longest_wait(500));
     expect_short("saves without haste", "new files", tasks->save, 2 * longest_wait(500));
-    sync();
+    CHECK(close(disk) == 0);
+    end_many(group);
+}
+
+/* Ten long logs of which each is about to begin another transfer. */
+static void with_logs(void (*deed)(const char *name))
+{
+    for (char name[] = "log0"; name[3] <= '9'; name[3]++)
+        deed(name);
+}
+
+static void make_log(const char *name)
+{
+    const int fd = open(name, O_CREAT | O_WRONLY, 0644);
+    CHECK(write(fd, data, PIECE) == PIECE && write(fd, data, PIECE - 40) == PIECE - 40);
+    CHECK(fsync(fd) == 0 && close(fd) == 0);
+}
+
+static void add_line(const char *name)
+{
+    const int fd = open(name, O_WRONLY | O_APPEND);
+    CHECK(write(fd, data, 80) == 80 && close(fd) == 0);
+}
+
+static void make_little_files()
+{
+    for (int i = 0; i < 100; i++) {
+        char name[20];
+        snprintf(name, sizeof(name), "little.%d", i);
+        const int fd = open(name, O_CREAT | O_RDWR, 0644);
+        CHECK(write(fd, data, 3000) == 3000 && close(fd) == 0);
+    }
+}
+
+static void list_copies()
+{
+    for (char name[] = "many/a"; name[5] < 'a' + 12; name[5]++) {
+        struct stat info;
+        CHECK(stat(name, &info) == 0);
+    }
+}
+
+/*
+ * A commit finds no more of their data than if one alone copied; who adds little doesn't queue with
+ * them; and nobody has his file locked while he waits for his turn.
+ */
+static void live_beside_copiers()
+{
+    const int wait = longest_wait(350);
+    with_logs(make_log);
+    const pid_t group = begin_many(12, append);
+    task saves = {}, lines = {}, files = {}, list = {};
+    saves.measure([] {
+        for (int i = 0; i < 10; i++)
+            save(PIECE);
+    });
+    lines.measure([] { with_logs(add_line); });
+    files.measure(make_little_files);
+    list.measure(list_copies);
+    end_many(group);
+    with_logs([](const char *name) { CHECK(unlink(name) == 0); });
+    expect_short("saves ten times", "copies", saves, 2 * wait);
+    expect_short("adds a line to ten logs", "copies", lines, wait);
+    expect_short("makes little files", "copies", files, 2 * wait);
+    expect_short("lists them", "copies", list, wait / 2);
+}
+
+/* What no commit waits for is written later, and whoever writes it doesn't wait either. */
+static void write_without_waiting()
+{
+    const auto write_file = [](int flags) {
+        const int fd = open("late", O_CREAT | O_RDWR | flags, 0644);
+        write_all(fd, 8 << 20);
+        CHECK(close(fd) == 0);
+    };
+    write_file(0);
+    CHECK(chdir("/") == 0 && unmount("/mnt", 0) == 0);
+    CHECK(mount_second_disk(mount_flags) == 0 && chdir("/mnt") == 0);
+    task later = {};
+    later.measure([=] { write_file(mount_flags & MNT_LOG ? 0 : O_TRUNC); });
+    expect_short("writes a long file", "nobody", later, longest_wait(350));
+    CHECK(unlink("late") == 0);
 }
 
 static void live_beside(const neighbour &neighbour, int count, const left_file &left)
@@ -433,6 +525,9 @@ int main(int argc, char **argv)
     cut_long_file();
     sync_often();
     live_beside_many();
+    write_without_waiting();
+    if (mount_flags & MNT_LOG)
+        live_beside_copiers();
     {
         const left_file left("left");
         for (const neighbour &neighbour : neighbours)
