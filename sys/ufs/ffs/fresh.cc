@@ -7,6 +7,7 @@
  * one with changes everywhere: the volume lists the parts that are new.
  */
 #include "kern/alloc/kmem.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
 #include "ufs/ffs/ffs.h"
 #include "uvm/pager/pager.h"
@@ -19,7 +20,7 @@ static constexpr off_t EACH = 32 * 1024;
 /* What lies between two parts that are nearer than this is written with them. */
 static constexpr off_t NEAR = 64 * 1024;
 
-/* What a commit finds: one transfer is written while the next one fills. */
+/* Two transfers, for each of which a commit waits. */
 static constexpr off_t MOST = 2 * (MAXPHYS + EACH);
 
 static fresh_part *find_fresh_near(inode *ip, off_t from, off_t to)
@@ -100,8 +101,12 @@ static int write_first(ufsmount *ump) LETS_GO(ump->um_fresh_lock)
     }
     ump->um_fresh_writers++;
     mutex_exit(&ump->um_fresh_lock);
+    const unsigned start = getticks();
     const int error = ffs_write_pages(ITOV(ip), trunc_page(from), round_page(to), PGO_SYNCIO);
+    const unsigned took = getticks() - start;
     mutex_enter(&ump->um_fresh_lock);
+    if (to - from == MAXPHYS && took > 0) /* or there was nothing to write */
+        ump->um_transfer_time = took;
     if (error)
         add_fresh(ip, from, to);
     ip->i_fresh_parts--;
@@ -154,8 +159,9 @@ void ffs_limit_fresh(ufsmount *ump)
 }
 
 /*
- * A commit makes room for all at once. So whoever has his turn keeps it until that is over, and he
- * has taken his room.
+ * One transfer is written while the next one fills, unless the disk is so slow that others would
+ * feel it. A commit makes room for all at once: so whoever has his turn keeps it until that is
+ * over, and he has taken his room.
  */
 void ffs_wait_for_room(vnode *vp, off_t from, std::size_t length)
 {
@@ -166,7 +172,8 @@ void ffs_wait_for_room(vnode *vp, off_t from, std::size_t length)
         return;
     {
         mutex_guard guard(ump->um_fresh_lock);
-        begin_turn(ump, ump->um_fresh_large, MOST / 2);
+        const bool is_slow = int(ump->um_transfer_time) >= hz / 20;
+        begin_turn(ump, ump->um_fresh_large, is_slow ? 0 : MOST / 2);
     }
     {
         const journal_transaction transaction(vp->v_mount);

@@ -122,6 +122,7 @@ struct ufsmount {
     int um_fresh_writers GUARDED_BY(um_fresh_lock);      /* of a part each */
     fresh_line um_fresh_small GUARDED_BY(um_fresh_lock); /* of those who add little */
     fresh_line um_fresh_large GUARDED_BY(um_fresh_lock); /* of those who copy */
+    unsigned um_transfer_time GUARDED_BY(um_fresh_lock); /* of the disk for MAXPHYS, in ticks */
     /* How long it takes to write all parts, in bytes of one transfer. */
     off_t um_fresh_bytes GUARDED_BY(um_fresh_lock);
     tailq<fresh_part, &fresh_part::fp_link> um_fresh GUARDED_BY(um_fresh_lock);
