@@ -132,17 +132,12 @@ int ffs_write_fresh(ufsmount *ump)
     return write_all(ump) == 0 ? 0 : write_all(ump);
 }
 
-/*
- * First come, first served: a mutex would go to the most urgent ones, who soon come again. Whoever
- * has his turn writes until there is room.
- */
-static void begin_turn(ufsmount *ump, fresh_line &line, off_t most) LETS_GO(ump->um_fresh_lock)
+/* First come, first served: a mutex would go to the most urgent ones, who soon come again. */
+static void begin_turn(ufsmount *ump, fresh_line &line) LETS_GO(ump->um_fresh_lock)
 {
     const unsigned turn = line.fl_next++;
     while (line.fl_now != turn)
         cv_wait(&ump->um_fresh_done, &ump->um_fresh_lock);
-    while (ump->um_fresh_bytes > most && write_first(ump) == 0)
-        continue;
 }
 
 static void end_turn(ufsmount *ump, fresh_line &line) REQUIRES(ump->um_fresh_lock)
@@ -151,10 +146,19 @@ static void end_turn(ufsmount *ump, fresh_line &line) REQUIRES(ump->um_fresh_loc
     cv_broadcast(&ump->um_fresh_done);
 }
 
+static void make_room(ufsmount *ump, off_t most) LETS_GO(ump->um_fresh_lock)
+{
+    while (ump->um_fresh_bytes > most && write_first(ump) == 0)
+        continue;
+}
+
 void ffs_limit_fresh(ufsmount *ump)
 {
+    if (!ump->um_mountp->mnt_wapbl)
+        return;
     mutex_guard guard(ump->um_fresh_lock);
-    begin_turn(ump, ump->um_fresh_small, MOST);
+    begin_turn(ump, ump->um_fresh_small);
+    make_room(ump, MOST);
     end_turn(ump, ump->um_fresh_small);
 }
 
@@ -167,13 +171,15 @@ void ffs_wait_for_room(vnode *vp, off_t from, std::size_t length)
 {
     inode *ip = VTOI(vp);
     ufsmount *ump = ip->i_ump;
+    /* A line is added to what is on the disk already. */
     const bool is_log = length < std::size_t(ump->um_fs->fs_fsize) && !ffs_is_fresh(ip, from, from);
     if (!vp->v_mount->mnt_wapbl || is_log)
         return;
     {
         mutex_guard guard(ump->um_fresh_lock);
+        begin_turn(ump, ump->um_fresh_large);
         const bool is_slow = int(ump->um_transfer_time) >= hz / 20;
-        begin_turn(ump, ump->um_fresh_large, is_slow ? 0 : MOST / 2);
+        make_room(ump, is_slow ? 0 : MOST / 2);
     }
     {
         const journal_transaction transaction(vp->v_mount);

@@ -338,13 +338,9 @@ static int write_pages(const begun_write &write, journal_transaction &transactio
         if (error)
             return error;
 
-        const off_t complete = uio->uio_offset & ~off_t{MAXPHYS - 1};
-        if ((from & ~off_t{MAXPHYS - 1}) == complete)
-            continue;
-        if (uio->uio_resid == 0)
-            break;
-        if (int failed = transaction.begin_next())
-            return failed;
+        if (uio->uio_resid > 0 && (uio->uio_offset & (MAXPHYS - 1)) == 0)
+            if (int failed = transaction.begin_next())
+                return failed;
     }
     if (ioflag & IO_SYNC)
         return ffs_write_pages(vp, trunc_page(start & fs->fs_bmask),
