@@ -108,7 +108,7 @@ inline int bus_dmamap_load(bus_dma_tag *t, bus_dmamap *map, void *buffer, bus_si
 {
     return t->_dmamap_load(t, map, buffer, length, p, flags);
 }
-/* The same for a packet, for what a uio describes, and for memory from bus_dmamem_alloc(). */
+/* The same for a packet, and for what a uio describes. */
 inline int bus_dmamap_load_mbuf(bus_dma_tag *t, bus_dmamap *map, mbuf *packet, int flags)
 {
     return t->_dmamap_load_mbuf(t, map, packet, flags);
@@ -116,11 +116,6 @@ inline int bus_dmamap_load_mbuf(bus_dma_tag *t, bus_dmamap *map, mbuf *packet, i
 inline int bus_dmamap_load_uio(bus_dma_tag *t, bus_dmamap *map, uio *uio, int flags)
 {
     return t->_dmamap_load_uio(t, map, uio, flags);
-}
-inline int bus_dmamap_load_raw(bus_dma_tag *t, bus_dmamap *map, bus_dma_segment *segs, int nsegs,
-                               bus_size_t size, int flags)
-{
-    return t->_dmamap_load_raw(t, map, segs, nsegs, size, flags);
 }
 inline void bus_dmamap_unload(bus_dma_tag *t, bus_dmamap *map)
 {

@@ -141,11 +141,6 @@ inline void bus_space_write_1(const bus_space_tag *t, bus_space_handle h, bus_si
 {
     t->write_1(t->bs_cookie, h, offset, value);
 }
-inline void bus_space_write_2(const bus_space_tag *t, bus_space_handle h, bus_size_t offset,
-                              std::uint16_t value)
-{
-    t->write_2(t->bs_cookie, h, offset, value);
-}
 inline void bus_space_write_4(const bus_space_tag *t, bus_space_handle h, bus_size_t offset,
                               std::uint32_t value)
 {

@@ -150,12 +150,6 @@ std::uint32_t runq_bitmap(const schedstate_percpu *spc, int word)
     return spc->spc_lone && best >> BITMAP_SHIFT == word ? bit_of(best) : spc->spc_bitmap[word];
 }
 
-lwp *runq_first(const schedstate_percpu *spc, int priority)
-{
-    return spc->spc_lone && spc->spc_maxpriority == priority ? spc->spc_lone
-                                                             : spc->spc_queue[priority].first;
-}
-
 void sched_enqueue(lwp *l)
 {
     schedstate_percpu *spc = &l->l_cpu->ci_schedstate;

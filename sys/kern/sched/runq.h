@@ -43,4 +43,3 @@ inline lwp *runq_take(schedstate_percpu *spc) REQUIRES(spc->spc_mutex)
 
 /* Which priorities have anybody, 32 a word; the most urgent of a word is its lowest bit. */
 std::uint32_t runq_bitmap(const schedstate_percpu *, int word);
-lwp *runq_first(const schedstate_percpu *, int priority);

@@ -55,7 +55,10 @@ static int model_best()
 
 static lwp *head_of(int priority)
 {
-    return runq_first(&cpu.ci_schedstate, priority);
+    const schedstate_percpu &spc = cpu.ci_schedstate;
+
+    return spc.spc_lone && spc.spc_maxpriority == priority ? spc.spc_lone
+                                                           : spc.spc_queue[priority].first;
 }
 
 static void check_against_model()

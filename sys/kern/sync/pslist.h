@@ -46,10 +46,6 @@ public:
             end = &link_of<Link>(*end).next;
         insert(end, element, where);
     }
-    void insert_after(T *before, T *element, here where = here::current())
-    {
-        insert(&link_of<Link>(before).next, element, where);
-    }
 
     void remove(T *element, here where = here::current())
     {

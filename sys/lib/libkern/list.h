@@ -288,13 +288,6 @@ public:
     T *first() const { return first_; }
     static T *next(const T *element) { return (element->*Link).next; }
 
-    void push_front(T *element)
-    {
-        if (!((element->*Link).next = first_))
-            last_ = &(element->*Link).next;
-        first_ = element;
-    }
-
     void push_back(T *element)
     {
         (element->*Link).next = nullptr;

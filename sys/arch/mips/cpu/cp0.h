@@ -57,8 +57,6 @@ CP0_READER(mipsNN_cp0_config1_read, 16, 1)
 CP0_READER(mipsNN_cp0_config2_read, 16, 2)
 CP0_READER(mipsNN_cp0_config3_read, 16, 3)
 CP0_READER(mipsNN_cp0_config4_read, 16, 4)
-CP0_READER(mipsNN_cp0_config5_read, 16, 5)
-CP0_READER(mipsNN_cp0_config6_read, 16, 6)
 CP0_READER(mipsNN_cp0_config7_read, 16, 7)
 
 #undef CP0_READER

@@ -21,7 +21,6 @@ enum : unsigned {
 
     LOCORESW_WBFLUSH = 0,
     LOCORESW_CPU_IDLE = 1,
-    LOCORESW_CPU_OFFLINE = 3,
     LOCORESW_BUS_ERROR = 6, /* (Cause, trap frame) */
 };
 
