@@ -18,12 +18,11 @@ static constexpr unsigned MAX_READAHEAD = 20;
 static constinit std::uint8_t com_readahead[MAX_READAHEAD] = {};
 static constinit unsigned com_readaheadcount = 0;
 
-static bool wait_for_transmitter(const com_regs *r, std::uint8_t status)
+static void wait_for_transmitter(const com_regs *r, std::uint8_t status)
 {
     for (int polls = TRANSMIT_POLLS; polls > 0; polls--)
         if (com_read(r, COM_REG_LSR) & status)
-            return true;
-    return false;
+            return;
 }
 
 /* The next character, if there is one; -1: none. */

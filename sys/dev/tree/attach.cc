@@ -1,5 +1,4 @@
 /* From an entry of the configuration tables to a device with a driver. */
-#include "abi/errno.h"
 #include "dev/tree/device_impl.h"
 #include "dev/tree/twiddle.h"
 #include "kern/alloc/kmem.h"
@@ -221,7 +220,6 @@ static void claim_unit(const device *dev)
         if (cf->cf_fstate == FSTATE_NOTFOUND && int(cf->cf_unit) == dev->dv_unit &&
             strcmp(cf->cf_name, dev->dv_cfdriver->cd_name) == 0)
             cf->cf_fstate = FSTATE_FOUND;
-        return false;
     });
 }
 

@@ -77,7 +77,6 @@ static void release_entries(const device *dev)
         if (cf->cf_fstate == FSTATE_FOUND && int(cf->cf_unit) == dev->dv_unit &&
             strcmp(cf->cf_name, dev->dv_cfdriver->cd_name) == 0)
             cf->cf_fstate = FSTATE_NOTFOUND;
-        return false;
     });
 }
 

@@ -118,15 +118,13 @@ inline bool device_is_deleted(const device *dev)
     return dev->dv_del_gen != 0;
 }
 
-/* Call the function for each entry of each table. It ends the walk by returning true. */
+/* Call the function for each entry of each table. */
 template <class Function>
-bool for_each_cfdata(Function function)
+void for_each_cfdata(Function function)
 {
     for (cftable &table : allcftables)
         for (cfdata *cf = table.ct_cfdata; cf->cf_name; cf++)
-            if (function(cf))
-                return true;
-    return false;
+            function(cf);
 }
 
 cfiattrdata const *find_iattr(const cfdriver *, const char *name);

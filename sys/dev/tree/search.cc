@@ -1,7 +1,6 @@
 /* Which entry of the configuration tables a device that was seen belongs to. */
 #include "dev/switch/conf.h"
 #include "dev/tree/device_impl.h"
-#include "kern/base/printf.h"
 #include "kern/entropy/rndsource.h"
 #include "lib/libkern/string.h"
 
@@ -83,17 +82,16 @@ cfdata *config_search(device *parent, void *aux, const cfargs *args)
     for_each_cfdata([&](cfdata *cf) {
         if (!cf->cf_pspec || cf->cf_fstate == FSTATE_FOUND || cf->cf_fstate == FSTATE_DNOTFOUND ||
             cf->cf_fstate == FSTATE_DSTAR)
-            return false;
+            return;
         if (!ifattr_match(args->iattr, cf->cf_pspec->cfp_iattr) ||
             !cfparent_match(parent, cf->cf_pspec))
-            return false;
+            return;
         int priority =
             filter ? filter(parent, cf, args->locators, aux) : config_match(parent, cf, aux);
         if (priority > best_priority) {
             best = cf;
             best_priority = priority;
         }
-        return false;
     });
     rnd_add_uint32(&rnd_autoconf_source, 0);
     return best;

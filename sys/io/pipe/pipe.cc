@@ -4,7 +4,6 @@
 #include "abi/errno.h"
 #include "abi/fcntl.h"
 #include "abi/siginfo.h"
-#include "io/descriptor/fd_impl.h"
 #include "io/pipe/operations.h"
 #include "kern/alloc/pool.h"
 #include "kern/sysctl/functions.h"
@@ -105,13 +104,10 @@ int pipe_install_buffer(pipe *end, unsigned size)
     return 0;
 }
 
-bool pipe_grow(pipe *end)
+void pipe_grow(pipe *end)
 {
-    if (atomic_inc_uint_nv(&nbigpipe) <= maxbigpipes &&
-        pipe_install_buffer(end, BIG_PIPE_SIZE) == 0)
-        return true;
-    atomic_dec_uint(&nbigpipe);
-    return false;
+    if (atomic_inc_uint_nv(&nbigpipe) > maxbigpipes || pipe_install_buffer(end, BIG_PIPE_SIZE) != 0)
+        atomic_dec_uint(&nbigpipe);
 }
 
 /* Nobody comes in any more, and who is inside leaves. */

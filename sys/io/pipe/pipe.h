@@ -95,7 +95,7 @@ int pipe_write_call(file *, const sys_write_args *, off_t *, register_t *moved);
 /* Exchange the buffer for another one. ENOMEM: it stays. */
 int pipe_install_buffer(pipe *, unsigned size) REQUIRES(pipe_locks);
 /* Make it BIG_PIPE_SIZE long, unless there are too many of those. */
-bool pipe_grow(pipe *) REQUIRES(pipe_locks);
+void pipe_grow(pipe *) REQUIRES(pipe_locks);
 
 /* Sleep until there is something to read, or never will be. EAGAIN, EINTR. */
 int pipe_await_bytes(file *, pipe *end) LETS_GO(lock_of(end));

@@ -232,7 +232,7 @@ int pipe_write(file *fp, off_t *, uio *uio, kauth_cred *, int)
 
     const pipebuf &buffer = to->pipe_buffer;
     if (uio->uio_resid > PIPE_SIZE && buffer.size <= PIPE_SIZE && buffer.cnt == 0)
-        pipe_grow(to); /* or not */
+        pipe_grow(to);
     const int error = write_bytes(fp, to, uio);
     leave_pipe(to);
     if (error == 0)

@@ -291,28 +291,24 @@ static void tell_protocol(incoming &in) REQUIRES(lock_of(in.so))
     pr->pr_usrreqs->pr_rcvd(in.so, in.flags, curlwp);
 }
 
-/*
- * MSG_WAITALL: the buffer is empty and the caller wants more. False: there is none, and he has
- * to be content.
- */
-static bool await_more(incoming &in) LETS_GO(lock_of(in.so))
+/* MSG_WAITALL: the buffer is empty and the caller wants more. If none comes, `ended` stays. */
+static void await_more(incoming &in) LETS_GO(lock_of(in.so))
 {
     const socket *so = in.so;
     sockbuf *sb = &in.so->so_rcv;
 
     while (!sb->sb_mb) {
         if (so->so_lasterror || so->so_recverror || so->so_state & SS_NOMORERECV || never_waits(in))
-            return false;
+            return;
         tell_protocol(in);
         if (has_to_leave(so, in.restarts) || sbwait(sb) != 0)
-            return false;
+            return;
         /* Two long calls that wake each other would always be more urgent than all programs. */
         solockrelease(in.so);
         yield();
         solockacquire(in.so);
     }
     in.ended = false;
-    return true;
 }
 
 static int take_data(incoming &in) LETS_GO(lock_of(in.so))

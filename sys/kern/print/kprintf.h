@@ -41,4 +41,4 @@ void klogpri(int priority); /* logpri() under the lock */
 }
 
 /* What stands before a line: seconds, and 0 to 9 digits of their fraction, rounded. */
-int format_uptime(char *text, std::size_t size, timespec uptime, int digits);
+void format_uptime(char *text, std::size_t size, timespec uptime, int digits);

@@ -30,7 +30,7 @@ static void put_priority(unsigned priority)
     put_text(text, KPR_LOG, nullptr);
 }
 
-int format_uptime(char *text, std::size_t size, timespec uptime, int digits)
+void format_uptime(char *text, std::size_t size, timespec uptime, int digits)
 {
     std::uint32_t unit = 1; /* nanoseconds in one step of the last digit */
     for (int i = digits; i < 9; i++)
@@ -40,8 +40,8 @@ int format_uptime(char *text, std::size_t size, timespec uptime, int digits)
         nanoseconds -= 1000000000;
         uptime.tv_sec++;
     }
-    return snprintf(text, size, "[% 4jd.%.*ld] ", static_cast<std::intmax_t>(uptime.tv_sec), digits,
-                    static_cast<long>(nanoseconds / unit));
+    snprintf(text, size, "[% 4jd.%.*ld] ", static_cast<std::intmax_t>(uptime.tv_sec), digits,
+             static_cast<long>(nanoseconds / unit));
 }
 
 static void put_time(int flags, tty *tp)

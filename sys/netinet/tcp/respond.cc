@@ -80,7 +80,7 @@ void tcp_respond(mbuf *m, const tcp_answer &answer, const option_list &options)
 }
 
 /* On a connection's own way. */
-static int send_on_way(tcpcb *tp, const tcp_answer &answer) REQUIRES(softnet_lock)
+static void send_on_way(tcpcb *tp, const tcp_answer &answer) REQUIRES(softnet_lock)
 {
     tcp_headers headers = tp->t_template;
     option_list options;
@@ -91,14 +91,14 @@ static int send_on_way(tcpcb *tp, const tcp_answer &answer) REQUIRES(softnet_loc
         if (tcp_timestamps(tp))
             options.add_timestamp(tcp_now - tp->ts_timebase, tp->ts_recent.number);
     }
-    return tcp_send_bare(
+    tcp_send_bare(
         headers, options, answer,
         {.route = &tp->t_inpcb->inp_rtcache, .flags = tp->t_mtudisc ? int{IP_MTUDISC} : 0});
 }
 
-int tcp_probe(tcpcb *tp)
+void tcp_probe(tcpcb *tp)
 {
-    return send_on_way(tp, {.seq = tp->snd_una - 1u, .ack = tp->rcv_nxt, .flags = TH_ACK});
+    send_on_way(tp, {.seq = tp->snd_una - 1u, .ack = tp->rcv_nxt, .flags = TH_ACK});
 }
 
 void tcp_send_reset(tcpcb *tp)

@@ -257,8 +257,8 @@ bool tcp_usrclosed(tcpcb *) LETS_GO(softnet_lock);
 
 /* Sending. */
 int tcp_output(tcpcb *) REQUIRES(softnet_lock);
-void tcp_template(tcpcb *);                    /* once both addresses are known */
-int tcp_probe(tcpcb *) REQUIRES(softnet_lock); /* something that the peer has to answer */
+void tcp_template(tcpcb *);                     /* once both addresses are known */
+void tcp_probe(tcpcb *) REQUIRES(softnet_lock); /* something that the peer has to answer */
 
 /* Segment sizes, and what a route knows. */
 int tcp_mss_to_advertise(const ifnet *);                           /* or null */

@@ -21,7 +21,7 @@ static void umass_bbb_reset(umass_softc *sc, umass_status status)
     sc->transfer_state = TSTATE_BBB_RESET1;
     usb_device_request request = {UT_WRITE_CLASS_INTERFACE, UR_BBB_RESET, 0, 0, 0};
     request.wIndex = std::uint16_t(sc->sc_ifaceno);
-    if (!umass_request(sc, XFER_BBB_RESET1, request, nullptr))
+    if (!umass_request(sc, XFER_BBB_RESET1, request))
         umass_end(sc, sc->transfer_datalen, status);
 }
 

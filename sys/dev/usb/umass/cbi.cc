@@ -24,7 +24,7 @@ static bool umass_cbi_adsc(umass_softc *sc, const std::uint8_t *command, int len
     usb_device_request request = {UT_WRITE_CLASS_INTERFACE, UR_CBI_ADSC, 0, 0, 0};
     request.wIndex = std::uint16_t(sc->sc_ifaceno);
     request.wLength = std::uint16_t(length);
-    return umass_request(sc, which, request, nullptr);
+    return umass_request(sc, which, request);
 }
 
 static void umass_cbi_reset(umass_softc *sc, umass_status status)

@@ -1,6 +1,5 @@
 /* What the stages of a command have in common, whichever way it travels. */
 #include "dev/tree/device.h"
-#include "dev/usb/device/request.h"
 #include "dev/usb/umass/umass.h"
 #include "lib/libkern/string.h"
 
@@ -56,14 +55,13 @@ bool umass_setup_transfer(umass_softc *sc, unsigned which, void *buffer, int len
     return false;
 }
 
-bool umass_request(umass_softc *sc, unsigned which, const usb_device_request &request, void *buffer)
+bool umass_request(umass_softc *sc, unsigned which, const usb_device_request &request)
 {
     if (sc->sc_dying)
         return false;
     usbd_xfer *xfer = sc->sc_xfer[which];
     usbd_setup_default_xfer(xfer, sc->sc_udev,
                             {.request = request,
-                             .buffer = buffer,
                              .length = request.wLength,
                              .callback = sc->sc_methods->wire_state,
                              .argument = sc});
@@ -76,7 +74,7 @@ void umass_clear_endpoint_stall(umass_softc *sc, unsigned endpoint, unsigned whi
         usb_device_request request = {UT_WRITE_ENDPOINT, UR_CLEAR_FEATURE, UF_ENDPOINT_HALT, 0, 0};
         request.wIndex = sc->sc_epaddr[endpoint];
         usbd_clear_endpoint_toggle(sc->sc_pipe[endpoint]);
-        if (umass_request(sc, which, request, nullptr))
+        if (umass_request(sc, which, request))
             return;
     }
     umass_end(sc, sc->transfer_datalen, STATUS_WIRE_FAILED);

@@ -193,7 +193,7 @@ void umass_prepare_data(umass_softc *); /* copy what is written to the transfer'
 void umass_transfer_data(umass_softc *, umass_state);
 void umass_take_data(umass_softc *, usbd_xfer *); /* note what moved, and copy it */
 bool umass_setup_transfer(umass_softc *, unsigned which, void *buffer, int length, unsigned flags);
-bool umass_request(umass_softc *, unsigned which, const usb_device_request &, void *buffer);
+bool umass_request(umass_softc *, unsigned which, const usb_device_request &);
 void umass_clear_endpoint_stall(umass_softc *, unsigned endpoint, unsigned which);
 
 /* The SCSI bus on top. */
