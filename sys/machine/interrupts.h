@@ -10,7 +10,6 @@
 struct kcpuset;
 
 inline constexpr std::size_t INTRIDBUF = 64;
-inline constexpr std::size_t INTRDEVNAMEBUF = 256;
 
 using intrid_t = char[INTRIDBUF];
 

@@ -35,7 +35,6 @@ struct event_item {
 
 struct display {
     tailq_link<display> dc_link;
-    device *dc_device;
 };
 
 } // namespace
@@ -196,7 +195,6 @@ static void display_class_deregister(device *dev)
 bool pmf_class_display_register(device *dev)
 {
     auto *dc = kmem_new<display>();
-    dc->dc_device = dev;
     const int s = splsoftclock();
     if (all_displays.empty())
         callout_schedule(&global_idle_counter, IDLE_SECONDS * hz);

@@ -37,10 +37,6 @@ inline constexpr int SDRETRIES = 4;
 inline constexpr int SD_DEFAULT_BLKSIZE = 512;
 inline constexpr int SD_MODE_TIMEOUT = 6000;
 
-/* Without an error message or a change of mind for what is normal at an open. */
-inline constexpr unsigned SD_QUIET =
-    XS_CTL_IGNORE_ILLEGAL_REQUEST | XS_CTL_IGNORE_MEDIA_CHANGE | XS_CTL_SILENT;
-
 /* A page of the disk's settings, behind a header and perhaps block descriptors. */
 struct sd_mode_page {
     std::uint8_t data[8 + 8 + 32];

@@ -63,7 +63,6 @@ static void copy_addresses(const proc *p, proc_image *to, const image_addresses 
     addresses.put(&to->p_raslist, p->p_raslist);
     addresses.put(&to->p_zomblwp, p->p_zomblwp);
     addresses.put(&to->p_vforklwp, p->p_vforklwp);
-    addresses.put(&to->p_sched_info, p->p_sched_info);
     addresses.put(&to->p_opptr, p->p_opptr);
     addresses.put(&to->p_timers, p->p_timers);
     addresses.put(&to->p_tracep, p->p_tracep);
