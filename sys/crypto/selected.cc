@@ -1,7 +1,5 @@
 #include "crypto/selected.h"
 
-#include "lib/libkern/string.h"
-
 void crypto_create_selected(const char *cipher, sysctl_handler *handler)
 {
     const sysctlnode *crypto;

@@ -2,7 +2,6 @@
 #include "arch/mips/ddb/plant.h"
 #include "arch/mips/ddb/step.h"
 #include "arch/mips/trap/watchpoint.h"
-#include "ddb/access.h"
 #include "ddb/symbol.h"
 #include "kern/base/printf.h"
 #include "machine/copy.h"

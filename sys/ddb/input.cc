@@ -6,7 +6,6 @@
 #include "ddb/lex.h"
 #include "ddb/output.h"
 #include "dev/switch/cons.h"
-#include "lib/libkern/string.h"
 
 static constexpr int CTRL_A = 1, CTRL_B = 2, CTRL_D = 4, CTRL_E = 5, CTRL_F = 6, CTRL_K = 11,
                      CTRL_N = 14, CTRL_P = 16, CTRL_R = 18, CTRL_T = 20, CTRL_U = 21, DELETE = 127;

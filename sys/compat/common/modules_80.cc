@@ -2,7 +2,6 @@
  * The list of modules, as up to release 8.0: each record has a text of its own for what it
  * requires.
  */
-#include "abi/module.h"
 #include "compat/common/hooks.h"
 #include "compat/common/records.h"
 #include "kern/alloc/kmem.h"

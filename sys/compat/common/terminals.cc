@@ -5,7 +5,6 @@
  * and the upper half, the "local mode", in another. It is made of today's modes when it is asked
  * for; what they cannot tell, raw mode's PASS8 and LITOUT, is kept in `t_flags`.
  */
-#include "abi/ioctl.h"
 #include "compat/common/hooks.h"
 #include "compat/common/records.h"
 #include "dev/switch/devsw.h"
@@ -13,7 +12,6 @@
 #include "io/tty/ldisc.h"
 #include "io/tty/tty.h"
 #include "kern/alloc/kmem.h"
-#include "kern/base/printf.h"
 #include "lib/libkern/string.h"
 
 enum : std::uint32_t {

@@ -5,7 +5,6 @@
 #include "compat/common/records.h"
 #include "dev/switch/devsw.h"
 #include "io/aio/aio.h"
-#include "io/aio/syscalls.h"
 #include "io/ipc/syscalls.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/limits/pstats.h"

@@ -6,7 +6,6 @@
 #include "ddb/command/basic.h"
 #include "ddb/lex.h"
 #include "ddb/show/show.h"
-#include "kern/base/printf.h"
 #include "kern/process/life/pidtable.h"
 #include "kern/process/proc.h"
 #include "kern/sched/softint.h"

@@ -6,9 +6,7 @@
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/snprintb.h"
 #include "lib/libkern/string.h"
-#include "net/interface/address/text.h"
 #include "net/interface/if.h"
-#include "netinet/ip/in.h"
 
 /* The system stands still meanwhile. */
 static constinit char text[512];

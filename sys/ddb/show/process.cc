@@ -8,7 +8,6 @@
 #include "kern/cpu/info.h"
 #include "kern/hook/module.h"
 #include "kern/process/life/emul.h"
-#include "kern/process/life/pidtable.h"
 #include "kern/process/proc.h"
 #include "kern/signal/signal.h"
 #include "kern/sync/mutex.h"

@@ -7,7 +7,6 @@
 #include "kern/auth/kauth.h"
 #include "kern/thread/head.h"
 #include "lib/libkern/string.h"
-#include "machine/curlwp.h"
 
 static pci_bus_softc *bus_of(dev_t dev)
 {

@@ -1,5 +1,4 @@
 #include "dev/root/root_names.h"
-#include "abi/errno.h"
 #include "dev/disk/disklabel.h"
 #include "dev/disk/wedge.h"
 #include "dev/switch/devsw.h"

@@ -1,5 +1,4 @@
 #include "dev/scsi/commands.h"
-#include "abi/errno.h"
 #include "kern/base/printf.h"
 #include "lib/libkern/string.h"
 

@@ -2,7 +2,6 @@
 #include "abi/errno.h"
 #include "dev/scsi/bus.h"
 #include "dev/scsi/quirks.h"
-#include "dev/scsi/scsipi_impl.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"

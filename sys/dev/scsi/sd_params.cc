@@ -3,7 +3,6 @@
 #include "dev/scsi/scsipi_impl.h"
 #include "dev/scsi/sd.h"
 #include "kern/base/printf.h"
-#include "lib/libkern/string.h"
 #include <bit>
 
 static constexpr int SD_CAPACITY_TIMEOUT = 20000;

@@ -11,7 +11,6 @@
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/timecounter.h"
 #include "kern/time/timer/timeout.h"
-#include "machine/atomic.h"
 #include "machine/copy.h"
 
 int sys_aio_read(lwp *, const aiocb_args *uap, register_t *)

@@ -8,7 +8,6 @@
 #include "kern/signal/signal.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
-#include "machine/atomic.h"
 #include "machine/copy.h"
 #include "uvm/uio.h"
 #include "vfs/file/vnops.h"

@@ -4,10 +4,8 @@
  */
 #include "abi/eventfd.h"
 #include "abi/errno.h"
-#include "abi/fcntl.h"
 #include "abi/ioctl.h"
 #include "abi/stat.h"
-#include "io/descriptor/fd_impl.h"
 #include "io/descriptor/select.h"
 #include "io/descriptor/sleepers.h"
 #include "io/descriptor/syscalls.h"

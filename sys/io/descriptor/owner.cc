@@ -8,7 +8,6 @@
 #include "kern/process/life/pidtable.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/head.h"
-#include "machine/ipl.h"
 #include <climits>
 
 int fsetown(pid_t *owner, unsigned long command, const void *data)

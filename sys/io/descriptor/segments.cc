@@ -1,6 +1,5 @@
 #include "io/descriptor/segments.h"
 #include "abi/errno.h"
-#include "kern/cpu/info.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
 #include "kern/trace/ktrace.h"

@@ -1,7 +1,6 @@
 /* Those who wait, and waking them. */
 #include "io/descriptor/select.h"
 
-#include "abi/errno.h"
 #include "io/descriptor/scan.h"
 #include "kern/alloc/kmem.h"
 #include "kern/sysctl/functions.h"

@@ -3,7 +3,6 @@
 #include "abi/fcntl.h"
 #include "abi/pathconf.h"
 #include "abi/stat.h"
-#include "io/descriptor/fd_impl.h"
 #include "io/descriptor/syscalls.h"
 #include "io/pipe/pipe.h"
 #include "lib/libkern/minmax.h"

@@ -2,7 +2,6 @@
 #include "abi/errno.h"
 #include "abi/fcntl.h"
 #include "abi/stat.h"
-#include "io/descriptor/fd_impl.h"
 #include "io/event/scan.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"

@@ -2,10 +2,8 @@
 #include "io/mbuf/impl.h"
 #include "kern/alloc/kern_malloc.h"
 #include "kern/alloc/pool.h"
-#include "kern/cpu/info.h"
 #include "kern/sync/percpu.h"
 #include "machine/atomic.h"
-#include "machine/interrupts_off.h"
 
 constinit pool_cache_of<mbuf> *mb_cache = nullptr;
 constinit pool_cache_of<mbuf_cluster> *mcl_cache = nullptr;

@@ -1,6 +1,5 @@
 #include "io/socket/file.h"
 #include "abi/errno.h"
-#include "abi/fcntl.h"
 #include "abi/ioctl.h"
 #include "abi/poll.h"
 #include "abi/socket.h"

@@ -1,6 +1,5 @@
 #include "io/socket/sockopt.h"
 #include "abi/errno.h"
-#include "abi/socket.h"
 #include "io/mbuf/mbuf.h"
 #include "kern/alloc/kmem.h"
 #include "lib/libkern/minmax.h"

@@ -2,7 +2,6 @@
 #include "io/tty/char_type.h"
 #include "io/tty/impl.h"
 #include "kern/base/printf.h"
-#include "lib/libkern/minmax.h"
 #include <initializer_list>
 
 static void echo_text(tty *tp, const char *text) REQUIRES(tty_lock)

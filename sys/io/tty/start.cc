@@ -1,6 +1,5 @@
 /* The start of terminals: locks, who may open one, and what sysctl shows. */
 #include "io/tty/start.h"
-#include "abi/errno.h"
 #include "io/tty/impl.h"
 #include "kern/auth/kauth.h"
 #include "kern/print/kprintf.h"

@@ -11,7 +11,6 @@
 #include "kern/thread/lwp.h"
 #include "machine/atomic.h"
 #include "machine/direct_map.h"
-#include "machine/interrupts_off.h"
 #include "uvm/page/page.h"
 #include "uvm/uvm.h"
 #include <utility>

@@ -1,5 +1,4 @@
 /* Creating and destroying resource arenas, and those that the allocators live on. */
-#include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/vmem_impl.h"
 #include "kern/base/printf.h"

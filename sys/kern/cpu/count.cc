@@ -4,7 +4,6 @@
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
-#include "machine/interrupts_off.h"
 #include "machine/ipl.h"
 
 constinit std::int64_t cpu_counts[CPU_COUNT_MAX] = {};

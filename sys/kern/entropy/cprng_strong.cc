@@ -2,7 +2,6 @@
  * Numbers for keys: for each CPU a generator of its own, seeded from the entropy pool whenever that
  * has got something new.
  */
-#include "abi/errno.h"
 #include "crypto/nist_hash_drbg/nist_hash_drbg.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"

@@ -2,7 +2,6 @@
  * A program with other rights than its caller's must not find that what it writes to standard
  * output goes to the first file it has opened. So its first three descriptors are always open.
  */
-#include "abi/errno.h"
 #include "io/descriptor/filedesc.h"
 #include "kern/auth/cred.h"
 #include "kern/base/printf.h"

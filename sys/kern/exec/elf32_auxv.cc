@@ -1,5 +1,4 @@
 /* What a program finds behind its environment. */
-#include "abi/errno.h"
 #include "kern/auth/cred.h"
 #include "kern/exec/elf32.h"
 #include "kern/process/proc.h"

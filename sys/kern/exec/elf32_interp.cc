@@ -5,7 +5,6 @@
 #include "kern/exec/elf32.h"
 #include "kern/process/life/emul.h"
 #include "kern/thread/head.h"
-#include "uvm/map/map.h"
 #include "vfs/mount/mount.h"
 #include "vfs/name/namei.h"
 #include "vfs/vnode/vnode.h"

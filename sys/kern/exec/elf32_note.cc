@@ -4,7 +4,6 @@
 #include "kern/base/printf.h"
 #include "kern/exec/elf32.h"
 #include "lib/libkern/string.h"
-#include "vfs/vnode/vnode.h"
 
 static constexpr std::size_t MAXNOTESIZE = 1024;
 static constexpr char SYSTEM_NAME[] = "Quarix";

@@ -8,7 +8,6 @@
 #include "kern/exec/exec_image.h"
 #include "kern/thread/head.h"
 #include "lib/libkern/minmax.h"
-#include "lib/libkern/string.h"
 #include "uvm/uio.h"
 #include "vfs/name/namei.h"
 #include "vfs/vnode/vnode.h"

@@ -17,7 +17,6 @@
 #include "kern/exec/exec.h"
 #include "kern/exec/exec_image.h"
 #include "kern/exec/syscalls.h"
-#include "kern/hook/hooks.h"
 #include "kern/process/identity/pgrp.h"
 #include "kern/process/life/exit.h"
 #include "kern/process/life/fork.h"

@@ -1,7 +1,6 @@
 #include "kern/hook/simplehook.h"
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
-#include "kern/cpu/info.h"
 #include "lib/libkern/string.h"
 
 simplehook *simplehook_create(int ipl, const char *name)

@@ -1,5 +1,4 @@
 /* Sleeping on an address, and sleeping for a time. */
-#include "kern/base/printf.h"
 #include "kern/base/system.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"

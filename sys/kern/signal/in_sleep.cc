@@ -3,7 +3,6 @@
 #include "kern/signal/fate.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
-#include "kern/thread/life.h"
 
 /* Whether a system call that this signal interrupts is run again. */
 static int interruption(const proc *p, int sig)

@@ -1,5 +1,4 @@
 /* Signals at the start of the system and of a program. */
-#include "abi/errno.h"
 #include "kern/alloc/pool.h"
 #include "kern/auth/actions.h"
 #include "kern/auth/kauth.h"

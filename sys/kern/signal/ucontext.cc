@@ -1,7 +1,6 @@
 /* Contexts of user mode: getcontext(), setcontext(), and the way back from a handler. */
 #include "abi/errno.h"
 #include "kern/process/proc.h"
-#include "kern/signal/signal_impl.h"
 #include "kern/signal/syscalls.h"
 #include "kern/thread/lwp.h"
 #include "machine/copy.h"

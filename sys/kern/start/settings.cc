@@ -7,7 +7,6 @@
 #include "kern/auth/kauth.h"
 #include "kern/base/system.h"
 #include "kern/base/version.h"
-#include "kern/cpu/count.h"
 #include "kern/cpu/cpu.h"
 #include "kern/exec/exec_image.h"
 #include "kern/process/life/fork.h"

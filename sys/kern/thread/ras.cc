@@ -6,7 +6,6 @@
 #include "kern/cpu/xcall.h"
 #include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
-#include "kern/sync/rwlock.h"
 #include "kern/thread/head.h"
 #include "kern/thread/syscalls.h"
 #include "machine/atomic.h"

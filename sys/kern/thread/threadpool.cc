@@ -1,5 +1,4 @@
 #include "kern/thread/threadpool.h"
-#include "abi/errno.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/printf.h"
 #include "kern/cpu/info.h"

@@ -1,7 +1,6 @@
 /* Packets on their way from a tap to the buffers of those who capture. */
 #include "abi/signal.h"
 #include "io/descriptor/file.h"
-#include "kern/base/printf.h"
 #include "kern/sched/softint.h"
 #include "kern/sync/percpu.h"
 #include "kern/time/clock/timecounter.h"

@@ -1,9 +1,7 @@
 /* The capture device: opening, reading and waiting. */
 #include "abi/errno.h"
-#include "abi/fcntl.h"
 #include "abi/stat.h"
 #include "dev/switch/devsw.h"
-#include "io/descriptor/fd_impl.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
 #include "kern/hook/module.h"

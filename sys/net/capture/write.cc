@@ -3,7 +3,6 @@
 #include "abi/socket.h"
 #include "kern/time/clock/timecounter.h"
 #include "lib/libkern/minmax.h"
-#include "lib/libkern/string.h"
 #include "net/capture/capture.h"
 #include "net/capture/filter.h"
 #include "uvm/uio.h"

@@ -1,6 +1,5 @@
 /* The addresses of virtual hosts: which packets stay here, and who answers for them. */
 #include "abi/route.h"
-#include "lib/libkern/string.h"
 #include "net/carp/carp_impl.h"
 #include "net/route/route.h"
 #include "netinet/ip/in.h"

@@ -3,7 +3,6 @@
  * as its key, over what they must agree on: the protocol, the number and all addresses.
  */
 #include "kern/alloc/kmem.h"
-#include "lib/libkern/string.h"
 #include "net/carp/carp_impl.h"
 #include "net/carp/carp_packet.h"
 #include "netinet/ip/in.h"

@@ -1,5 +1,4 @@
 /* Messages of masters: is it one of ours, and who is the better one? */
-#include "abi/route.h"
 #include "io/mbuf/mbuf.h"
 #include "kern/thread/bound.h"
 #include "kern/time/clock/timecounter.h"

@@ -1,6 +1,5 @@
 /* The interfaces "carp0", "carp1": how they are made, and how frames get to them and away. */
 #include "abi/errno.h"
-#include "abi/sockio.h"
 #include "io/mbuf/mbuf.h"
 #include "kern/alloc/kmem.h"
 #include "lib/libkern/string.h"

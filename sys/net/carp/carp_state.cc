@@ -5,7 +5,6 @@
 #include "net/ethernet/arp.h"
 #include "net/interface/link_address.h"
 #include "net/route/rtsock.h"
-#include "netinet/ip/in.h"
 
 static const char *const carp_states[] = {"INIT", "BACKUP", "MASTER"};
 

@@ -1,7 +1,6 @@
 /* How IPv4 neighbours age, and what is done about it. */
 #include "io/mbuf/mbuf.h"
 #include "kern/base/printf.h"
-#include "lib/libkern/string.h"
 #include "net/ethernet/arp_impl.h"
 #include "net/ethernet/lltable.h"
 #include "net/ethernet/nd.h"

@@ -6,7 +6,6 @@
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/string.h"
 #include "net/ethernet/arp_impl.h"
-#include "netinet/ip/in.h"
 
 static constexpr int most_questions = 20;
 

@@ -1,5 +1,4 @@
 #include "net/interface/if.h"
-#include "abi/errno.h"
 #include "abi/route.h"
 #include "io/socket/domain.h"
 #include "io/socket/socket.h"

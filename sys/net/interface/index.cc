@@ -1,7 +1,6 @@
 /* The table of interfaces by index, and how interfaces are found. */
 #include "kern/alloc/kmem.h"
 #include "kern/sync/pserialize.h"
-#include "kern/thread/bound.h"
 #include "lib/libkern/string.h"
 #include "net/interface/impl.h"
 #include "net/interface/link_address.h"

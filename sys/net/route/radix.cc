@@ -1,5 +1,4 @@
 #include "net/route/radix.h"
-#include "lib/libkern/minmax.h"
 #include "net/route/radix_impl.h"
 
 void rn_inithead0(radix_node_head *head, int bit_offset)

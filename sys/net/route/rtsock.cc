@@ -1,5 +1,4 @@
 /* The sockets, and how messages get to them. */
-#include "abi/errno.h"
 #include "io/mbuf/mbuf.h"
 #include "io/socket/socket.h"
 #include "kern/alloc/kern_malloc.h"

@@ -6,7 +6,6 @@
 #include "kern/time/timer/ratecheck.h"
 #include "net/interface/netstat.h"
 #include "netinet/icmp/icmp_impl.h"
-#include "netinet/ip/in.h"
 #include "netinet/ip/in_proto.h"
 
 constinit int icmpmaskrepl = 0;

@@ -8,7 +8,6 @@
 #include "io/mbuf/mbuf.h"
 #include "lib/libkern/string.h"
 #include "net/interface/if.h"
-#include "net/route/route.h"
 #include "netinet/address/in_var.h"
 #include "netinet/icmp/icmp_var.h"
 #include "netinet/ip/in.h"

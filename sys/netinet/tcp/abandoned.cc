@@ -7,7 +7,6 @@
  */
 #include "abi/errno.h"
 #include "io/socket/socket.h"
-#include "kern/base/system.h"
 #include "kern/base/vm_param.h"
 #include "netinet/tcp/tcp_impl.h"
 #include "netinet/tcp/timer.h"

@@ -3,7 +3,6 @@
 #include "io/socket/socket.h"
 #include "netinet/icmp/icmp_var.h"
 #include "netinet/ip/in.h"
-#include "netinet/tcp/settings.h"
 #include "netinet/tcp/tcp_impl.h"
 #include "netinet/tcp/timer.h"
 #include <utility>

@@ -1,7 +1,6 @@
 /* Is there something to send now, and how much? */
 #include "abi/errno.h"
 #include "io/socket/socket.h"
-#include "kern/base/printf.h"
 #include "net/interface/if.h"
 #include "netinet/address/in_var.h"
 #include "netinet/ip/ip_var.h"

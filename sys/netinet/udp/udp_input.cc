@@ -2,7 +2,6 @@
 #include "io/mbuf/mbuf.h"
 #include "net/interface/if.h"
 #include "netinet/address/in_requests.h"
-#include "netinet/address/in_var.h"
 #include "netinet/icmp/icmp_var.h"
 #include "netinet/ip/in.h"
 #include "netinet/ip/ip_var.h"

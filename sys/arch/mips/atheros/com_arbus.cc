@@ -1,6 +1,5 @@
 /* The chip's UART: the console, and a serial port on the chip's bus. */
 #include "arch/mips/atheros/com_arbus.h"
-#include "abi/errno.h"
 #include "abi/termios.h"
 #include "arch/mips/atheros/arbus.h"
 #include "arch/mips/atheros/platform.h"

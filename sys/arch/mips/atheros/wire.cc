@@ -7,7 +7,6 @@
 #include "io/mbuf/mbuf.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
-#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "net/capture/tap.h"
 #include "net/ethernet/ether.h"

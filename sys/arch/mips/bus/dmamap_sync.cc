@@ -6,7 +6,6 @@
 #include "io/mbuf/mbuf.h"
 #include "kern/base/assert.h"
 #include "kern/process/proc.h"
-#include "kern/sched/preempt.h"
 #include "kern/sched/switch.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"

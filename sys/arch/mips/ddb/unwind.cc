@@ -8,7 +8,6 @@
 #include "arch/mips/ddb/machine.h"
 #include "arch/mips/ddb/prologue.h"
 #include "arch/mips/ddb/registers.h"
-#include "arch/mips/trap/trap.h"
 #include "arch/mips/trap/vectors.h"
 #include "ddb/access.h"
 #include "ddb/show/show.h"

@@ -1,5 +1,4 @@
 /* The instructions of coprocessor 1, but for loads and stores. */
-#include "arch/mips/cpu/instruction.h"
 #include "arch/mips/emul/emul.h"
 #include "arch/mips/fpu/arithmetic.h"
 #include "arch/mips/trap/copy.h"

@@ -2,7 +2,6 @@
  * Contexts of programs: how signal handlers, getcontext() and debuggers see the registers. A
  * program never chooses its Status: that would be choosing to be the kernel.
  */
-#include "abi/errno.h"
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/options.h"
 #include "arch/mips/thread/fpu_dsp.h"

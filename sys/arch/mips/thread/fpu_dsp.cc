@@ -1,7 +1,6 @@
 #include "arch/mips/thread/fpu_dsp.h"
 #include "arch/mips/cpu/cp0.h"
 #include "arch/mips/cpu/options.h"
-#include "kern/base/assert.h"
 #include "kern/cpu/pcu.h"
 #include "lib/libkern/string.h"
 

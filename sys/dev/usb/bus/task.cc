@@ -2,7 +2,6 @@
 #include "kern/base/printf.h"
 #include "kern/sync/condvar.h"
 #include "kern/sync/mutex.h"
-#include "kern/sync/sleepq.h"
 #include "kern/thread/kthread.h"
 #include "machine/atomic.h"
 #include "machine/ipl.h"

@@ -5,7 +5,6 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
 #include "kern/sched/softint.h"
-#include "lib/libkern/string.h"
 #include <utility>
 
 static constexpr bus_addr_t FOUR_GIB = bus_addr_t{1} << 32;

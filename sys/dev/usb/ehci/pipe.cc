@@ -2,7 +2,6 @@
 #include "dev/usb/device/device.h"
 #include "dev/usb/ehci/ehci.h"
 #include "dev/usb/hub/root_ports.h"
-#include "kern/base/printf.h"
 
 /* The controller follows the links all the time: what is linked must lead on already. */
 void ehci_add_qh(ehci_soft_qh *sqh, ehci_soft_qh *after)

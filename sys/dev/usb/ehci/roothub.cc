@@ -1,7 +1,6 @@
 /* The root ports of an EHCI controller, as a hub; and devices that a companion has to serve. */
 #include "dev/usb/hub/roothub.h"
 #include "dev/root/root.h"
-#include "dev/usb/device/device.h"
 #include "dev/usb/ehci/ehci.h"
 #include "dev/usb/hub/root_ports.h"
 #include "kern/base/printf.h"

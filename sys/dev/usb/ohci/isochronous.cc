@@ -3,7 +3,6 @@
  * eight frames in a row, which begin in two pages; a packet that failed does not stop the queue.
  */
 #include "abi/errno.h"
-#include "dev/usb/device/device.h"
 #include "dev/usb/ohci/ohci.h"
 #include "kern/base/printf.h"
 #include <utility>

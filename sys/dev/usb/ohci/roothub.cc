@@ -1,5 +1,4 @@
 /* The root ports of an OHCI controller, whose registers are like the status words of a hub. */
-#include "dev/usb/device/device.h"
 #include "dev/usb/hub/root_ports.h"
 #include "dev/usb/ohci/ohci.h"
 #include "kern/time/clock/ticks.h"

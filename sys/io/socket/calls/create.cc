@@ -1,6 +1,5 @@
 /* Making sockets, listening, accepting and ending. */
 #include "abi/errno.h"
-#include "abi/fcntl.h"
 #include "io/socket/calls/calls.h"
 #include "io/socket/calls/syscalls.h"
 #include "io/socket/domain.h"

@@ -21,7 +21,6 @@
 #include "machine/atomic.h"
 #include "vfs/mount/fstrans.h"
 #include "vfs/mount/mount.h"
-#include "vfs/vnode/vnode.h"
 
 namespace
 {

@@ -1,7 +1,6 @@
 /*
  * Core files in the older form, with a header before each piece. No program format asks for them.
  */
-#include "abi/errno.h"
 #include "kern/exec/core/core.h"
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"

@@ -6,10 +6,8 @@
 #include "kern/auth/kauth.h"
 #include "kern/process/identity/pgrp.h"
 #include "kern/process/life/hold.h"
-#include "kern/process/life/pidtable.h"
 #include "kern/process/report/describe.h"
 #include "kern/sysctl/sysctl.h"
-#include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include <climits>

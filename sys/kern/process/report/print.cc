@@ -1,5 +1,4 @@
 /* What the debugger shows of processes and threads. It runs alone, so nothing is locked. */
-#include "kern/base/printf.h"
 #include "kern/cpu/info.h"
 #include "kern/process/proc.h"
 #include "kern/sched/runq.h"

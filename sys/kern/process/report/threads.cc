@@ -2,7 +2,6 @@
 #include "abi/errno.h"
 #include "abi/procinfo.h"
 #include "kern/alloc/kmem.h"
-#include "kern/auth/cred.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/life/hold.h"
 #include "kern/process/life/pidtable.h"

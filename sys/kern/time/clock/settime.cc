@@ -4,7 +4,6 @@
 #include "kern/auth/kauth.h"
 #include "kern/base/printf.h"
 #include "kern/process/proc.h"
-#include "kern/sched/switch.h"
 #include "kern/thread/head.h"
 #include "kern/time/clock/ntp.h"
 #include "kern/time/clock/timecounter.h"

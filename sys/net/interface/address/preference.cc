@@ -5,7 +5,6 @@
 #include "io/socket/socket.h"
 #include "kern/auth/kauth.h"
 #include "kern/sync/pserialize.h"
-#include "lib/libkern/string.h"
 #include "net/interface/if.h"
 
 static ifaddr *find_same(const ifnet *ifp, const sockaddr *wanted)

@@ -7,7 +7,6 @@
 #include "io/socket/socket.h"
 #include "netinet/tcp/input/segment.h"
 #include "netinet/tcp/sack.h"
-#include "netinet/tcp/settings.h"
 #include "netinet/tcp/timer.h"
 
 static constexpr std::uint32_t PAWS_IDLE = 24u * 24 * 60 * 60 * 2; /* 24 days */

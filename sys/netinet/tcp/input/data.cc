@@ -2,7 +2,6 @@
 #include "io/mbuf/mbuf.h"
 #include "io/socket/socket.h"
 #include "netinet/tcp/input/segment.h"
-#include "netinet/tcp/settings.h"
 #include "netinet/tcp/timer.h"
 
 void tcp_update_window(tcpcb *tp, tcp_segment *seg)

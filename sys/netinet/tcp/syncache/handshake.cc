@@ -1,5 +1,4 @@
 /* A handshake with somebody who has no socket here yet. */
-#include "abi/errno.h"
 #include "io/mbuf/mbuf.h"
 #include "io/socket/socket.h"
 #include "kern/thread/lwp.h"
