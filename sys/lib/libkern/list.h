@@ -286,7 +286,6 @@ public:
 
     bool empty() const { return first_ == nullptr; }
     T *first() const { return first_; }
-    static T *next(const T *element) { return (element->*Link).next; }
 
     void push_back(T *element)
     {
