@@ -71,7 +71,10 @@ bool ffs_is_fresh(inode *ip, off_t from, off_t to)
     if (ip->i_fresh_parts == 0)
         return false;
     mutex_guard guard(ip->i_ump->um_fresh_lock);
-    return find_fresh_near(ip, from, to) != nullptr;
+    for (const fresh_part &part : ip->i_ump->um_fresh)
+        if (part.fp_inode == ip && part.fp_from < to && from < part.fp_to)
+            return true;
+    return false;
 }
 
 static void take_off_list(fresh_part *part) REQUIRES(part->fp_inode->i_ump->um_fresh_lock)
@@ -146,19 +149,14 @@ static void end_turn(ufsmount *ump, fresh_line &line) REQUIRES(ump->um_fresh_loc
     cv_broadcast(&ump->um_fresh_done);
 }
 
-static void make_room(ufsmount *ump, off_t most) LETS_GO(ump->um_fresh_lock)
-{
-    while (ump->um_fresh_bytes > most && write_first(ump) == 0)
-        continue;
-}
-
 void ffs_limit_fresh(ufsmount *ump)
 {
     if (!ump->um_mountp->mnt_wapbl)
         return;
     mutex_guard guard(ump->um_fresh_lock);
     begin_turn(ump, ump->um_fresh_small);
-    make_room(ump, MOST);
+    while (ump->um_fresh_bytes > MOST && write_first(ump) == 0)
+        continue;
     end_turn(ump, ump->um_fresh_small);
 }
 
@@ -172,14 +170,18 @@ void ffs_wait_for_room(vnode *vp, off_t from, std::size_t length)
     inode *ip = VTOI(vp);
     ufsmount *ump = ip->i_ump;
     /* A line is added to what is on the disk already. */
-    const bool is_log = length < std::size_t(ump->um_fs->fs_fsize) && !ffs_is_fresh(ip, from, from);
+    const bool is_log = length < std::size_t(ump->um_fs->fs_fsize) && !ffs_is_fresh(ip, from - MAXPHYS, from);
     if (!vp->v_mount->mnt_wapbl || is_log)
         return;
+    const off_t complete = vp->v_size & -off_t{MAXPHYS};
     {
         mutex_guard guard(ump->um_fresh_lock);
         begin_turn(ump, ump->um_fresh_large);
         const bool is_slow = int(ump->um_transfer_time) >= hz / 20;
-        make_room(ump, is_slow ? 0 : MOST / 2);
+        const off_t most = is_slow && complete == from ? 0 : MOST / 2;
+        /* Who makes little files adds as much meanwhile. */
+        for (int i = 0; i < 2 && ump->um_fresh_bytes > most && write_first(ump) == 0; i++)
+            continue;
     }
     {
         const journal_transaction transaction(vp->v_mount);
@@ -187,8 +189,9 @@ void ffs_wait_for_room(vnode *vp, off_t from, std::size_t length)
         add_fresh(ip, from, from + MAXPHYS);
         end_turn(ump, ump->um_fresh_large);
     }
-    /* A commit will wait for the transfer before it. */
-    ffs_write_pages(vp, from - MAXPHYS, from, 0);
+    /* A commit will wait for the last complete transfer. */
+    if (complete > 0)
+        ffs_write_pages(vp, complete - MAXPHYS, complete, 0);
 }
 
 void ffs_forget_fresh(inode *ip)

@@ -272,6 +272,14 @@ constinit const vnode_resident_ops ffs_resident_ops = {
     .vro_wait_for_room = ffs_wait_for_room,
 };
 
+/* Whoever rests within a transfer loses the next blocks to another file that grows. */
+static void limit_fresh(inode *ip, off_t offset)
+{
+    const off_t from = offset & -off_t{MAXPHYS};
+    if (!ffs_is_fresh(ip, from, from + MAXPHYS))
+        ffs_limit_fresh(ip->i_ump);
+}
+
 static int write_pages(const begun_write &write, journal_transaction &transaction)
 {
     const auto &[vp, uio, ioflag, cred, size, resid, blocks] = write;
@@ -338,9 +346,12 @@ static int write_pages(const begun_write &write, journal_transaction &transactio
         if (error)
             return error;
 
-        if (uio->uio_resid > 0 && (uio->uio_offset & (MAXPHYS - 1)) == 0)
-            if (int failed = transaction.begin_next())
+        if (uio->uio_resid > 0 && (uio->uio_offset & (MAXPHYS - 1)) == 0) {
+            transaction.end();
+            limit_fresh(VTOI(vp), uio->uio_offset);
+            if (int failed = transaction.begin(vp->v_mount))
                 return failed;
+        }
     }
     if (ioflag & IO_SYNC)
         return ffs_write_pages(vp, trunc_page(start & fs->fs_bmask),
@@ -389,9 +400,7 @@ int ffs_write(vop_write_args *ap)
         return EFBIG;
     if (uio->uio_resid == 0)
         return 0;
-    /* Whoever rests within a transfer loses the next blocks to another file that grows. */
-    if (!ffs_is_fresh(ip, uio->uio_offset, uio->uio_offset))
-        ffs_limit_fresh(ip->i_ump);
+    limit_fresh(ip, uio->uio_offset);
     const begun_write write = {vp, uio, ap->a_ioflag, ap->a_cred};
     const int error = write_in_transaction(write);
     return error || !write.is_synchronous() || ap->a_ioflag & IO_NOLOG
