@@ -147,6 +147,15 @@ static void append_at_once(own_file own)
         CHECK(write(fd, all, std::size_t(own.size)) == own.size);
 }
 
+/* It has its length before its data, like a download. */
+static void fill_hole(own_file own)
+{
+    for (const int fd = open(own.name, O_RDWR); ftruncate(fd, 0) == 0;) {
+        CHECK(ftruncate(fd, own.size) == 0);
+        write_all(fd, own.size);
+    }
+}
+
 static void use_revoke(own_file own)
 {
     for (;;) {
@@ -205,6 +214,7 @@ static constexpr struct neighbour {
     {"long_fsync", use_fsync_beside_writer, LONG},
     {"append", append, LONG},
     {"append_at_once", append_at_once, LONG},
+    {"hole", fill_hole, LONG},
     {"revoke", use_revoke, SHORT},
     {"sync", use_sync, LONG},
     {"files", make_files, 0},
@@ -339,7 +349,7 @@ static void end_many(pid_t group)
 
 /*
  * Many make files, and write the data of some, lest a commit has to: a reader comes first, and who
- * is less urgent than they has his turn, too.
+ * is less urgent than they has his turn, too, like one who copies.
  */
 static void live_beside_many()
 {
@@ -359,6 +369,13 @@ static void live_beside_many()
     end_child(patient);
     expect_short("reads", "new files", read, 2 * longest_wait(500));
     expect_short("saves without haste", "new files", tasks->save, 2 * longest_wait(500));
+    task copy = {};
+    copy.measure([] {
+        const int fd = open("copy", O_CREAT | O_RDWR, 0644);
+        write_all(fd, 8 * PIECE);
+        CHECK(close(fd) == 0 && unlink("copy") == 0);
+    });
+    expect_short("copies", "new files", copy, 4 * longest_wait(500));
     CHECK(close(disk) == 0);
     end_many(group);
 }

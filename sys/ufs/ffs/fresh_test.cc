@@ -1,0 +1,137 @@
+/* A commit waits until new blocks have their data, also where others make room meanwhile. */
+#include "kern/auth/cred.h"
+#include "kern/test/processes.h"
+#include "kern/test/programs.h"
+#include "kern/test/threads.h"
+#include "lib/libkern/string.h"
+#include "ufs/ffs/ffs.h"
+#include "ufs/ffs/mount.h"
+#include "uvm/page/page.h"
+#include "uvm/pager/buf.h"
+#include "uvm/uio.h"
+#include "vfs/file/vnops.h"
+#include "vfs/journal/io.h"
+
+static constinit vfsops usual = {};
+static constinit char data[PAGE_SIZE] = {};
+static constinit int volumes = 0;
+
+namespace
+{
+
+/* A new file without a name, on a volume with a journal. */
+struct new_file {
+    explicit new_file(mount *mp) : ump(VFSTOUFS(mp))
+    {
+        vnode *root;
+        KCHECK_EQ(VFS_ROOT(mp, LK_EXCLUSIVE, &root), 0);
+        vattr va;
+        vattr_null(&va);
+        va.va_type = VREG;
+        va.va_mode = 0;
+        KCHECK_EQ(vcache_new(mp, root, &va, FSCRED, nullptr, &vp), 0);
+        vput(root);
+    }
+    ~new_file() { vrele(vp); }
+    new_file(const new_file &) = delete;
+    new_file &operator=(const new_file &) = delete;
+
+    void write()
+    {
+        KCHECK_EQ(vn_rdwr({.rw = UIO_WRITE,
+                           .vp = vp,
+                           .base = data,
+                           .length = length,
+                           .offset = 0,
+                           .segment = UIO_SYSSPACE,
+                           .flags = IO_UNIT,
+                           .cred = FSCRED},
+                          nullptr, curlwp),
+                  0);
+    }
+
+    ufsmount *ump;
+    vnode *vp = nullptr;
+    std::size_t length = 3000;
+};
+
+} // namespace
+
+static void write_file(void *file)
+{
+    static_cast<new_file *>(file)->write();
+    kthread_exit(0);
+}
+
+static void write_fresh(void *ump)
+{
+    KCHECK_EQ(ffs_write_fresh(static_cast<ufsmount *>(ump)), 0);
+    kthread_exit(0);
+}
+
+/* The file has its block by then, with another one's data in it, but no pages yet. */
+static void make_room_during_write(mount *mp, std::size_t length)
+{
+    new_file file(mp);
+    file.length = length;
+    const inode *ip = VTOI(file.vp);
+    vnode *disk = file.ump->um_devvp;
+    char old[DEV_BSIZE];
+    buf *record;
+    KCHECK_EQ(bread(disk, ip->i_block, ip->fs()->fs_bsize, 0, &record), 0);
+    test_threads threads;
+    KCHECK(wait_until_asleep_on(threads.start(write_file, &file), &record->b_busycv));
+    const daddr_t place = ffs_fragtodb(ip->fs(), ip->i_din.db[0]);
+    memset(old, 'x', sizeof(old));
+    KCHECK_EQ(wapbl_write(old, sizeof(old), disk, place), 0);
+    threads.start(write_fresh, file.ump);
+    kpause("room", false, 10, nullptr);
+    brelse(record, 0);
+    threads.join();
+    KCHECK_EQ(ffs_write_fresh(file.ump), 0);
+    KCHECK_EQ(wapbl_read(old, sizeof(old), disk, place), 0);
+    KCHECK_EQ(old[0], 0);
+}
+
+/* What another one is writing is not on the disk yet. */
+static void commit_during_transfer(mount *mp)
+{
+    new_file file(mp);
+    file.write();
+    krwlock *lock = file.vp->v_uobj.vmobjlock;
+    rw_enter(lock, RW_WRITER);
+    vm_page *page = uvm_pagelookup(&file.vp->v_uobj, 0);
+    page->flags |= PG_BUSY;
+    rw_exit(lock);
+    test_threads threads;
+    KCHECK(wait_until_asleep_on(threads.start(write_fresh, file.ump), page));
+    KCHECK(wait_until_asleep_on(threads.start(write_fresh, file.ump), &file.ump->um_fresh_done));
+    rw_write_guard guard(*lock);
+    uvm_page_unbusy(&page, 1);
+}
+
+static int test_volume(mount *mp, int flags)
+{
+    if (mp->mnt_wapbl) {
+        volumes++;
+        for (const std::size_t length : {std::size_t{3000}, sizeof(data)})
+            make_room_during_write(mp, length);
+        commit_during_transfer(mp);
+    }
+    return usual.vfs_start(mp, flags);
+}
+
+KTEST(a_commit_waits_for_new_data_that_others_have_in_hand)
+{
+    usual = ffs_vfsops;
+    ffs_vfsops.vfs_start = test_volume;
+    run_process([] {
+        /* The second time it has a journal. */
+        for (const char *round : {"0", "1"}) {
+            const char *const arguments[] = {"flags_on_disk", round, "two words", nullptr};
+            KCHECK_EQ(run_program(find_program(arguments[0]), arguments, arguments + 3), 0);
+        }
+    });
+    ffs_vfsops.vfs_start = usual.vfs_start;
+    KCHECK(volumes > 0);
+}
