@@ -1,7 +1,6 @@
 #include "nfs/io/readdir.h"
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
-#include "kern/base/printf.h"
 #include "kern/thread/lwp.h"
 #include "nfs/io/buffer.h"
 #include "nfs/io/io.h"

@@ -1,6 +1,5 @@
 #include "nfs/node/dircache.h"
 #include "kern/alloc/kmem.h"
-#include "kern/base/printf.h"
 #include "lib/container/hash_table.h"
 #include "nfs/nfsmount.h"
 #include "nfs/node/nfsnode.h"

@@ -12,7 +12,6 @@
  */
 #pragma once
 
-#include "kern/base/annotations.h"
 #include "lib/libkern/list.h"
 
 struct nfsnode;

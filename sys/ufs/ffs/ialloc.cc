@@ -3,12 +3,10 @@
  * so that files and their blocks are close to each other and none of the groups fills up early.
  */
 #include "abi/errno.h"
-#include "kern/base/assert.h"
 #include "kern/base/printf.h"
 #include "kern/entropy/cprng.h"
 #include "lib/libkern/bytes.h"
 #include "lib/libkern/minmax.h"
-#include "lib/libkern/string.h"
 #include "ufs/ffs/group.h"
 #include "vfs/journal/io.h"
 #include "vfs/journal/journal.h"

@@ -8,7 +8,6 @@
 #include "kern/sync/mutex.h"
 #include "lib/libkern/minmax.h"
 #include "machine/atomic.h"
-#include "uvm/map/map.h"
 #include "uvm/object/aobj_impl.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdaemon.h"

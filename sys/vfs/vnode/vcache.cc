@@ -3,9 +3,7 @@
  * its file system calls it.
  */
 #include "abi/errno.h"
-#include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
-#include "kern/base/printf.h"
 #include "kern/sched/switch.h"
 #include "kern/sysctl/hashstat.h"
 #include "kern/time/clock/ticks.h"
