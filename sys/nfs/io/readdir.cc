@@ -27,7 +27,6 @@ public:
     known_position &operator=(const known_position &) = delete;
 
     nfs_dcentry *operator->() const { return dc_; }
-    explicit operator bool() const { return dc_ != nullptr; }
 
 private:
     nfsnode *np_;

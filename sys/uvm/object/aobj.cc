@@ -359,8 +359,8 @@ static bool uao_pagein_page(uvm_object *uobj, std::uint64_t index) LETS_GO(uobj-
 {
     vm_page *pg = nullptr;
     int npages = 1;
-    int error = uvm_obj_get(uobj, voff_t(ptoa(index)), &pg, &npages, 0,
-                            VM_PROT_READ | VM_PROT_WRITE, 0, PGO_SYNCIO);
+    int error = uvm_obj_get(uobj, voff_t(ptoa(index)), &pg, &npages, VM_PROT_READ | VM_PROT_WRITE,
+                            0, PGO_SYNCIO);
     const bool killed = killed_at_preempt_point();
     rw_enter(uobj->vmobjlock, RW_WRITER);
     if (error)

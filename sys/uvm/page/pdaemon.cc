@@ -276,7 +276,7 @@ void uvm_wait_for_turn(const char *wmesg)
     static constinit unsigned last_turn = 0;
 
     uvm_find_greediest();
-    if (!uvm_holds_most(curlwp))
+    if (!uvm_holds_most())
         return;
     /* Where nothing can be had back, only those go first who wait already, for somebody's end. */
     while (uvm_availmem(false) < uvmexp.free_target && getticks() - last_turn < LONGEST &&

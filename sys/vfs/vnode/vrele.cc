@@ -635,5 +635,8 @@ int vfs_drainvnodes()
             }
         }
     }
-    return numvnodes >= unsigned(desiredvnodes) ? EBUSY : vcache_rehash();
+    if (numvnodes >= unsigned(desiredvnodes))
+        return EBUSY;
+    vcache_rehash();
+    return 0;
 }
