@@ -49,5 +49,4 @@ constinit const modinfo nfs_modinfo = {
     .mi_class = MODULE_CLASS_VFS,
     .mi_modcmd = nfs_modcmd,
     .mi_name = "nfs",
-    .mi_required = nullptr,
 };

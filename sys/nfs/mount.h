@@ -3,7 +3,6 @@
 
 #include "nfs/nfsmount.h"
 
-struct lwp;
 struct modinfo;
 
 /* A directory of a server, in the kernel's memory. */

@@ -1,6 +1,5 @@
 /* What a mount was asked for, and what its server can do. */
 #include "nfs/settings.h"
-#include "abi/errno.h"
 #include "kern/auth/cred.h"
 #include "lib/libkern/minmax.h"
 #include "nfs/node/attributes.h"

@@ -3,7 +3,7 @@
 #include "abi/errno.h"
 #include "kern/base/printf.h"
 
-void secmodel_start(std::span<secmodel_listener> listeners)
+static void install_listeners(std::span<secmodel_listener> listeners)
 {
     for (secmodel_listener &l : listeners) {
         l.installed = kauth_listen_for(l.scope, l.callback, l.actions);
@@ -11,7 +11,7 @@ void secmodel_start(std::span<secmodel_listener> listeners)
     }
 }
 
-void secmodel_stop(std::span<secmodel_listener> listeners)
+static void remove_listeners(std::span<secmodel_listener> listeners)
 {
     for (secmodel_listener &l : listeners) {
         kauth_unlisten_scope(l.installed);
@@ -29,10 +29,10 @@ int secmodel_modcmd(secmodel_module *model, modcmd_t command)
                                   model->eval, nullptr);
         if (error)
             printf("%s::init: secmodel_register returned %d\n", model->command, error);
-        secmodel_start(model->listeners);
+        install_listeners(model->listeners);
         return error;
     case MODULE_CMD_FINI:
-        secmodel_stop(model->listeners);
+        remove_listeners(model->listeners);
         error = secmodel_deregister(model->registered);
         if (error)
             printf("%s::fini: secmodel_deregister returned %d\n", model->command, error);

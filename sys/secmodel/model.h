@@ -30,8 +30,6 @@ struct secmodel_module {
 extern "C" {
 /* What their modules' functions do. The models' listeners are installed in any case. */
 int secmodel_modcmd(secmodel_module *, modcmd_t);
-void secmodel_start(std::span<secmodel_listener>);
-void secmodel_stop(std::span<secmodel_listener>);
 }
 
 /* security.models.NODE.name */

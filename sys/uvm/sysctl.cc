@@ -1,6 +1,5 @@
 /* The nodes below `vm`. */
 #include "kern/sysctl/sysctl.h"
-#include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/process/proc.h"
 #include "kern/sched/usage.h"

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "abi/uvmexp.h"
-#include "kern/base/vm_param.h"
 #include "kern/entropy/rndsource.h"
 #include "machine/atomic.h"
 #include "uvm/page/physseg.h"

@@ -4,7 +4,6 @@
 #include "abi/pathconf.h"
 #include "abi/poll.h"
 #include "kern/base/assert.h"
-#include "lib/libkern/string.h"
 #include "vfs/mount/fstrans.h"
 #include "vfs/name/namei.h"
 #include "vfs/vnode/vnode_impl.h"

@@ -3,7 +3,6 @@
 #include "abi/errno.h"
 #include "abi/event.h"
 #include "abi/stat.h"
-#include "io/descriptor/event.h"
 #include "kern/auth/cred.h"
 #include "kern/auth/kauth.h"
 #include "lib/libkern/string.h"

@@ -6,7 +6,6 @@
 
 #include "miscfs/genfs/genfs.h"
 #include "miscfs/genfs/pages.h"
-#include "vfs/vnode/vnode.h"
 
 extern "C" {
 int spec_lookup(vop_lookup_args *);

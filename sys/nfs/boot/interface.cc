@@ -1,5 +1,4 @@
 /* The network interface of a diskless machine, set up by the same commands that programs use. */
-#include "abi/errno.h"
 #include "abi/if.h"
 #include "abi/sockio.h"
 #include "io/socket/socket.h"

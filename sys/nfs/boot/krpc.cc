@@ -3,7 +3,6 @@
 #include "io/mbuf/mbuf.h"
 #include "io/socket/socket.h"
 #include "kern/base/printf.h"
-#include "lib/libkern/string.h"
 #include "nfs/boot/boot.h"
 #include "nfs/rpc/message.h"
 

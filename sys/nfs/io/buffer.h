@@ -4,10 +4,7 @@
  */
 #pragma once
 
-#include "nfs/nfsmount.h"
 #include "vfs/vnode/vnode.h"
-
-struct uio;
 
 extern "C" {
 /*

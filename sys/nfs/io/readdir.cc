@@ -1,7 +1,6 @@
 #include "nfs/io/readdir.h"
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
-#include "kern/base/printf.h"
 #include "kern/thread/lwp.h"
 #include "nfs/io/buffer.h"
 #include "nfs/io/io.h"
@@ -28,7 +27,6 @@ public:
     known_position &operator=(const known_position &) = delete;
 
     nfs_dcentry *operator->() const { return dc_; }
-    explicit operator bool() const { return dc_ != nullptr; }
 
 private:
     nfsnode *np_;
@@ -62,11 +60,6 @@ private:
     std::uint64_t last_cookie_ = 0;
 };
 } // namespace
-
-static bool is_translating(vnode *vp)
-{
-    return VFSTONFS(vp->v_mount)->nm_flag & NFSMNT_XLATECOOKIE;
-}
 
 static bool is_end(vnode *vp, std::uint64_t cookie)
 {
@@ -125,7 +118,7 @@ static void read_ahead(vnode *vp, std::uint64_t cookie)
  */
 static int copy_records(vnode *vp, const buf *bp, block_walk *walk, uio *uio, bool all)
 {
-    const bool translating = is_translating(vp);
+    const bool translating = nfs_translates_cookies(vp);
     const auto block = std::uint64_t(bp->b_lblkno), next_block = std::uint64_t(bp->b_dcookie);
     char *const from = walk->at();
     off_t offset = uio->uio_offset;
@@ -155,10 +148,10 @@ static int copy_records(vnode *vp, const buf *bp, block_walk *walk, uio *uio, bo
 static int read_block(vnode *vp, uio *uio, bool all, bool *more)
 {
     const auto offset = std::uint64_t(uio->uio_offset);
-    nfs_dcentry *found = nfs_searchdircache(vp, offset, is_translating(vp));
+    nfs_dcentry *found = nfs_searchdircache(vp, offset, nfs_translates_cookies(vp));
 
     *more = false;
-    if (!found && is_translating(vp))
+    if (!found && nfs_translates_cookies(vp))
         return EINVAL; /* nobody knows what it stands for */
     known_position position(vp, found ? found : nfs_enterdircache(vp, offset, offset, 0));
     const std::uint64_t cookie = position->dc_owncookie, start = position->dc_blkcookie;
@@ -215,7 +208,7 @@ static void collect_cookies(vnode *vp, char *from, const char *end, off_t **cook
         for (char *at = from; at < end; at += reinterpret_cast<dirent *>(at)->d_reclen)
             visit(nfs_end_of(reinterpret_cast<dirent *>(at)));
     };
-    const bool translating = is_translating(vp);
+    const bool translating = nfs_translates_cookies(vp);
 
     *count = 0;
     each([count](nfs_dirent_end *) { ++*count; });

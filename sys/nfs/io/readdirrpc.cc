@@ -1,7 +1,6 @@
 /* READDIR and READDIRPLUS, and the blocks that are made of their replies. */
 #include "abi/errno.h"
 #include "kern/base/assert.h"
-#include "kern/base/printf.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "nfs/io/readdir.h"

@@ -1,7 +1,6 @@
 #include "nfs/io/transfer.h"
 #include "abi/errno.h"
 #include "dev/tree/iostat.h"
-#include "kern/base/printf.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"

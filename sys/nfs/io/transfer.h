@@ -9,7 +9,6 @@
  */
 #pragma once
 
-#include "nfs/nfsmount.h"
 #include "vfs/vnode/vnode.h"
 
 struct uio;

@@ -1,5 +1,4 @@
 #include "abi/errno.h"
-#include "kern/base/printf.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "nfs/io/io.h"

@@ -226,11 +226,10 @@ int write_back::send(bool unstable, bool *is_safe)
 int write_back::fail(written_pages &pages, int error)
 {
     pages.clear_sent();
-    if (!is_refusal(error)) {
+    if (is_refusal(error))
+        pages.drop();
+    else
         pages.keep_dirty();
-        return error;
-    }
-    pages.drop();
     return error;
 }
 

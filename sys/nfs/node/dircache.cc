@@ -1,6 +1,5 @@
 #include "nfs/node/dircache.h"
 #include "kern/alloc/kmem.h"
-#include "kern/base/printf.h"
 #include "lib/container/hash_table.h"
 #include "nfs/nfsmount.h"
 #include "nfs/node/nfsnode.h"
@@ -8,7 +7,7 @@
 
 constinit nfs_dcentry dzero = {};
 
-static bool is_translating(const vnode *vp)
+bool nfs_translates_cookies(const vnode *vp)
 {
     return VFSTONFS(vp->v_mount)->nm_flag & NFSMNT_XLATECOOKIE;
 }
@@ -52,7 +51,7 @@ void nfs_donedircache(vnode *vp) HAS_IT_ALONE
 void nfs_initdirxlatecookie(vnode *vp)
 {
     nfsnode *np = VTONFS(vp);
-    KASSERT(is_translating(vp));
+    KASSERT(nfs_translates_cookies(vp));
     auto generations = kmem_zalloc_array<std::uint32_t>(NFS_DIRCACHE_LISTS);
     {
         mutex_guard guard(*vp->v_interlock);
@@ -173,7 +172,7 @@ static void insert_entry(vnode *vp, nfs_dcentry *dc, const position &where)
     const int list = nfs_dirhash(where.cookie);
 
     set_position(dc, where);
-    if (is_translating(vp))
+    if (nfs_translates_cookies(vp))
         dc->dc_xlatecookie = translated_cookie(np, list);
     if (np->n_dircount == NFS_DIRCACHE_MAX)
         nfs_unlinkdircache(np, np->n_dirlru.first());
@@ -216,7 +215,7 @@ nfs_dcentry *nfs_enterdircache(vnode *vp, std::uint64_t cookie, std::uint64_t bl
         return &dzero;
     if (!np->n_dirhashtbl)
         nfs_initdircache(vp);
-    if (!np->n_dirgens && is_translating(vp))
+    if (!np->n_dirgens && nfs_translates_cookies(vp))
         nfs_initdirxlatecookie(vp);
     while (!(dc = try_to_enter(vp, {cookie, block_cookie, entry}, &spare)))
         spare = kmem_new<nfs_dcentry>();
@@ -238,7 +237,7 @@ void nfs_invaldircache(vnode *vp, int flags)
         return;
 
     mutex_guard guard(*vp->v_interlock);
-    if (is_translating(vp) && !force) {
+    if (nfs_translates_cookies(vp) && !force) {
         for (nfs_dcentry &dc : np->n_dirlru)
             dc.dc_state |= DCE_STALE;
         return;

@@ -12,7 +12,6 @@
  */
 #pragma once
 
-#include "kern/base/annotations.h"
 #include "lib/libkern/list.h"
 
 struct nfsnode;
@@ -48,6 +47,9 @@ enum : int {
 
 extern "C" {
 extern nfs_dcentry dzero; /* cookie 0: the start of any directory. Not counted */
+
+/* Programs get cookies of 32 bits, which stand for those of the server. */
+bool nfs_translates_cookies(const vnode *);
 
 void nfs_initdircache(vnode *);
 void nfs_donedircache(vnode *); /* when the node goes */

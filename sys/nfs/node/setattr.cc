@@ -1,7 +1,6 @@
 /* A file gets other attributes, or another size. */
 #include "abi/errno.h"
 #include "kern/thread/lwp.h"
-#include "kern/time/clock/ticks.h"
 #include "nfs/io/io.h"
 #include "nfs/node/change.h"
 #include "nfs/node/ops.h"

@@ -4,8 +4,6 @@
 #include "kern/auth/cred.h"
 #include "kern/base/printf.h"
 #include "kern/thread/lwp.h"
-#include "kern/time/clock/timecounter.h"
-#include "lib/libkern/minmax.h"
 #include "miscfs/specfs/specops.h"
 #include "nfs/io/io.h"
 #include "nfs/node/attributes.h"

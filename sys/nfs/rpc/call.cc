@@ -1,7 +1,6 @@
 /* Calls: their arguments, and the header that comes in front. */
 #include "abi/errno.h"
 #include "kern/auth/cred.h"
-#include "kern/base/printf.h"
 #include "kern/entropy/cprng.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"

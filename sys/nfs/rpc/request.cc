@@ -1,7 +1,6 @@
 /* nfs_request(): from the arguments of a call to the results in its reply. */
 #include "nfs/rpc/request.h"
 #include "abi/errno.h"
-#include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
 #include "kern/base/printf.h"
 #include "kern/sched/switch.h"

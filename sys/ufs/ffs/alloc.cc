@@ -228,7 +228,7 @@ int ffs_realloccg(inode *ip, std::int64_t old_address, std::int64_t preferred, i
     std::int64_t found = alloc_anywhere(ip, preferred, request, flags);
     if (found <= 0 && request > size)
         found = alloc_anywhere(ip, preferred, size, flags);
-    else if (request > size && found > 0)
+    else if (request > size)
         ffs_blkfree_cg(ump, found + ffs_numfrags(fs, size), request - size);
     if (found <= 0)
         return found < 0 ? int(-found) : no_space(ump, cred);

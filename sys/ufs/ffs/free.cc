@@ -1,6 +1,4 @@
 /* Blocks and inodes go back to their groups. */
-#include "abi/errno.h"
-#include "kern/base/assert.h"
 #include "lib/libkern/minmax.h"
 #include "ufs/ffs/group.h"
 #include "ufs/ffs/snapshot.h"

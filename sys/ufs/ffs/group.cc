@@ -4,7 +4,6 @@
 #include <bit>
 #include <span>
 
-#include "abi/errno.h"
 #include "kern/base/assert.h"
 #include "kern/time/clock/timecounter.h"
 #include "lib/libkern/bytes.h"

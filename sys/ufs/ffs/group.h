@@ -7,7 +7,6 @@
  */
 #pragma once
 
-#include "kern/sync/mutex.h"
 #include "ufs/ffs/ffs.h"
 #include "uvm/pager/buf.h"
 

@@ -1,7 +1,6 @@
 /* From inode numbers, and from what stands for files outside of the kernel, to vnodes. */
 #include "abi/errno.h"
 #include "lib/libkern/string.h"
-#include "ufs/ffs/ffs.h"
 #include "ufs/ffs/group.h"
 #include "ufs/ffs/mount.h"
 

@@ -3,12 +3,10 @@
  * so that files and their blocks are close to each other and none of the groups fills up early.
  */
 #include "abi/errno.h"
-#include "kern/base/assert.h"
 #include "kern/base/printf.h"
 #include "kern/entropy/cprng.h"
 #include "lib/libkern/bytes.h"
 #include "lib/libkern/minmax.h"
-#include "lib/libkern/string.h"
 #include "ufs/ffs/group.h"
 #include "vfs/journal/io.h"
 #include "vfs/journal/journal.h"
@@ -106,28 +104,26 @@ static std::int32_t free_inode(const std::uint8_t *map, std::int32_t from, std::
  * one block at a time. The block is on the disk before the header says that it is, and the header
  * before anybody gets an inode there: a check of the volume looks at no others.
  */
-static int initialise_inodes(ufsmount *ump, cylinder_group &group)
+static void initialise_inodes(ufsmount *ump, cylinder_group &group)
 {
     const fs *fs = ump->um_fs;
     const std::int32_t first = group->cg_initediblk;
     const std::int64_t address =
         ffs_ino_to_fsba(fs, std::uint32_t(group->cg_index) * fs->fs_ipg + first);
     buf *bp;
-    if (int error =
-            ffs_getblk(ump->um_devvp, ffs_fragtodb(fs, address), 0, fs->fs_bsize, true, &bp))
-        return error;
+    if (ffs_getblk(ump->um_devvp, ffs_fragtodb(fs, address), 0, fs->fs_bsize, true, &bp))
+        return;
     auto *inodes = static_cast<ufs2_dinode *>(bp->b_data);
     for (int i = 0; i < fs->fs_inopb; i++)
         inodes[i].gen = (random_number() & 0x7fffffff) / 2 + 1;
-    if (int error = bwrite(bp))
-        return error;
+    if (bwrite(bp))
+        return;
     const mount *mp = ump->um_mountp;
-    if (!mp->mnt_wapbl && !(mp->mnt_flag & MNT_ASYNC))
-        if (int error = wapbl_cache_sync(ump->um_devvp))
-            return error;
+    if (!mp->mnt_wapbl && !(mp->mnt_flag & MNT_ASYNC) && wapbl_cache_sync(ump->um_devvp))
+        return;
     group->cg_initediblk = first + fs->fs_inopb;
     group.set_changed();
-    return group.write();
+    group.write();
 }
 
 static std::int64_t inode_in_group(ufsmount *ump, std::uint32_t index, std::int64_t preferred,

@@ -3,12 +3,10 @@
  * writes; directories and long symbolic links through buffers.
  */
 #include "abi/errno.h"
-#include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/rounding.h"
-#include "lib/libkern/string.h"
 #include "miscfs/genfs/pages.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/mount.h"

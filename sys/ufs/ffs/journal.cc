@@ -8,7 +8,6 @@
 #include "abi/errno.h"
 #include "dev/disk/disk_vnode.h"
 #include "kern/auth/cred.h"
-#include "kern/base/assert.h"
 #include "kern/base/printf.h"
 #include "kern/time/clock/timecounter.h"
 #include "lib/libkern/minmax.h"
@@ -17,7 +16,6 @@
 #include "ufs/ffs/mount.h"
 #include "ufs/ffs/snapshot.h"
 #include "vfs/journal/io.h"
-#include "vfs/journal/replay.h"
 #include "vfs/journal/wapbl.h"
 #include "vfs/mount/walk.h"
 #include <initializer_list>

@@ -1,7 +1,6 @@
 /* A volume whose journal was in use when the system stopped. */
 #include "vfs/journal/replay.h"
 #include "abi/errno.h"
-#include "kern/base/assert.h"
 #include "kern/base/printf.h"
 #include "kern/sched/switch.h"
 #include "kern/time/timer/ratecheck.h"

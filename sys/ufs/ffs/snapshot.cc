@@ -4,14 +4,12 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
-#include "kern/base/assert.h"
 #include "lib/libkern/minmax.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/record.h"
 #include "ufs/ffs/snapshot_life.h"
 #include "ufs/ufs/bmap.h"
 #include "vfs/journal/io.h"
-#include "vfs/journal/journal.h"
 
 /* --- Pointers. --- */
 

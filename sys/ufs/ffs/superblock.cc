@@ -7,7 +7,6 @@
  */
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
-#include "kern/base/assert.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"

@@ -13,10 +13,8 @@
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/record.h"
 #include "ufs/ufs/bmap.h"
-#include "uvm/page/page.h"
 #include "uvm/pager/ubc.h"
 #include "vfs/file/pages.h"
-#include "vfs/journal/journal.h"
 #include <span>
 
 /* Without a journal, so many blocks go in one step. */

@@ -1,8 +1,5 @@
 /* The operations of a volume's files, and how a file is written back whole. */
 #include "ufs/ufs/vnops.h"
-#include "abi/errno.h"
-#include "kern/auth/cred.h"
-#include "kern/base/assert.h"
 #include "miscfs/specfs/specops.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/mount.h"

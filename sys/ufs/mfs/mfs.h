@@ -10,7 +10,6 @@
 #include "kern/sync/condvar.h"
 #include "kern/sync/mutex.h"
 
-struct buf;
 struct bufq;
 struct lwp;
 struct modinfo;

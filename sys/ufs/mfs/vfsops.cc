@@ -6,13 +6,11 @@
 #include "kern/sysctl/functions.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/lwp.h"
-#include "lib/libkern/string.h"
 #include "miscfs/genfs/genfs.h"
 #include "ufs/ffs/mount.h"
 #include "ufs/mfs/mfs.h"
 #include "ufs/ufs/lifecycle.h"
 #include "uvm/uio.h"
-#include "vfs/vnode/spec.h"
 
 constinit kmutex mfs_lock = {};
 static constinit int mfs_minor GUARDED_BY(mfs_lock) = 1; /* of the next device */

@@ -1,7 +1,6 @@
 /* What is known of files, who may use them, and the small operations. */
 #include "abi/errno.h"
 #include "abi/pathconf.h"
-#include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
@@ -16,7 +15,6 @@
 #include "vfs/file/access.h"
 #include "vfs/journal/journal.h"
 #include "vfs/name/namei.h"
-#include "vfs/vnode/spec.h"
 
 int ufs_open(vop_open_args *ap)
 {

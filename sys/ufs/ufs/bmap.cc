@@ -1,7 +1,6 @@
 #include "ufs/ufs/bmap.h"
 
 #include "abi/errno.h"
-#include "kern/base/assert.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/snapshot.h"
 #include "uvm/pager/pager.h"

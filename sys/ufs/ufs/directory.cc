@@ -4,7 +4,6 @@
 #include "abi/dirent.h"
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
-#include "kern/base/assert.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"

@@ -1,8 +1,6 @@
 /* Finding a name in a directory, or a place for it. */
-#include "abi/dirent.h"
 #include "abi/errno.h"
 #include "kern/auth/kauth.h"
-#include "kern/base/assert.h"
 #include "kern/sched/switch.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/rounding.h"

@@ -4,7 +4,6 @@
  */
 #include "miscfs/genfs/rename.h"
 #include "abi/errno.h"
-#include "kern/base/assert.h"
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ufs/directory.h"

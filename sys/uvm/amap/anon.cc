@@ -5,7 +5,6 @@
 #include "kern/base/assert.h"
 #include "kern/cpu/count.h"
 #include "kern/cpu/cpu.h"
-#include "kern/sched/switch.h"
 #include "uvm/amap/impl.h"
 #include "uvm/fault/fault.h"
 #include "uvm/page/page.h"

@@ -11,7 +11,6 @@
 
 #include "kern/sync/rwlock.h"
 
-struct vm_amap;
 struct vm_page;
 
 struct vm_anon {

@@ -18,7 +18,6 @@
 #include "kern/sync/rwlock.h"
 #include "uvm/object/object.h"
 
-struct vm_amap;
 struct vm_anon;
 struct vm_map;
 struct vm_map_entry;

@@ -7,12 +7,10 @@
  * their own: they are used through the direct map.
  */
 #include "uvm/map/km.h"
-#include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/alloc/vmem_impl.h"
 #include "kern/base/system.h"
-#include "uvm/map/impl.h"
 #include "uvm/object/aobj.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdaemon.h"

@@ -1,5 +1,4 @@
 /* Joining an entry with neighbours that have become like it. */
-#include "kern/base/assert.h"
 #include "uvm/amap/amap.h"
 #include "uvm/map/impl.h"
 

@@ -1,8 +1,6 @@
 /* Maps for the debugger, and the checks that a damaged one does not pass. */
 #include "kern/base/printf.h"
-#include "uvm/amap/amap.h"
 #include "uvm/map/impl.h"
-#include "uvm/map/km.h"
 #include "uvm/pmap/pmap.h"
 
 static char yes(bool b)

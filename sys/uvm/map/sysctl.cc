@@ -4,7 +4,6 @@
 #include "abi/vmentry.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/actions.h"
-#include "kern/auth/cred.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/life/found.h"
 #include "kern/process/life/hold.h"

@@ -2,7 +2,6 @@
 #include "abi/errno.h"
 #include "abi/mman.h"
 #include "io/descriptor/filedesc.h"
-#include "kern/base/assert.h"
 #include "kern/process/life/emul.h"
 #include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"

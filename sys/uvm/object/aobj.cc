@@ -8,7 +8,6 @@
 #include "kern/sync/mutex.h"
 #include "lib/libkern/minmax.h"
 #include "machine/atomic.h"
-#include "uvm/map/map.h"
 #include "uvm/object/aobj_impl.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdaemon.h"
@@ -360,8 +359,8 @@ static bool uao_pagein_page(uvm_object *uobj, std::uint64_t index) LETS_GO(uobj-
 {
     vm_page *pg = nullptr;
     int npages = 1;
-    int error = uvm_obj_get(uobj, voff_t(ptoa(index)), &pg, &npages, 0,
-                            VM_PROT_READ | VM_PROT_WRITE, 0, PGO_SYNCIO);
+    int error = uvm_obj_get(uobj, voff_t(ptoa(index)), &pg, &npages, VM_PROT_READ | VM_PROT_WRITE,
+                            0, PGO_SYNCIO);
     const bool killed = killed_at_preempt_point();
     rw_enter(uobj->vmobjlock, RW_WRITER);
     if (error)

@@ -16,7 +16,7 @@ static vm_page *get_busy_page(uvm_object *uobj, voff_t offset, vm_prot_t access,
     int npages = 1;
 
     rw_enter(uobj->vmobjlock, RW_WRITER);
-    uvm_obj_get(uobj, offset, &pg, &npages, 0, access, UVM_ADVICE_SEQUENTIAL, PGO_SYNCIO | flags);
+    uvm_obj_get(uobj, offset, &pg, &npages, access, UVM_ADVICE_SEQUENTIAL, PGO_SYNCIO | flags);
     return pg;
 }
 

@@ -3,7 +3,6 @@
 
 #include "lib/libkern/list.h"
 #include "uvm/object/aobj.h"
-#include "uvm/page/physseg.h"
 
 inline constexpr unsigned UAO_CLUSTER = 16; /* pages */
 inline constexpr std::uint64_t UAO_ARRAY_MAX = 4 * UAO_CLUSTER;

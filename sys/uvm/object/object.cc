@@ -72,7 +72,7 @@ int uvm_obj_wirepages(uvm_object *uo, voff_t start, voff_t end, pglist *list)
             pg = nullptr;
 
         /* Returns with the object unlocked. */
-        int error = uvm_obj_get(uo, offset, pgs, &npages, 0, VM_PROT_READ | VM_PROT_WRITE,
+        int error = uvm_obj_get(uo, offset, pgs, &npages, VM_PROT_READ | VM_PROT_WRITE,
                                 UVM_ADVICE_SEQUENTIAL, PGO_SYNCIO);
         if (error) {
             uvm_obj_unwirepages(uo, start, offset);

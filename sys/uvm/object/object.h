@@ -75,11 +75,11 @@ struct uvm_object {
 };
 
 /* Have the pager fetch or store pages. The object's lock is given up, so get without PGO_LOCKED. */
-inline int uvm_obj_get(uvm_object *uobj, voff_t offset, vm_page **pages, int *npages, int center,
+inline int uvm_obj_get(uvm_object *uobj, voff_t offset, vm_page **pages, int *npages,
                        vm_prot_t access, int advice, int flags)
     RELEASES(uobj->vmobjlock) UNCHECKED_LOCKS
 {
-    return uobj->pgops->pgo_get(uobj, offset, pages, npages, center, access, advice, flags);
+    return uobj->pgops->pgo_get(uobj, offset, pages, npages, 0, access, advice, flags);
 }
 inline int uvm_obj_put(uvm_object *uobj, voff_t start, voff_t end, int flags)
     RELEASES(uobj->vmobjlock) UNCHECKED_LOCKS

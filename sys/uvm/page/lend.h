@@ -9,7 +9,6 @@
 #pragma once
 
 #include "kern/base/user_ptr.h"
-#include "kern/base/vm_param.h"
 
 struct uvm_object;
 

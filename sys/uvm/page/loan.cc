@@ -237,7 +237,7 @@ static int lend_batch(uvm_object *uobj, voff_t offset, int npages, vm_page **pag
 
     memset(pages, 0, npages * sizeof(*pages));
     rw_enter(uobj->vmobjlock, RW_WRITER);
-    if (int error = uvm_obj_get(uobj, offset, pages, &found, 0, VM_PROT_READ, 0, PGO_SYNCIO))
+    if (int error = uvm_obj_get(uobj, offset, pages, &found, VM_PROT_READ, 0, PGO_SYNCIO))
         return error;
     rw_write_guard guard(*uobj->vmobjlock);
     const int error = check_pages(uobj, pages, npages);

@@ -4,11 +4,9 @@
  */
 #include "uvm/page/pdaemon.h"
 #include "abi/errno.h"
-#include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
 #include "kern/cpu/count.h"
-#include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/in_sleep.h"
 #include "kern/time/clock/ticks.h"
@@ -19,7 +17,6 @@
 #include "uvm/page/pdpolicy.h"
 #include "uvm/page/victim.h"
 #include "uvm/pager/swap.h"
-#include "uvm/pmap/pmap.h"
 #include "uvm/uvm.h"
 #include <utility>
 
@@ -279,7 +276,7 @@ void uvm_wait_for_turn(const char *wmesg)
     static constinit unsigned last_turn = 0;
 
     uvm_find_greediest();
-    if (!uvm_holds_most(curlwp))
+    if (!uvm_holds_most())
         return;
     /* Where nothing can be had back, only those go first who wait already, for somebody's end. */
     while (uvm_availmem(false) < uvmexp.free_target && getticks() - last_turn < LONGEST &&

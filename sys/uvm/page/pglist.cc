@@ -284,7 +284,6 @@ int uvm_pglistalloc(std::uint64_t size, uvm_paddr_t low, uvm_paddr_t high, std::
         .align = atop(alignment),
         .boundary = atop(boundary),
         .rlist = rlist,
-        .reachable = 0,
     };
     if (req.num == 0 || req.low >= req.high)
         return EINVAL;

@@ -2,7 +2,6 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
-#include "kern/cpu/cpu.h"
 #include "lib/libkern/rounding.h"
 #include "machine/cache_line.h"
 #include "uvm/page/pgfl.h"

@@ -155,10 +155,10 @@ static bool is_before(const proc &p, const proc &other) REQUIRES(proc_lock)
 static constinit const uidinfo *greediest = nullptr;
 
 /* By the thread's own credentials: another one may just be replacing those of the process. */
-bool uvm_holds_most(const lwp *l)
+bool uvm_holds_most()
 {
-    return greediest && !(l->l_flag & LW_SYSTEM) &&
-           uid_lookup(kauth_cred_getuid(l->l_cred)) == greediest;
+    return greediest && !(curlwp->l_flag & LW_SYSTEM) &&
+           uid_lookup(kauth_cred_getuid(curlwp->l_cred)) == greediest;
 }
 
 /* As counted last. With `patience` it may be one that is about to end, if its user has no other. */

@@ -15,8 +15,8 @@ struct lwp;
  */
 bool uvm_choose_victim();
 
-/* Whether the thread belongs to the ordinary user who held most when that was looked at last. */
-bool uvm_holds_most(const lwp *);
+/* Whether the caller is of the ordinary user who held most when that was looked at last. */
+bool uvm_holds_most();
 void uvm_find_greediest(); /* ten times a second at most, and less often if it takes long */
 
 void uvm_tell_victim(const lwp *); /* on the console: its process has to end */

@@ -54,7 +54,7 @@ static voff_t read_part(uvm_object *uobj, voff_t offset, std::size_t size) LETS_
         const std::size_t chunk = RA_IOCHUNK - std::size_t(offset & (RA_IOCHUNK - 1));
         int npages = chunk / PAGE_SIZE;
         KASSERT(npages != 0);
-        const int error = uvm_obj_get(uobj, offset, nullptr, &npages, 0, VM_PROT_READ,
+        const int error = uvm_obj_get(uobj, offset, nullptr, &npages, VM_PROT_READ,
                                       UVM_ADVICE_RANDOM, PGO_NOTIMES);
         rw_enter(uobj->vmobjlock, RW_WRITER);
         if (error && error != EBUSY)

@@ -2,9 +2,7 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
-#include "kern/cpu/info.h"
 #include "kern/process/proc.h"
-#include "kern/sched/preempt.h"
 #include "kern/sched/switch.h"
 #include "kern/sysctl/hashstat.h"
 #include "kern/time/clock/ticks.h"
@@ -188,8 +186,8 @@ static bool lock_pages(ubc_map *umap, vsize_t start, int npages, vm_page **pages
     if (umap->flags & UMAP_MAPPING_CACHED)
         unmap_window(umap);
     memset(pages, 0, npages * sizeof(*pages));
-    if (uvm_obj_get(uobj, umap->offset + voff_t(start), pages, &count, 0,
-                    VM_PROT_READ | VM_PROT_WRITE, umap->advice,
+    if (uvm_obj_get(uobj, umap->offset + voff_t(start), pages, &count, VM_PROT_READ | VM_PROT_WRITE,
+                    umap->advice,
                     PGO_SYNCIO | PGO_WILLOVERWRITE | PGO_BEYONDEOF | PGO_NOBLKALLOC |
                         PGO_NOTIMES) != 0)
         return false;
@@ -404,7 +402,7 @@ static int get_pages(uvm_object *uobj, voff_t offset, vm_page **pages, int wante
         int npages = wanted;
         memset(pages, 0, wanted * sizeof(*pages));
         rw_enter(uobj->vmobjlock, RW_WRITER);
-        const int error = uvm_obj_get(uobj, offset, pages, &npages, 0,
+        const int error = uvm_obj_get(uobj, offset, pages, &npages,
                                       write ? VM_PROT_WRITE : VM_PROT_READ, advice, flags);
         if (error == 0 && write && release_read_only(uobj, pages, wanted)) {
             flags = (flags & ~PGO_NOBLKALLOC) | PGO_JOURNALHELD;
@@ -577,7 +575,7 @@ static bool fill_new_page(uvm_object *uobj, voff_t offset, user_ptr<void> buffer
         rw_exit(uobj->vmobjlock); /* it is there, but on loan or busy */
         return false;
     }
-    if (uvm_obj_get(uobj, offset, &pg, &npages, 0, VM_PROT_READ | VM_PROT_WRITE, advice,
+    if (uvm_obj_get(uobj, offset, &pg, &npages, VM_PROT_READ | VM_PROT_WRITE, advice,
                     PGO_SYNCIO | PGO_WILLOVERWRITE | PGO_BEYONDEOF | PGO_NOBLKALLOC |
                         PGO_NOTIMES) != 0)
         return false;

@@ -7,8 +7,6 @@
 #include "uvm/uvm.h"
 
 constinit struct pmap_limits pmap_limits = {
-    .avail_start = 0,
-    .avail_end = 0,
     .virtual_start = VM_MIN_KERNEL_ADDRESS,
     .virtual_end = VM_MAX_KERNEL_ADDRESS,
 };

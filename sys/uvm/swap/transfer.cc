@@ -187,12 +187,10 @@ static int uvm_swap_io(vm_page **pps, int startslot, int npages, unsigned flags)
     }
     /* On a slow disk the page daemon writes for half a minute, and all others want to read. */
     bp->b_iopri = async ? BPRIO_TIMELIMITED : BPRIO_TIMECRITICAL;
-    if (async) {
-        bp->b_iodone = uvm_aio_aiodone;
-        VOP_STRATEGY(swapdev_vp, bp);
-        return 0;
-    }
+    bp->b_iodone = async ? uvm_aio_aiodone : nullptr;
     VOP_STRATEGY(swapdev_vp, bp);
+    if (async)
+        return 0;
     const int error = biowait(bp);
     if (!write && error == 0)
         uvm_swap_undo_encryption(startslot, kva, npages);

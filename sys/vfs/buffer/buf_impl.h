@@ -17,9 +17,6 @@ struct bufqueue {
     buf *bq_cursor; /* where a listing is; null when that one has left */
 };
 
-struct sysctl_request;
-struct sysctlnode;
-
 extern "C" {
 extern bufqueue bufqueues[BQ_COUNT];
 extern kcondvar needbuffer_cv;

@@ -3,7 +3,6 @@
  * it those transfers that lie before the place where the disk is now. The second begins where
  * a transfer sorts before its predecessor.
  */
-#include "abi/errno.h"
 #include "vfs/buffer/bufq_list.h"
 
 /* The last transfer of the pass that `from` is in; or before that, the last one not behind `bp`. */

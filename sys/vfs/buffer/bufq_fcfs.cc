@@ -1,5 +1,4 @@
 /* First come, first served: for queues whose transfers are sorted elsewhere. */
-#include "abi/errno.h"
 #include "vfs/buffer/bufq_list.h"
 
 static void bufq_fcfs_put(bufq *queue, buf *bp)

@@ -7,7 +7,6 @@
  * wait for the next. Else whoever writes block after block, as the page daemon does, would keep the
  * disk with him.
  */
-#include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "vfs/buffer/bufq_strategy.h"
 #include <array>

@@ -5,7 +5,6 @@
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/thread/head.h"
-#include "lib/libkern/string.h"
 #include "machine/copy.h"
 #include "vfs/calls/directory.h"
 #include "vfs/calls/syscalls.h"

@@ -2,7 +2,6 @@
 #include "abi/errno.h"
 #include "abi/stat.h"
 #include "kern/auth/kauth.h"
-#include "kern/base/assert.h"
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
 #include "kern/time/clock/timecounter.h"

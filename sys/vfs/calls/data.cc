@@ -2,7 +2,6 @@
 #include "abi/errno.h"
 #include "io/descriptor/syscalls.h"
 #include "kern/auth/kauth.h"
-#include "kern/base/assert.h"
 #include "kern/hook/tracer.h"
 #include "kern/thread/head.h"
 #include "kern/thread/lwp.h"

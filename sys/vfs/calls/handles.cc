@@ -62,7 +62,6 @@ public:
 
     int error() const { return error_; }
     operator vnode *() const { return vp_; }
-    vnode *operator->() const { return vp_; }
     vnode *keep() { return std::exchange(vp_, nullptr); }
 
 private:

@@ -9,14 +9,12 @@
 #include "kern/thread/lwp.h"
 #include "kern/trace/ktrace.h"
 #include "lib/libkern/string.h"
-#include "machine/copy.h"
 #include "vfs/calls/directory.h"
 #include "vfs/calls/syscalls.h"
 #include "vfs/fileassoc/fileassoc.h"
 #include "vfs/mount/mount.h"
 #include "vfs/name/cwd.h"
 #include "vfs/veriexec/veriexec.h"
-#include "vfs/vnode/vfs_impl.h"
 
 namespace
 {

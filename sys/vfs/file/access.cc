@@ -7,7 +7,6 @@
 #include "kern/auth/kauth.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
-#include "vfs/mount/mount.h"
 #include "vfs/vnode/vnode.h"
 #include <span>
 

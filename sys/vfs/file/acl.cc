@@ -1,7 +1,6 @@
 #include "vfs/file/acl.h"
 
 #include "abi/errno.h"
-#include "abi/stat.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"

@@ -12,7 +12,6 @@
 #include "vfs/name/cwd.h"
 #include "vfs/vnode/losses.h"
 #include "vfs/vnode/syncer.h"
-#include "vfs/vnode/vnode_impl.h"
 #include <utility>
 
 /* A vnode begins with its object. */

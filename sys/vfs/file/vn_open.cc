@@ -1,6 +1,5 @@
 /* Opening files by name, and devices by number. */
 #include "abi/errno.h"
-#include "abi/stat.h"
 #include "kern/base/assert.h"
 #include "kern/thread/lwp.h"
 #include "vfs/file/vnops.h"

@@ -14,7 +14,6 @@
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/rounding.h"
-#include "lib/libkern/string.h"
 #include "uvm/page/pdaemon.h"
 #include "uvm/pager/pager.h"
 #include "uvm/uio.h"

@@ -2,7 +2,6 @@
 #include "abi/disk.h"
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
-#include "kern/base/assert.h"
 #include "kern/base/printf.h"
 #include "kern/time/clock/timecounter.h"
 #include "kern/time/clock/timespec.h"

@@ -60,5 +60,4 @@ constinit const modinfo wapbl_modinfo = {
     .mi_class = MODULE_CLASS_VFS,
     .mi_modcmd = wapbl_modcmd,
     .mi_name = "wapbl",
-    .mi_required = nullptr,
 };

@@ -82,12 +82,7 @@ public:
         fstrans_start_lazy(mp);
         mount_ = mp;
     }
-    int start_lazy_nowait(mount *mp) /* EBUSY */
-    {
-        const int error = fstrans_start_lazy_nowait(mp);
-        mount_ = error ? nullptr : mp;
-        return error;
-    }
+    void start_lazy_nowait(mount *mp) { mount_ = fstrans_start_lazy_nowait(mp) ? nullptr : mp; }
     void done()
     {
         if (mount *mp = mount_) {

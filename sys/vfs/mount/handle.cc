@@ -1,5 +1,6 @@
 #include "vfs/mount/handle.h"
 
+#include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "lib/libkern/string.h"

@@ -4,7 +4,6 @@
  */
 #pragma once
 
-#include "abi/errno.h"
 #include "abi/statvfs.h"
 #include "kern/base/user_ptr.h"
 

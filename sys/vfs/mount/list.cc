@@ -10,7 +10,6 @@
 #include "kern/sync/mutex.h"
 #include "kern/thread/head.h"
 #include "vfs/mount/walk.h"
-#include "vfs/vnode/vfs_impl.h"
 #include "vfs/vnode/vnode_impl.h"
 #include <utility>
 

@@ -21,7 +21,7 @@
 static constexpr std::uint32_t MNT_KEPT = MNT_BASIC_FLAGS | MNT_IGNORE | MNT_FORCE;
 
 /* Nobody stays in a directory that is covered now. */
-static bool replace_directories(cwdinfo *cwdi, vnode *covered, vnode *root)
+static void replace_directories(cwdinfo *cwdi, vnode *covered, vnode *root)
 {
     int replaced = 0;
     {
@@ -35,7 +35,6 @@ static bool replace_directories(cwdinfo *cwdi, vnode *covered, vnode *root)
     }
     for (int i = 0; i < replaced; i++)
         vrele(covered);
-    return replaced > 0;
 }
 
 /*

@@ -10,12 +10,7 @@
 #include "vfs/vnode/vnode.h"
 #include <utility>
 
-constinit cwdinfo cwdi0 = {.cwdi_cdir = nullptr,
-                           .cwdi_rdir = nullptr,
-                           .cwdi_edir = nullptr,
-                           .cwdi_cmask = 022,
-                           .cwdi_refcnt = 1,
-                           .cwdi_lock = {}};
+constinit cwdinfo cwdi0 = {.cwdi_cmask = 022, .cwdi_refcnt = 1};
 
 static constinit pool_cache_of<cwdinfo> *cwdi_cache = nullptr;
 

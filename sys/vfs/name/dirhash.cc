@@ -41,13 +41,12 @@ static void drop_entry(dirhash *dirh, dirhash_entry *entry)
     count_bytes(dirh, -int(sizeof(dirhash_entry)));
 }
 
-static dirhash_entry *add_entry(dirhash *dirh, dirhash::entry_list &to, dirhash_entry values)
+static void add_entry(dirhash *dirh, dirhash::entry_list &to, dirhash_entry values)
 {
     dirhash_entry *entry = pool_get(&dirhash_entry_pool, PR_WAITOK);
     *entry = values;
     to.push_front(entry);
     count_bytes(dirh, sizeof(dirhash_entry));
-    return entry;
 }
 
 static void evict_unused(const dirhash *filling, std::uint32_t needed)

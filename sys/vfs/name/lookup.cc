@@ -5,7 +5,6 @@
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/timer/ratecheck.h"
-#include "vfs/mount/fstrans.h"
 #include "vfs/mount/mount.h"
 #include "vfs/name/crossing.h"
 #include "vfs/name/cwd.h"

@@ -744,7 +744,6 @@ void nchinit()
                     .path = {CTL_VFS, CTL_CREATE},
                     .name = "namecache_stats",
                     .type = CTLTYPE_STRUCT,
-                    .flags = CTLFLAG_PERMANENT,
                     .handler = cache_stat_sysctl});
 }
 

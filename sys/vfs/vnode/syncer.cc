@@ -1,9 +1,7 @@
 #include "vfs/vnode/syncer.h"
 
-#include "abi/errno.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
-#include "kern/sched/switch.h"
 #include "kern/sync/condvar.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/kthread.h"

@@ -8,7 +8,6 @@
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
-#include "uvm/map/km.h"
 #include "uvm/pager/buf.h"
 #include "vfs/mount/walk.h"
 #include "vfs/vnode/vfs_impl.h"

@@ -3,9 +3,7 @@
  * its file system calls it.
  */
 #include "abi/errno.h"
-#include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
-#include "kern/base/printf.h"
 #include "kern/sched/switch.h"
 #include "kern/sysctl/hashstat.h"
 #include "kern/time/clock/ticks.h"
@@ -182,7 +180,7 @@ std::uint32_t vcache_hash(const vcache_key &key)
 }
 
 /* An inode number is copied, so that it outlives the file system's node. */
-void vcache_set_key(vnode_impl *vip, const vcache_key &key)
+static void vcache_set_key(vnode_impl *vip, const vcache_key &key)
 {
     vip->vi_key = key;
     if (key.vk_key_len == sizeof(vip->vi_inode_key)) {
@@ -211,10 +209,10 @@ void vcache_hash_remove(vnode_impl *vip)
     vcache_chain::remove(vip);
 }
 
-int vcache_rehash()
+void vcache_rehash()
 {
     if (vcache_hashsize == desiredvnodes)
-        return 0;
+        return;
     unsigned long mask;
     auto *table = hashinit<vcache_chain>(desiredvnodes, HASH_LIST, true, &mask);
     vcache_chain *old;
@@ -230,7 +228,6 @@ int vcache_rehash()
                 vcache_hash_insert(vip, vcache_hash(vip->vi_key));
     }
     hashdone(old, HASH_LIST, oldmask);
-    return 0;
 }
 
 /* A vnode counts as long as it is on one of the lists. */

@@ -7,7 +7,6 @@
 #include "kern/sched/switch.h"
 #include "kern/sync/mutex.h"
 #include "lib/libkern/minmax.h"
-#include "uvm/page/page.h"
 #include "vfs/journal/journal.h"
 #include "vfs/mount/fstrans.h"
 #include "vfs/vnode/losses.h"
@@ -15,7 +14,6 @@
 #include "vfs/vnode/spec.h"
 #include "vfs/vnode/syncer.h"
 #include "vfs/vnode/vnode_impl.h"
-#include "vfs/vnode/vnode_lock.h"
 
 static void take_off_list(buf *bp) REQUIRES(bufcache_lock)
 {

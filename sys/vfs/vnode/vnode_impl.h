@@ -181,9 +181,8 @@ inline void lru_requeue(vnode *vp, vnode_lru *target) REQUIRES(vp->v_interlock)
 }
 
 /* Of the table, by key. One that stands there changes its key under vcache_lock. */
-void vcache_set_key(vnode_impl *, const vcache_key &);
 std::uint32_t vcache_hash(const vcache_key &);
 vnode_impl *vcache_hash_lookup(const vcache_key &, std::uint32_t hash) REQUIRES(vcache_lock);
 void vcache_hash_remove(vnode_impl *) REQUIRES(vcache_lock);
-int vcache_rehash();
+void vcache_rehash();
 }

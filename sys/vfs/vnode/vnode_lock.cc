@@ -111,7 +111,7 @@ static inline bool has_own_lock(const vnode *vp)
     return VOP_LOCK(vp, flags);
 }
 
-[[gnu::noinline]] static int lock_in_transaction(vnode *vp, int flags)
+[[gnu::noinline]] int VOP_LOCK(vnode *vp, int flags)
 {
     if ((flags & (LK_SHARED | LK_EXCLUSIVE)) == 0)
         return call<vop_lock_args>(vp, flags);
@@ -130,11 +130,6 @@ static inline bool has_own_lock(const vnode *vp)
     return error == ERESTART ? lock_reclaimed(vp, flags) : error;
 }
 
-int VOP_LOCK(vnode *vp, int flags)
-{
-    return lock_in_transaction(vp, flags);
-}
-
 /* Whoever is inside a transaction of the journal must not wait for a vnode. Returns 0. */
 [[gnu::noinline]] static int check_journal(const vnode *vp)
 {
@@ -149,7 +144,7 @@ int VOP_LOCK(vnode *vp, int flags)
     KASSERT((flags &
              ~(LK_SHARED | LK_EXCLUSIVE | LK_NOWAIT | LK_RETRY | LK_UPGRADE | LK_DOWNGRADE)) == 0);
     check_journal(vp);
-    const int error = lock_in_transaction(vp, flags);
+    const int error = VOP_LOCK(vp, flags);
     KASSERT(error == 0 || (error == ENOENT && !(flags & LK_RETRY)) ||
             (error == EBUSY && flags & LK_NOWAIT));
     return error;

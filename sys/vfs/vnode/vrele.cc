@@ -5,8 +5,6 @@
  */
 #include "abi/errno.h"
 #include "kern/alloc/kmem.h"
-#include "kern/auth/cred.h"
-#include "kern/base/printf.h"
 #include "kern/cpu/count.h"
 #include "kern/cpu/cpu.h"
 #include "kern/sched/switch.h"
@@ -16,7 +14,6 @@
 #include "machine/atomic.h"
 #include "uvm/uvm.h"
 #include "vfs/file/advlock.h"
-#include "vfs/journal/journal.h"
 #include "vfs/mount/fstrans.h"
 #include "vfs/name/namecache.h"
 #include "vfs/vnode/dead.h"
@@ -638,5 +635,8 @@ int vfs_drainvnodes()
             }
         }
     }
-    return numvnodes >= unsigned(desiredvnodes) ? EBUSY : vcache_rehash();
+    if (numvnodes >= unsigned(desiredvnodes))
+        return EBUSY;
+    vcache_rehash();
+    return 0;
 }
