@@ -135,9 +135,9 @@ static void keep_pace(vnode *vp, off_t from, off_t to)
 {
     constexpr int transfers = 4; /* each is counted twice */
     constexpr off_t piece = MAXPHYS, ahead = transfers * piece;
-    if ((from ^ to) >= piece && to > ahead &&
+    if ((from ^ to) >= piece && from >= ahead &&
         (read_unlocked(vp->v_numoutput) >= 2 * transfers || uvm_has_much_changed()))
-        vn_write_pages(vp, FSYNC_LAZY, max(from - ahead, off_t{0}) & -piece, (to - ahead) & -piece);
+        vn_write_pages(vp, FSYNC_LAZY, (from - ahead) & -piece, (to - ahead) & -piece);
 }
 
 /*

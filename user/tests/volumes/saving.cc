@@ -460,6 +460,19 @@ static void write_without_waiting()
     CHECK(unlink("late") == 0);
 }
 
+/* Most of memory waits for the disk, but no write of his for more than a little of that. */
+static void write_odd_lengths()
+{
+    constexpr int LENGTH = 10000;
+    const int fd = open("odd", O_CREAT | O_RDWR, 0644);
+    task writes = {};
+    for (const int size : {68 << 20, 1 << 20})
+        for (int at = 0; at < size; at += LENGTH)
+            writes.measure([=] { CHECK(pwrite(fd, data, LENGTH, at) == LENGTH); });
+    expect_short("writes a little", "himself", writes, longest_wait(500));
+    CHECK(close(fd) == 0 && unlink("odd") == 0);
+}
+
 static void live_beside(const neighbour &neighbour, int count, const left_file &left)
 {
     const int wait = longest_wait(500), all_long = wait > 1000 ? 8 << 20 : 24 << 20;
@@ -536,6 +549,8 @@ int main(int argc, char **argv)
     random_state = unsigned(strtoul(argv[3], nullptr, 10)) + 1;
     tasks = static_cast<decltype(tasks)>(
         mmap(nullptr, PAGE, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANON, -1, 0));
+    if (!(mount_flags & MNT_LOG)) /* with one, new data go to the disk soon */
+        write_odd_lengths();
     set_file_delay(DELAY);
     if (!(mount_flags & MNT_LOG)) /* whose changes keep a long file on the system's list */
         leave_beginning();
