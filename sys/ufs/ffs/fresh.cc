@@ -170,7 +170,8 @@ void ffs_wait_for_room(vnode *vp, off_t from, std::size_t length)
     inode *ip = VTOI(vp);
     ufsmount *ump = ip->i_ump;
     /* A line is added to what is on the disk already. */
-    const bool is_log = length < std::size_t(ump->um_fs->fs_fsize) && !ffs_is_fresh(ip, from - MAXPHYS, from);
+    const bool is_log =
+        length < std::size_t(ump->um_fs->fs_fsize) && !ffs_is_fresh(ip, from - MAXPHYS, from);
     if (!vp->v_mount->mnt_wapbl || is_log)
         return;
     const off_t complete = vp->v_size & -off_t{MAXPHYS};
