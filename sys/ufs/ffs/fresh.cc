@@ -154,8 +154,11 @@ void ffs_limit_fresh(ufsmount *ump)
     if (!ump->um_mountp->mnt_wapbl)
         return;
     mutex_guard guard(ump->um_fresh_lock);
+    if (ump->um_fresh_bytes <= MOST) /* what is just being written doesn't count */
+        return;
     begin_turn(ump, ump->um_fresh_small);
-    while (ump->um_fresh_bytes > MOST && write_first(ump) == 0)
+    /* Others may add more for ever: no more than he adds himself. */
+    for (int i = 0; i < 2 && ump->um_fresh_bytes > MOST && write_first(ump) == 0; i++)
         continue;
     end_turn(ump, ump->um_fresh_small);
 }

@@ -150,9 +150,10 @@ static void append_at_once(own_file own)
 /* It has its length before its data, like a download. */
 static void fill_hole(own_file own)
 {
-    for (const int fd = open(own.name, O_RDWR); ftruncate(fd, 0) == 0;) {
+    for (const int fd = open(own.name, O_CREAT | O_RDWR, 0644); ftruncate(fd, 0) == 0;) {
         CHECK(ftruncate(fd, own.size) == 0);
-        write_all(fd, own.size);
+        for (int at = 0; at < own.size; at += PAGE)
+            CHECK(pwrite(fd, data, PAGE, at) == PAGE);
     }
 }
 
@@ -443,6 +444,21 @@ static void live_beside_copiers()
     expect_short("lists them", "copies", list, wait / 2);
 }
 
+/* Who needs little room doesn't wait until somebody who always wants more has written his. */
+static void live_beside_download()
+{
+    const pid_t group = begin_many(1, fill_hole);
+    task files = {};
+    files.measure([] {
+        for (int i = 0; i < 2000; i++) {
+            const int fd = open("temporary", O_CREAT | O_RDWR, 0644);
+            CHECK(write(fd, data, 9000) == 9000 && close(fd) == 0 && unlink("temporary") == 0);
+        }
+    });
+    end_many(group);
+    expect_short("makes temporary files", "a download", files, longest_wait(1500));
+}
+
 /* What no commit waits for is written later, and whoever writes it doesn't wait either. */
 static void write_without_waiting()
 {
@@ -558,8 +574,10 @@ int main(int argc, char **argv)
     sync_often();
     live_beside_many();
     write_without_waiting();
-    if (mount_flags & MNT_LOG)
+    if (mount_flags & MNT_LOG) {
         live_beside_copiers();
+        live_beside_download();
+    }
     {
         const left_file left("left");
         for (const neighbour &neighbour : neighbours)
