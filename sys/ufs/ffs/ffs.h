@@ -43,8 +43,8 @@ bool ffs_is_short_of_space(const fs *);
  * file's own.
  */
 void ffs_add_fresh(inode *, off_t from, off_t length);
-bool ffs_is_fresh(inode *, off_t from, off_t to); /* also what will be written with such a part */
-/* An error: the disk has refused some of it twice. */
+bool ffs_is_fresh(inode *, off_t from, off_t to); /* some of it */
+/* What the disk refuses once is tried again. */
 int ffs_write_fresh(ufsmount *);
 /*
  * Everybody waits for a commit, which is to find little of this. So whoever may add some calls

@@ -149,17 +149,23 @@ static void end_turn(ufsmount *ump, fresh_line &line) REQUIRES(ump->um_fresh_loc
     cv_broadcast(&ump->um_fresh_done);
 }
 
+/*
+ * Others may go on adding as much as is written here. So it ends after two transfers, which are no
+ * less than whoever waits will add.
+ */
+static void make_room(ufsmount *ump, off_t most) LETS_GO(ump->um_fresh_lock)
+{
+    for (int i = 0; i < 2 && ump->um_fresh_bytes > most && write_first(ump) == 0; i++)
+        continue;
+}
+
 void ffs_limit_fresh(ufsmount *ump)
 {
-    if (!ump->um_mountp->mnt_wapbl)
-        return;
     mutex_guard guard(ump->um_fresh_lock);
-    if (ump->um_fresh_bytes <= MOST) /* what is just being written doesn't count */
+    if (ump->um_fresh_bytes <= MOST) /* without what is just being written */
         return;
     begin_turn(ump, ump->um_fresh_small);
-    /* Others may add more for ever: no more than he adds himself. */
-    for (int i = 0; i < 2 && ump->um_fresh_bytes > MOST && write_first(ump) == 0; i++)
-        continue;
+    make_room(ump, MOST);
     end_turn(ump, ump->um_fresh_small);
 }
 
@@ -182,10 +188,7 @@ void ffs_wait_for_room(vnode *vp, off_t from, std::size_t length)
         mutex_guard guard(ump->um_fresh_lock);
         begin_turn(ump, ump->um_fresh_large);
         const bool is_slow = int(ump->um_transfer_time) >= hz / 20;
-        const off_t most = is_slow && complete == from ? 0 : MOST / 2;
-        /* Who makes little files adds as much meanwhile. */
-        for (int i = 0; i < 2 && ump->um_fresh_bytes > most && write_first(ump) == 0; i++)
-            continue;
+        make_room(ump, is_slow && complete == from ? 0 : MOST / 2);
     }
     {
         const journal_transaction transaction(vp->v_mount);
