@@ -6,10 +6,11 @@ extern "C" {
 extern volatile unsigned long m_excess;
 /* What they may still use. Negative: they have more than that. */
 long m_left();
+bool m_use_much(); /* more than that half */
 }
 
-/* Mostly not: then nobody has to care how much it is. */
+/* Mostly they never had the pages. They keep them, so after a rush it counts what they use. */
 inline bool m_have_much()
 {
-    return long(m_excess) > 0;
+    return long(m_excess) > 0 && m_use_much();
 }

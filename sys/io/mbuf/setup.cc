@@ -82,6 +82,11 @@ long m_left()
     return long(physmem * PAGE_SIZE / 2) - long(used);
 }
 
+bool m_use_much()
+{
+    return m_left() < long(physmem * PAGE_SIZE / 4);
+}
+
 static int mb_ctor(void *, void *object, unsigned)
 {
     auto *m = static_cast<mbuf *>(object);

@@ -232,6 +232,16 @@ KTEST(reservations_are_charged)
     KCHECK_EQ(sb_max_set(16383), EINVAL);
 }
 
+/* Packets keep the pages that they had in a rush, and nobody is bothered by that. */
+KTEST(room_after_a_rush)
+{
+    mbuf *const rush = make_packet(0, 1 << 20, MCLBYTES);
+    const scarce_packet_memory memory;
+
+    m_freem(rush);
+    KCHECK(!m_have_much());
+}
+
 /* Packets have all the memory that they may. Who is bothered by that? */
 KTEST(room_while_memory_is_scarce)
 {
