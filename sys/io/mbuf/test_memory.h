@@ -13,7 +13,8 @@ class scarce_packet_memory
 {
 public:
     explicit scarce_packet_memory(long left = 0)
-        : pages_(std::exchange(physmem, physmem - std::uint64_t(m_left() - left) * 2 / PAGE_SIZE))
+        : pages_(
+              std::exchange(physmem, physmem - std::uint64_t(m_left() - left) * 2 / PAGE_SIZE - 1))
     {
         atomic_add_long(&m_excess, missing());
         KASSERT(m_have_much());
