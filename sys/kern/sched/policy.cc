@@ -141,8 +141,9 @@ void sched_nice(proc *p, int nice)
 
 /*
  * Children that have begun lately have used nothing yet, and together would go before everybody
- * else. So each is taken for one that has used a tick more than the next younger one. The newest
- * goes first: somebody waits for it, who has started many and goes on.
+ * else: who has computed for long would stand still until all have used as much. So each is taken
+ * for one that is a priority step ahead of the next younger one in that. The newest goes first:
+ * somebody waits for it, who has started many and goes on.
  */
 void sched_proc_fork(proc *parent, proc *child)
 {
@@ -153,7 +154,7 @@ void sched_proc_fork(proc *parent, proc *child)
     for (proc &elder : parent->p_children) {
         if (sched_pstats_ticks - elder.p_forktime > 1)
             continue;
-        use = cap_estcpu(use + ESTCPU_TICK);
+        use = cap_estcpu(use + (1 << ESTCPU_SHIFT));
         elder.p_estcpu = max(elder.p_estcpu, use);
         elder.p_estcpu_inherited = max(elder.p_estcpu_inherited, use);
     }

@@ -110,14 +110,14 @@ KTEST(newest_of_children_that_begin_together_goes_first)
         begin(children[i]);
     KCHECK_EQ(children[0].p_estcpu, 4096u);
     for (unsigned i = 1; i < std::size(children); i++)
-        KCHECK_EQ(children[i].p_estcpu, min(4096 + 1024 * (std::size(children) - 1 - i), 36864u));
+        KCHECK_EQ(children[i].p_estcpu, min(4096 + 2048 * (std::size(children) - 1 - i), 36864u));
 
     /* One command after the other costs the others nothing more. */
     for (int i = 0; i < 5; i++) {
         parent.p_children.remove(&children[79]);
         begin(children[79]);
     }
-    KCHECK_EQ(children[78].p_estcpu, 5120u);
+    KCHECK_EQ(children[78].p_estcpu, 6144u);
 
     /* He pays for what they have used, and not for what they began with. */
     sched_proc_exit(&parent, &children[78]);
