@@ -6,6 +6,7 @@
 #include "miscfs/genfs/node.h"
 #include "miscfs/genfs/pages.h"
 #include "uvm/page/pdaemon.h"
+#include "uvm/page/pdpolicy.h"
 #include "uvm/pager/pager.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uvm.h"
@@ -216,7 +217,11 @@ int page_writer::gather(vm_page *pg, int *before)
  */
 void page_writer::treat(vm_page *pg, bool being_written)
 {
-    if (pg->offset < start_ || pg->offset >= end_)
+    /*
+     * What the page daemon writes with a page goes with it, if nobody uses that either: so it knows
+     * how much is on its way, and who removes the file does not wait for more.
+     */
+    if ((pg->offset < start_ || pg->offset >= end_) && !(pageout_ && uvmpdpol_pageisunused_p(pg)))
         return;
     if (pg->hold_count != 0 && flags_ & PGO_CLEANIT && !(vp_->v_iflag & VI_DEADCHECK))
         return;
@@ -254,8 +259,10 @@ page_writer::step page_writer::visit(vm_page *pg)
     next_ = next_to(pg);
     uvm_page_array_advance(&array_);
 
+    /* Who removes the file waits for what is on its way: the rest of it is written in its turn. */
+    const bool is_left = flags_ & PGO_DEACTIVATE && async_ && transfers_ > 4;
     const bool is_protected = protect(pg);
-    if (!(working_ & PGO_CLEANIT) || !uvm_pagecheckdirty(pg, is_protected)) {
+    if (!(working_ & PGO_CLEANIT) || is_left || !uvm_pagecheckdirty(pg, is_protected)) {
         treat(pg, false);
         return NEXT;
     }

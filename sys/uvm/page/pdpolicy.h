@@ -27,6 +27,7 @@ void uvmpdpol_pagedequeue(vm_page *pg) REQUIRES(pg->interlock);
 void uvmpdpol_pagerealize(vm_page *); /* without the interlock: carry it out, soon */
 
 bool uvmpdpol_pageisqueued_p(vm_page *);
+bool uvmpdpol_pageisunused_p(vm_page *); /* the page daemon may take it, too */
 bool uvmpdpol_pageactivate_p(vm_page *); /* false: activating it would change nothing */
 void uvmpdpol_anfree(vm_anon *);
 

@@ -163,6 +163,14 @@ bool uvmpdpol_pageisqueued_p(vm_page *pg)
     return (pqflags & (PQ_ACTIVE | PQ_INACTIVE)) != 0;
 }
 
+bool uvmpdpol_pageisunused_p(vm_page *pg)
+{
+    const unsigned pqflags = *const_cast<volatile unsigned *>(&pg->pqflags);
+    const bool inactive = pqflags & PQ_INTENT_SET ? (pqflags & PQ_INTENT_MASK) == PQ_INTENT_I
+                                                  : (pqflags & PQ_INACTIVE) != 0;
+    return inactive && !pmap_is_referenced(pg);
+}
+
 bool uvmpdpol_pageactivate_p(vm_page *pg)
 {
     unsigned pqflags = *const_cast<volatile unsigned *>(&pg->pqflags);

@@ -16,6 +16,8 @@
 #include <sys/mman.h>
 #include <sys/resource.h>
 
+extern "C" int posix_fadvise(int fd, int pad, long long offset, long long length, int advice);
+
 static constexpr int PAGE = 8192, PIECE = 65536;
 static constexpr int DELAY = 2; /* until the system writes what is left to it, in seconds */
 static int mount_flags, faults;
@@ -303,6 +305,10 @@ static void cut_long_file()
     write_all(left.fd, 8 << 20);
     sleep_a_moment(1000 * DELAY + 300);
     task cut = {};
+    cut.measure([&] { CHECK(ftruncate(left.fd, 0) == 0); });
+    /* Nor for all of it when he has said that he does not need its pages. */
+    write_all(left.fd, 8 << 20);
+    CHECK(posix_fadvise(left.fd, 0, 0, 0, POSIX_FADV_DONTNEED) == 0);
     cut.measure([&] { CHECK(ftruncate(left.fd, 0) == 0); });
     expect_short("cuts his file off", "the system", cut, longest_wait(500) / 3);
 }
