@@ -305,7 +305,7 @@ static void await_more(incoming &in) LETS_GO(lock_of(in.so))
             return;
         /* Two long calls that wake each other would always be more urgent than all programs. */
         solockrelease(in.so);
-        yield();
+        end_part_of_call();
         solockacquire(in.so);
     }
     in.ended = false;

@@ -43,3 +43,17 @@ inline lwp *runq_take(schedstate_percpu *spc) REQUIRES(spc->spc_mutex)
 
 /* Which priorities have anybody, 32 a word; the most urgent of a word is its lowest bit. */
 std::uint32_t runq_bitmap(const schedstate_percpu *, int word);
+
+/*
+ * The thread slept in the kernel, and was urgent for that: no longer. True when somebody who waits
+ * is more urgent now.
+ */
+inline bool give_up_kernel_priority(lwp *l)
+{
+    schedstate_percpu *spc = &l->l_cpu->ci_schedstate;
+
+    l->l_kpriority = false;
+    spc->spc_curpriority = lwp_eprio(l);
+    /* Whoever an interrupt woke before that is on the queue by now. */
+    return const_cast<volatile int &>(spc->spc_maxpriority) > spc->spc_curpriority;
+}

@@ -247,3 +247,9 @@ void preempt()
     l->l_pflag |= LP_PREEMPTING;
     mi_switch(l);
 }
+
+void end_part_of_call()
+{
+    if (preempt_needed() || give_up_kernel_priority(curlwp))
+        preempt();
+}

@@ -44,6 +44,12 @@ void switch_finish(lwp *previous);
 void yield();
 void preempt();
 void preempt_point();
+/*
+ * Between two parts of a long call, as if each were a call of its own: whoever is more urgent than
+ * the program goes first. Others who compute have their turn at the end of its slice, not each
+ * time.
+ */
+void end_part_of_call();
 bool preempt_needed();
 
 /* A stopped, suspended, sleeping or new thread; under `p_lock`. */

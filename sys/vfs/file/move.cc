@@ -164,7 +164,7 @@ int vn_move_each_part(uio *uio, move_operation *operation, void *context)
         left -= length - uio->uio_resid;
         if (uio->uio_resid > 0)
             break; /* the file has ended */
-        yield();   /* who has waited for the disk again and again is more urgent than others */
+        end_part_of_call();
     }
     uio->uio_resid = left;
     return error;

@@ -11,6 +11,7 @@
 #include "on_disk.h"
 #include "random.h"
 #include "second_disk.h"
+#include "threads.h"
 #include <fcntl.h>
 #include <stdio.h>
 #include <sys/mman.h>
@@ -495,6 +496,31 @@ static void write_odd_lengths()
     CHECK(close(fd) == 0 && unlink("odd") == 0);
 }
 
+/* Another thread of the same program computes, and gets no turn for each part of a long call. */
+static void read_beside_computing()
+{
+    constexpr int SIZE = 1 << 20;
+    static char all[SIZE];
+    static thread computing;
+    const int fd = open("read", O_CREAT | O_RDWR, 0644);
+    write_all(fd, SIZE);
+    const pid_t reader = in_child([=] {
+        start_thread(
+            &computing,
+            [](int) {
+                while (milliseconds())
+                    continue;
+            },
+            0);
+        sleep_a_moment(1000);
+        tasks->own[0].measure([=] { CHECK(pread(fd, all, SIZE, 0) == SIZE); });
+        _exit(0);
+    });
+    expect_success(reader);
+    expect_short("reads a long file", "his own thread", tasks->own[0], longest_wait(350));
+    CHECK(close(fd) == 0 && unlink("read") == 0);
+}
+
 static void live_beside(const neighbour &neighbour, int count, const left_file &left)
 {
     const int wait = longest_wait(500), all_long = wait > 1000 ? 8 << 20 : 24 << 20;
@@ -576,6 +602,7 @@ int main(int argc, char **argv)
     set_file_delay(DELAY);
     if (!(mount_flags & MNT_LOG)) /* whose changes keep a long file on the system's list */
         leave_beginning();
+    read_beside_computing();
     cut_long_file();
     sync_often();
     live_beside_many();

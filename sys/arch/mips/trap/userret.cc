@@ -3,26 +3,12 @@
 #include "arch/mips/trap/trap.h"
 #include "kern/alloc/kmem.h"
 #include "kern/sched/preempt.h"
-#include "kern/sched/sched.h"
+#include "kern/sched/runq.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/life.h"
 #include "kern/time/timer/profclock.h"
 #include "machine/signal.h"
 #include "machine/thread.h"
-
-/*
- * The thread slept in the kernel, and was urgent for that: no longer. True when somebody who waits
- * is more urgent now.
- */
-static inline bool give_up_kernel_priority(lwp *l)
-{
-    schedstate_percpu *spc = &l->l_cpu->ci_schedstate;
-
-    l->l_kpriority = false;
-    spc->spc_curpriority = lwp_eprio(l);
-    /* Whoever an interrupt woke before that is on the queue by now. */
-    return const_cast<volatile int &>(spc->spc_maxpriority) > spc->spc_curpriority;
-}
 
 void userret_schedule(lwp *l)
 {

@@ -215,7 +215,7 @@ static int append_program(core_io *io, user_ptr<const char> from, std::size_t le
         const std::size_t part = min(length, sizeof(io->io_buffer));
         if (sigispending(curlwp, SIGKILL))
             return EINTR;
-        yield();
+        end_part_of_call();
         if (int error = copyin_proc(io->io_lwp->l_proc, from, io->io_buffer, part))
             return error;
         if (int error = append_to_core(io, io->io_buffer, part))
