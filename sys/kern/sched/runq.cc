@@ -2,6 +2,7 @@
 #include "kern/sched/runq.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/system.h"
+#include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/priorities.h"
 #include "kern/time/clock/ticks.h"
@@ -73,6 +74,21 @@ static bool goes_first(const lwp *l)
     }
 }
 
+/*
+ * Somebody mostly waits for a new thread, or a new process. So it has the turn of a thread of its
+ * program that computes, unless that has been waiting for long itself.
+ */
+static lwp *turn_in_family(const run_queue &queue, const lwp *l)
+{
+    if (l->l_class != SCHED_OTHER || l->l_rticks != 0) /* it has run before */
+        return nullptr;
+    for (lwp &other : queue)
+        if ((other.l_proc == l->l_proc || other.l_proc == l->l_proc->p_pptr) &&
+            getticks() - other.l_rticks < 2 * unsigned(sched_rrticks))
+            return &other;
+    return nullptr;
+}
+
 static void runq_link(schedstate_percpu *spc, lwp *l, int priority) REQUIRES(spc->spc_mutex)
 {
     run_queue &queue = run_queue_of(spc, priority);
@@ -84,6 +100,8 @@ static void runq_link(schedstate_percpu *spc, lwp *l, int priority) REQUIRES(spc
     }
     if (goes_first(l))
         queue.push_front(l);
+    else if (lwp *other = turn_in_family(queue, l))
+        queue.insert_before(other, l);
     else
         queue.push_back(l);
     if (priority > spc->spc_maxpriority)

@@ -24,11 +24,13 @@ static void make_threads()
     if (!cpu.ci_schedstate.spc_mutex)
         sched_cpuattach(&cpu);
     count = 0;
-    for (lwp &l : threads)
+    for (lwp &l : threads) {
         l = {
             {{.l_cpu = &cpu, .l_mutex = cpu.ci_schedstate.spc_mutex, .l_stat = LSRUN}, {}},
             {.l_flag = LW_SYSTEM, .l_inheritedprio = -1, .l_protectprio = -1, .l_auxprio = -1},
         };
+        l.l_rticks = 1;
+    }
 }
 
 static void model_remove(unsigned at)
@@ -126,6 +128,40 @@ KTEST(round_robin_keeps_its_turn_until_the_slice_is_over)
         sched_dequeue(&other);
     }
     mutex_spin_exit(cpu.ci_schedstate.spc_mutex);
+}
+
+KTEST(new_thread_has_the_turn_of_one_of_its_program)
+{
+    static constinit proc other = {}, busy = {}, child = {};
+
+    child.p_pptr = &busy;
+    make_threads();
+    const unsigned now = getticks();
+    const struct {
+        proc *program;
+        unsigned ran;
+    } before[] = {{&other, now}, {&busy, now - 2 * sched_rrticks}, {&busy, now}};
+    for (unsigned i = 0; i <= std::size(before); i++) {
+        threads[i].l_class = SCHED_OTHER;
+        threads[i].l_priority = PRI_USER_BEST;
+    }
+    lwp &fresh = threads[std::size(before)];
+    fresh.l_rticks = 0;
+    schedstate_percpu *spc = &cpu.ci_schedstate;
+    mutex_spin_enter(spc->spc_mutex);
+    for (proc *program : {&busy, &child, &other}) {
+        fresh.l_proc = program;
+        for (unsigned i = 0; i < std::size(before); i++) {
+            threads[i].l_proc = before[i].program;
+            threads[i].l_rticks = before[i].ran;
+            sched_enqueue(&threads[i]);
+        }
+        sched_enqueue(&fresh);
+        const unsigned place = program == &other ? 0 : 2;
+        for (unsigned i = 0; i <= std::size(before); i++)
+            KCHECK_EQ(runq_take(spc), i == place ? &fresh : &threads[i - (i > place)]);
+    }
+    mutex_spin_exit(spc->spc_mutex);
 }
 
 /* Though each of them has waited longer, and has used nothing yet. */
