@@ -82,8 +82,9 @@ static lwp *turn_in_family(const run_queue &queue, const lwp *l)
 {
     if (l->l_class != SCHED_OTHER || l->l_rticks != 0) /* it has run before */
         return nullptr;
+    const proc *parent = read_unlocked(l->l_proc->p_pptr);
     for (lwp &other : queue)
-        if ((other.l_proc == l->l_proc || other.l_proc == l->l_proc->p_pptr) &&
+        if ((other.l_proc == l->l_proc || other.l_proc == parent) &&
             getticks() - other.l_rticks < 2 * unsigned(sched_rrticks))
             return &other;
     return nullptr;
