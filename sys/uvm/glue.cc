@@ -81,7 +81,6 @@ void uvm_uarea_init()
 
 void *uvm_uarea_alloc()
 {
-    uvm_let_others_first("newlwp");
     return pool_cache_get(uvm_uarea_cache, PR_WAITOK);
 }
 
