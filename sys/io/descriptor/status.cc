@@ -50,7 +50,7 @@ int sys_fpathconf(lwp *, const sys_fpathconf_args *uap, register_t *result)
     }
 }
 
-/* Write back the whole pages of a range and let go of them. */
+/* Let go of the whole pages of a range, and begin to write what has changed of them. */
 static int let_go_of_range(vnode *vp, off_t start, off_t end)
 {
     if (start > INT64_MAX - PAGE_MASK)
