@@ -76,16 +76,19 @@ static bool goes_first(const lwp *l)
 
 /*
  * Somebody mostly waits for a new thread, or a new process. So it has the turn of a thread of its
- * program that computes, unless that has been waiting for long itself.
+ * program that computes, unless that has waited for longer than a whole round takes. Among very
+ * many, nobody waits for just this one.
  */
-static lwp *turn_in_family(const run_queue &queue, const lwp *l)
+static lwp *turn_in_family(const schedstate_percpu *spc, const run_queue &queue, const lwp *l)
 {
-    if (l->l_class != SCHED_OTHER || l->l_rticks != 0) /* it has run before */
+    const unsigned round = spc->spc_count * 2 * unsigned(sched_rrticks);
+
+    if (l->l_class != SCHED_OTHER || l->l_rticks != 0 /* it has run */ || spc->spc_count > 32)
         return nullptr;
     const proc *parent = read_unlocked(l->l_proc->p_pptr);
     for (lwp &other : queue)
         if ((other.l_proc == l->l_proc || other.l_proc == parent) &&
-            getticks() - other.l_rticks < 2 * unsigned(sched_rrticks))
+            getticks() - other.l_rticks < round)
             return &other;
     return nullptr;
 }
@@ -101,7 +104,7 @@ static void runq_link(schedstate_percpu *spc, lwp *l, int priority) REQUIRES(spc
     }
     if (goes_first(l))
         queue.push_front(l);
-    else if (lwp *other = turn_in_family(queue, l))
+    else if (lwp *other = turn_in_family(spc, queue, l))
         queue.insert_before(other, l);
     else
         queue.push_back(l);

@@ -140,7 +140,7 @@ KTEST(new_thread_has_the_turn_of_one_of_its_program)
     const struct {
         proc *program;
         unsigned ran;
-    } before[] = {{&other, now}, {&busy, now - 2 * sched_rrticks}, {&busy, now}};
+    } before[] = {{&other, now}, {&busy, now - 4 * 2 * sched_rrticks}, {&busy, now}};
     for (unsigned i = 0; i <= std::size(before); i++) {
         threads[i].l_class = SCHED_OTHER;
         threads[i].l_priority = PRI_USER_BEST;
