@@ -250,8 +250,9 @@ struct left_file {
     ~left_file() { CHECK(close(fd) == 0 && close(disk) == 0); }
     explicit left_file(const char *name, int size = 0)
     {
-        static constexpr char beginning[] = "who looks for this on the disk finds the file";
         static char found[PIECE];
+        char beginning[64] = {}; /* the disk still has those of other files */
+        snprintf(beginning, sizeof(beginning), "who looks for this on the disk finds %s", name);
         fd = open(name, O_CREAT | O_RDWR, 0644);
         disk = open("/dev/rsd1a", O_RDONLY);
         write_all(fd, size);
