@@ -14,15 +14,20 @@ static bool run(const char *const *words)
     return child != -1 && waitpid(child, &status, 0) == child && status == 0;
 }
 
-/* A rename would replace what has the name there, too. */
+/* As a rename would, this replaces what has the name there: a folder a folder, a file a file. */
 static const char *move_to_volume(const char *from, const char *to)
 {
     const char *const copy[] = {"/bin/cp", "-a", "--", from, to, nullptr};
     const char *const remove[] = {"/bin/rm", "-r", "--", from, nullptr};
 
-    struct stat target;
-    if (lstat(to, &target) == 0 && (S_ISDIR(target.st_mode) ? rmdir : unlink)(to) != 0)
-        return strerror(errno);
+    struct stat source, target;
+    if (lstat(to, &target) == 0 && lstat(from, &source) == 0) {
+        const bool folder = S_ISDIR(source.st_mode);
+        if (folder != S_ISDIR(target.st_mode))
+            return strerror(folder ? ENOTDIR : EISDIR);
+        if ((folder ? rmdir : unlink)(to) != 0)
+            return strerror(errno);
+    }
     return run(copy) && run(remove) ? nullptr : "it stays here, too";
 }
 
