@@ -52,7 +52,7 @@ for line in \
     'cp -y f new' 'touch -c new; chmod 400 g; cp -f f g' \
     'sleep 0.01; cp -p f new; cp f newer; ls -t f new newer' 'mv f g' 'mv f d' 'mv d f' \
     'mv f d/e d/empty' 'mv -f f new' 'mv no f' 'mv d d/e' 'mv f f' 'mv f' 'mv d new' \
-    'ln f new; cat new' 'ln f g' 'ln -f f g' 'ln -s f g' 'ln -sf f g; cat g' \
+    'ln f new; cat new' 'ln f g' 'ln -f f g' 'ln -f no f' 'ln -s f g' 'ln -sf f g; cat g' \
     'ln -s no new; cat new' 'ln -sf f f' 'ln -s d new; ln -sfn f new; cat new' 'ln d new' \
     'ln -sn f l' 'touch f new; cat new' 'touch no/new' 'touch' 'touch -c new f' 'touch d' \
     'chmod +x f; chmod -x g' 'chmod u+x,go-r f' 'chmod a=r f; chmod u+w f' 'chmod -R go= d' \
