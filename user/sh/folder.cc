@@ -43,8 +43,15 @@ static void follow(growing<char> &path, const char *to)
     }
 }
 
+/* cd [-L | -P] [--] [FOLDER]; with -P, `..` and PWD follow the folders and not the links */
 int change_directory(char **words)
 {
+    bool physical = false;
+    while (words[1] && (strcmp(words[1], "-L") == 0 || strcmp(words[1], "-P") == 0))
+        physical = (*++words)[1] == 'P';
+    words += words[1] && strcmp(words[1], "--") == 0;
+
+    char here[1024];
     const bool back = words[1] && strcmp(words[1], "-") == 0;
     const char *const name = back ? "OLDPWD" : "HOME";
     const char *const to = words[1] && !back ? words[1] : get_variable(name);
@@ -61,12 +68,13 @@ int change_directory(char **words)
     if (path.count() == 0)
         path.add('/');
     /* A path may be longer than any call takes, although each step was possible. */
-    if (chdir(path.terminated()) != 0 && (errno != ENAMETOOLONG || chdir(to) != 0)) {
+    if (chdir(physical ? to : path.terminated()) != 0 &&
+        (errno != ENAMETOOLONG || chdir(to) != 0)) {
         warn("cd: %s", to);
         return 2;
     }
     set_variable("OLDPWD", old.terminated())->exported = true;
-    set_variable("PWD", path.terminated());
+    set_variable("PWD", physical && getcwd(here, sizeof(here)) ? here : path.terminated());
     note_folder();
     return back ? print_directory(words + 1) : 0;
 }

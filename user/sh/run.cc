@@ -165,8 +165,12 @@ static int run_simple(const command *c, bool in_place)
     char **words = fields.terminated();
     static constexpr builtin call = {"", call_function};
     const builtin *own = words[0] && find_function(words[0]) ? &call : nullptr;
-    while (!own && words[0] && strcmp(words[0], "command") == 0 && words[1] && words[1][0] != '-')
-        words++;
+    while (!own && words[0] && strcmp(words[0], "command") == 0 && words[1]) {
+        const bool ends_options = strcmp(words[1], "--") == 0;
+        if (words[1][0] == '-' && !ends_options)
+            break;
+        words += 1 + ends_options;
+    }
     if (!own && words[0])
         own = find_builtin(words[0]);
 
