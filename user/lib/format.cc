@@ -41,5 +41,7 @@ int close_output(int status)
     /* Only then a server may tell that it had no room. */
     if (close(1) != 0 && errno != EBADF && output_error == 0)
         output_error = errno;
-    return status_with_output(status);
+    status = status_with_output(status);
+    /* Or only now, behind `>file 2>&1`. */
+    return close(2) != 0 && errno != EBADF && status == 0 ? 1 : status;
 }
