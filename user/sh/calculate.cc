@@ -109,9 +109,13 @@ number calculation::operand()
         else
             fail("a bracket that never ends");
     } else if (const std::size_t length = name_length(at_)) {
-        const char *const value = get_variable(scratch_text(at_, length)), *end = "";
+        const char *value = get_variable(scratch_text(at_, length)), *end = "";
         at_ += length;
+        while (value && is_blank(*value))
+            value++;
         found = value && *value ? read(value, &end) : 0;
+        while (is_blank(*end))
+            end++;
         if (*end)
             fail("a variable that is no number");
     } else {
