@@ -4,6 +4,7 @@
  */
 #pragma once
 
+#include "classes.h"
 #include <err.h>
 #include <stdlib.h>
 #include <string.h>
@@ -74,17 +75,12 @@ private:
 
     const char *read_class(const char *at)
     {
-        static constexpr const char *classes[][2] = {
-            {"[:alnum:]", "0-9A-Za-z"}, {"[:alpha:]", "A-Za-z"}, {"[:blank:]", "\t "},
-            {"[:digit:]", "0-9"},       {"[:lower:]", "a-z"},    {"[:space:]", "\t-\r "},
-            {"[:upper:]", "A-Z"}};
-        for (const auto &[name, ranges] : classes)
-            if (strncmp(at, name, strlen(name)) == 0) {
-                for (const char *range = ranges; *range != '\0';)
-                    range = read_range(range);
-                return at + strlen(name);
-            }
-        errx(FAILED, "%s: no such characters are known", at);
+        const character_class *const known = find_class(at);
+        if (!known)
+            errx(FAILED, "%s: no such characters are known", at);
+        for (const char *range = known->ranges; *range != '\0'; range += 2)
+            add(range, range + 1);
+        return at + strlen(known->name);
     }
 
     const char *read_set(const char *at)

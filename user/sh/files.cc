@@ -1,4 +1,5 @@
 /* Patterns of file names. */
+#include "../bin/classes.h"
 #include "../bin/folder.h"
 #include "shell.h"
 #include <sys/stat.h>
@@ -12,6 +13,12 @@ static const char *match_set(const char *set, char c, bool *matches)
     if (inverted)
         set++;
     for (bool first = true; *set != ']' || first; first = false) {
+        if (const character_class *const known = find_class(set)) {
+            for (const char *range = known->ranges; *range != '\0'; range += 2)
+                found = found || (c >= range[0] && c <= range[1]);
+            set += strlen(known->name);
+            continue;
+        }
         if (*set == '\\')
             set++;
         const unsigned char from = *set;
