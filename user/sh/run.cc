@@ -376,7 +376,10 @@ static int run_part(const command *c, bool in_place)
     if (!expand_redirections(c->redirections, wanted))
         return last_status = end_line();
     redirections_for_now redirected(wanted);
-    return last_status = redirected ? redirected.end(run_bare(c, in_place)) : 2;
+    const int status = redirected ? run_bare(c, in_place) : 0;
+    const int ended = redirected.end(redirected ? status : 2);
+    /* What failed in there has been looked at, but not whether the files could be used. */
+    return last_status = status == 0 ? look_at(ended) : ended;
 }
 
 int run(const command *c)
