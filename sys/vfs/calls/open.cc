@@ -28,7 +28,7 @@ static int lock_whole_file(file *fp, vnode *vp, int flags)
     if (int error = try_between_stops([&] { return VOP_ADVLOCK(vp, fp, F_SETLK, &whole, how); }))
         return error == ERESTART && flags & O_EXCL ? EINTR : error;
     vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
-    if (int error = flags & O_TRUNC && vp->v_size > 0 ? vn_empty(vp, fp->f_cred) : 0) {
+    if (int error = flags & O_TRUNC ? vn_empty(vp, fp->f_cred) : 0) {
         VOP_UNLOCK(vp);
         VOP_ADVLOCK(vp, fp, F_UNLCK, &whole, F_FLOCK);
         return error;

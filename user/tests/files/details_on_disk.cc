@@ -62,6 +62,16 @@ static void set_access_time(int mount_flags)
     CHECK(unlink("file") == 0);
 }
 
+/* Opening with O_TRUNC changes an empty file, too, also where a lock comes first. */
+static void empty_with_lock()
+{
+    static constexpr timespec old[] = {{1000, 0}, {1000, 0}};
+    close(open("file", O_CREAT | O_RDWR, 0644));
+    CHECK(utimensat(AT_FDCWD, "file", old, 0) == 0);
+    CHECK(close(open("file", O_RDWR | O_TRUNC | O_EXLOCK)) == 0);
+    CHECK(status("file").st_mtim.tv_sec != 1000 && unlink("file") == 0);
+}
+
 /* `hw.iostats` has one for each disk. */
 struct disk_record {
     char name[16];
@@ -296,6 +306,7 @@ static int use()
     CHECK(pathconf(".", 16) == 3);
     use_fifo();
     set_access_time(flags);
+    empty_with_lock();
     sync_part();
     overwrite();
     sync_among_others();
