@@ -192,6 +192,7 @@ void ttyputinfo(tty *tp, const char *text)
     KASSERT(mutex_owned(&tty_lock));
     if (!ttycheckoutq_wlock(tp, 0))
         return;
-    ttyprintf_nolock(tp, "%s\n", text);
+    ttyprintf_nolock(tp, "%s", text); /* which may have a line end of its own */
+    ttyprintf_nolock(tp, "\n");
     tp->t_echocount = 0;
 }

@@ -206,6 +206,15 @@ KTEST(modes_change_with_input_waiting)
     KCHECK(same("rest", pty.line(), "three\n"));
 }
 
+KTEST(status_without_a_session)
+{
+    pseudo_terminal pty;
+
+    KCHECK_EQ(pty.type("\024"), 1);
+    const char *text = strchr(pty.screen(), 'n');
+    KCHECK(text && same("status", text, "not a controlling terminal\r\n\r\n"));
+}
+
 KTEST(exact_reads_do_not_see_an_end)
 {
     pseudo_terminal pty;
