@@ -19,7 +19,7 @@ void putchar(int c, int, tty *sink)
 
 int written_text::format(const char *format, va_list args)
 {
-    return kprintf(format, KPR_TTY, this, nullptr, args);
+    return kprintf(format, 0, this, nullptr, args);
 }
 
 void written_text::flush()

@@ -224,12 +224,12 @@ int formatter::convert(char letter, conversion &c)
 
 /*
  * Others choose many names in messages, and none is to steer a terminal, nor to forge a line there.
- * A single byte may be part of a longer text.
+ * A single byte may be part of a longer text. What has no sink of the kernel is a program's own.
  */
 void formatter::put_text(const char *text, int size)
 {
     for (int i = 0, length = 1; i < size; i += length) {
-        const bool is_safe = flags_ == KPR_BUFONLY || size == 1;
+        const bool is_safe = flags_ == KPR_BUFONLY || flags_ == 0 || size == 1;
         const unsigned c = is_safe ? ' ' : decode_character(text + i, size - i, &length);
         for (int j = i; j < i + length; j++)
             put(is_control(c) && c != '\t' && !(c == '\n' && is_composed_) ? '?' : text[j]);

@@ -5,6 +5,7 @@
 #include <fcntl.h>
 #include <initializer_list>
 #include <signal.h>
+#include <stdio.h>
 #include <string.h>
 #include <sys/event.h>
 #include <sys/file.h>
@@ -197,6 +198,25 @@ static void beyond_all_offsets()
     CHECK(close(fd) == 0);
 }
 
+/* Each byte that a program prints arrives as it is: line ends and parts of characters, too. */
+static void printed_bytes()
+{
+    static constexpr char format[] = "%s|%260s|%-12.11s|%c";
+    char all[256] = {}, expected[600], printed[600];
+    int ends[2];
+    for (int i = 0; i < 255; i++)
+        all[i] = char(i + 1);
+    CHECK(pipe(ends) == 0);
+
+    const int length = snprintf(expected, sizeof(expected), format, all, all, all, 0x9b);
+    CHECK(length == 531 && memcmp(expected, all, 255) == 0);
+    CHECK(fprintf(reinterpret_cast<FILE *>(ends[1]), format, all, all, all, 0x9b) == length);
+    CHECK(read(ends[0], printed, sizeof(printed)) == length);
+    CHECK(memcmp(printed, expected, length) == 0);
+    close(ends[0]);
+    close(ends[1]);
+}
+
 int main()
 {
     pipes();
@@ -206,6 +226,7 @@ int main()
     files();
     select_beyond_the_table();
     beyond_all_offsets();
+    printed_bytes();
     CHECK(fcntl(-1, F_CLOSEM) == -1 && errno == EBADF);
     CHECK(fcntl(3, F_CLOSEM) == 0 && fcntl(0, F_MAXFD) == 2);
     return failed_checks != 0;
