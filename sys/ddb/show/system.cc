@@ -74,7 +74,9 @@ void db_show_files_cmd(std::uint32_t address, bool have_address, std::uint32_t,
 void db_show_panic(std::uint32_t, bool, std::uint32_t, const char *)
 {
     spl_guard closed(IPL_HIGH);
-    db_printf("Panic string: %s\n", panicstr);
+    db_printf("Panic string: ");
+    db_printf("%s", panicstr);
+    db_printf("\n");
 }
 
 /* Without the priorities, which stand between < and > at the start of a line. */

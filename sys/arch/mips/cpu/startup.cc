@@ -30,7 +30,8 @@ void cpu_startup_common()
     }
 
     char size[9];
-    printf("%s%s", copyright, version);
+    printf("%s", copyright);
+    printf("%s", version);
     printf("%s\n", cpu_getmodel());
     format_bytes(size, sizeof(size), ptoa(physmem));
     printf("total memory = %s\n", size);
