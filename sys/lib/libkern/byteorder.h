@@ -86,6 +86,7 @@ using be32 = stored_number<std::uint32_t, std::endian::big>;
 using be64 = stored_number<std::uint64_t, std::endian::big>;
 using le16 = stored_number<std::uint16_t, std::endian::little>;
 using le32 = stored_number<std::uint32_t, std::endian::little>;
+using le64 = stored_number<std::uint64_t, std::endian::little>;
 
 using aligned_be16 = stored_word<std::uint16_t, std::endian::big>;
 using aligned_be32 = stored_word<std::uint32_t, std::endian::big>;

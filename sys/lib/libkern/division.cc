@@ -159,6 +159,17 @@ int __paritysi2(uint32_t x)
     return __popcountsi2(x) & 1;
 }
 
+int __ctzdi2(uint64_t x)
+{
+    uint32_t low = uint32_t(x);
+    return low ? std::countr_zero(low) : 32 + std::countr_zero(uint32_t(x >> 32));
+}
+
+int __ffsdi2(uint64_t x)
+{
+    return x ? __ctzdi2(x) + 1 : 0;
+}
+
 /* By 0 to 63. Written in halves: the compiler would call these for a shift of the whole. */
 static uint64_t joined(uint32_t high, uint32_t low)
 {

@@ -76,3 +76,14 @@ KTEST(population_count)
     }
     KCHECK_EQ(wrong, 0);
 }
+
+KTEST(lowest_bit)
+{
+    volatile std::uint64_t x = 0;
+    KCHECK_EQ(__builtin_ffsll(x), 0);
+    for (int bit = 0; bit < 64; bit++) {
+        x = ~std::uint64_t(0) << bit;
+        KCHECK_EQ(__builtin_ctzll(x), bit);
+        KCHECK_EQ(__builtin_ffsll(x), bit + 1);
+    }
+}

@@ -81,6 +81,12 @@ char *strstr(const char *text, const char *part)
     }
 }
 
+char *strpbrk(const char *text, const char *set)
+{
+    text += strcspn(text, set);
+    return *text ? const_cast<char *>(text) : nullptr;
+}
+
 std::size_t strspn(const char *text, const char *set)
 {
     std::size_t length = 0;

@@ -26,6 +26,7 @@ int strncasecmp(const char *, const char *, std::size_t maximum);
 char *strchr(const char *, int character);
 char *strrchr(const char *, int character);
 char *strstr(const char *text, const char *part);
+char *strpbrk(const char *, const char *set);
 std::size_t strspn(const char *, const char *set);
 std::size_t strcspn(const char *, const char *set);
 char *strcpy(char *to, const char *from);

@@ -46,6 +46,7 @@ KTEST(searches)
     KCHECK_EQ(strstr(text, "c/d"), text + 3);
     KCHECK_EQ(strstr(text, "c/e"), nullptr);
     KCHECK_EQ(strstr(text, ""), text);
+    KCHECK_EQ(strpbrk(text, "dc"), text + 3);
     KCHECK_EQ(strspn(text, "/a"), 2);
     KCHECK_EQ(strcspn(text, "cd"), 3);
     KCHECK_EQ(memchr(text, 'c', 3), nullptr);
