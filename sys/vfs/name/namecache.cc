@@ -732,7 +732,6 @@ void cache_cpu_init(cpu_info *ci)
 
 void nchinit()
 {
-    static constinit sysctllog *log = nullptr;
     cache_pool = pool_cache_init<namecache>({.name = "namecache", .align = COHERENCY_UNIT});
     KASSERT(cache_pool);
     mutex_init(&cache_lru_lock, MUTEX_DEFAULT, IPL_NONE);
@@ -740,10 +739,10 @@ void nchinit()
     callout_init(&cache_stat_callout, CALLOUT_MPSAFE);
     callout_setfunc(&cache_stat_callout, cache_update_stats, nullptr);
     callout_schedule(&cache_stat_callout, cache_stat_interval * hz);
-    sysctl_createv({.log = &log,
-                    .path = {CTL_VFS, CTL_CREATE},
+    sysctl_createv({.path = {CTL_VFS, CTL_CREATE},
                     .name = "namecache_stats",
                     .type = CTLTYPE_STRUCT,
+                    .flags = CTLFLAG_PERMANENT,
                     .handler = cache_stat_sysctl});
 }
 

@@ -166,5 +166,7 @@ int main()
     node.sysctl_num = CTL_CREATE;
     memcpy(node.sysctl_name, "mine", 5);
     CHECK(request(nullptr, 0, &node, sizeof(node), CTL_KERN, CTL_CREATE) == EPERM);
+    CHECK(find_setting("vfs.namecache_stats", name, &node) == 2);
+    CHECK(node.sysctl_flags & CTLFLAG_PERMANENT);
     return failed_checks != 0;
 }
