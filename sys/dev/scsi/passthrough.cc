@@ -63,8 +63,14 @@ static int run_for_program(scsi_ioctl *si)
     }
     if (request.timeout == 0)
         return EINVAL;
-    if (request.cmdlen > sizeof(request.cmd))
+    if (request.cmdlen > sizeof(request.cmd)) {
+        static constinit message_limit limit = {};
+        if (limit.allows()) {
+            scsipi_printaddr(si->si_periph);
+            printf("cmdlen too big\n");
+        }
         return EFAULT;
+    }
     return scsipi_command(si->si_periph, request.cmd, request.cmdlen,
                           static_cast<std::uint8_t *>(bp->b_data), bp->b_bcount, 0,
                           int(min(request.timeout, std::uint32_t{INT_MAX})), bp,

@@ -2,6 +2,7 @@
 #include "abi/scsi.h"
 #include "abi/stat.h"
 #include "io/descriptor/open_flags.h"
+#include "kern/print/msgbuf.h"
 #include "kern/test/ktest.h"
 #include "kern/test/scsi_target.h"
 #include "lib/libkern/string.h"
@@ -67,7 +68,9 @@ KTEST(programs_send_commands)
     KCHECK_EQ(send(request, FREAD), EINVAL);
     request = inquiry;
     request.cmdlen = 17;
+    const auto said = msgbufp->mb_write;
     KCHECK_EQ(send(request, FREAD), EFAULT);
+    KCHECK(msgbufp->mb_write != said);
     request = inquiry;
     request.databuf = 0;
     KCHECK_EQ(send(request, FREAD), EINVAL);
