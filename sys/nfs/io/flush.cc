@@ -114,8 +114,13 @@ int nfs_write_back(vnode *vp)
     /* Once the pages are asked for, no signal ends the wait for those that are on their way. */
     if (int error = nfs_await_output(vp))
         return error;
-    rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
-    return VOP_PUTPAGES(vp, 0, 0, PGO_CLEANIT | PGO_SYNCIO);
+    int error, result = 0;
+    do {
+        rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
+        error = VOP_PUTPAGES(vp, 0, 0, PGO_CLEANIT | PGO_SYNCIO);
+        result = result ? result : error;
+    } while (error == ENOSPC || error == EDQUOT); /* the refused pages are gone, but not the rest */
+    return result;
 }
 
 int nfs_vinvalbuf(vnode *vp, int flags, kauth_cred *cred, lwp *l, bool interruptible)

@@ -223,8 +223,12 @@ static int vn_write(file *fp, off_t *offset, uio *uio, kauth_cred *cred, int fla
     if (ioflag & IO_SYNC && vp->v_type == VREG)
         ioflag |= IO_NOLOG; /* that comes when the file is unlocked */
 
-    if (int error = vn_hear(fp, 0))
-        return error;
+    if (fp->f_heard != VNODE_TO_VIMPL(vp)->vi_losses) {
+        /* The server may refuse more of what was written before. Who hears of it hears of all. */
+        const int failed = is_on_server(vp) ? vn_fsync(vp, cred, FSYNC_WAIT) : 0;
+        if (int error = vn_hear(fp, failed))
+            return error;
+    }
     const std::size_t wanted = uio->uio_resid;
     int error = write_parts(fp, offset, uio, cred, flags, ioflag);
     /* What a full disk has taken stays, and the next call will hear of the rest. */

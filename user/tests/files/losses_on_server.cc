@@ -28,6 +28,29 @@ static void write_to_full_disk()
     CHECK(write(fd, "", 1) == 1 && close(fd) == 0); /* each loss is told once */
 }
 
+/* He hears of all that he had written: when there is room again, that concerns nobody else. */
+static void tell_who_does_not_close()
+{
+    static const char data[32768] = {};
+    for (const bool syncs : {false, true}) {
+        disk->faults.refusals = 1;
+        expect_success(in_child([syncs] {
+            const int fd = open("/mnt/file", O_WRONLY);
+            for (int i = 0; i < 32; i++) /* each of these waits for more */
+                pwrite(fd, "", 1, i * 2 * off_t(sizeof(data)));
+            if (syncs)
+                CHECK(fsync(fd) == -1);
+            else
+                while (pwrite(fd, data, sizeof(data), 0) > 0)
+                    ;
+            CHECK(errno == ENOSPC);
+        }));
+        disk->faults.refusals = 0;
+        const int fd = open("/mnt/file", O_WRONLY);
+        CHECK(write(fd, "", 1) == 1 && close(fd) == 0);
+    }
+}
+
 /* Nobody has heard what became of it when its writer ended. */
 static void leave_something_to_unmount()
 {
@@ -46,6 +69,7 @@ static void use_server(int version, int type, unsigned seed)
     mount_server("/mnt", version, type, 32768, 0);
     make_file("/mnt/file");
     write_to_full_disk();
+    tell_who_does_not_close();
     leave_something_to_unmount();
     disk->faults.refusals = one_in[seed % 3];
     print("version ", version, ", one WRITE in ", disk->faults.refusals, " fails: seed ", seed);
