@@ -6,6 +6,7 @@
 #include "uvm/object/aobj.h"
 #include "uvm/page/page.h"
 #include "uvm/pmap/pmap.h"
+#include <utility>
 
 static int check_range(vm_map *map, vaddr_t start, vaddr_t end, int flags, vm_map_entry **first)
     REQUIRES_SHARED(map->lock)
@@ -135,18 +136,31 @@ static int find_shared_part(vm_map *map, vaddr_t *start, vaddr_t end, shared_par
     return 0;
 }
 
+/* Since the mapping was made, or heard of it last; whoever else has heard. */
+static bool has_lost_data(vm_map *map, vaddr_t start, const uvm_object *uobj)
+{
+    map_read_guard guard(map);
+    const unsigned losses = uobj->uo_losses;
+    vm_map_entry *entry;
+    return uvm_map_lookup_entry(map, start, &entry) && entry->object.uvm_obj == uobj &&
+           std::exchange(entry->heard, losses) != losses;
+}
+
 /* With nothing locked: the object may be waiting for who needs a page of this map. */
 int uvm_map_settle(vm_map *map, vaddr_t start, vaddr_t end)
 {
     uvm_map_clamp_range(map, &start, &end);
     int result = 0;
     while (start < end && !killed_at_preempt_point()) {
+        const vaddr_t from = start;
         shared_part part;
         if (int error = find_shared_part(map, &start, end, &part))
             return error;
         if (!part.uobj)
             continue;
-        const int error = part.uobj->pgops->pgo_settle(part.uobj, part.start, part.end);
+        int error = part.uobj->pgops->pgo_settle(part.uobj, part.start, part.end);
+        if (has_lost_data(map, from, part.uobj) && error == 0)
+            error = EIO;
         part.uobj->pgops->pgo_detach(part.uobj);
         result = result ? result : error;
     }

@@ -120,6 +120,7 @@ static void entry_from_args(vm_map_entry *entry, const uvm_map_args *args)
     entry->advice = args->uma_flags >> 12 & 0x7;
     entry->wired_count = 0;
     entry->aref = {0, nullptr};
+    entry->heard = args->uma_uobj ? args->uma_uobj->uo_losses : 0;
 }
 
 /* Whether a neighbour differs from the new range in nothing but its place. */
@@ -151,7 +152,7 @@ static void drop_object(uvm_object *object)
 static void join_both(vm_map *map, vm_map_entry *prev, vm_map_entry *next, int amapflags)
     REQUIRES(map->lock)
 {
-    if (prev->aref.ar_amap && next->aref.ar_amap)
+    if ((prev->aref.ar_amap && next->aref.ar_amap) || prev->heard != next->heard)
         return;
     if (next->aref.ar_amap ? !grow_amap(next, entry_size(prev), amapflags)
                            : !grow_amap(prev, entry_size(next), amapflags | AMAPEXT_FORWARD))

@@ -50,6 +50,7 @@ struct vm_map_entry {
     int inheritance;
     int wired_count;
     vm_aref aref;
+    unsigned heard; /* of so many losses of the object */
 };
 
 enum : std::uint8_t {

@@ -14,7 +14,7 @@ static bool entries_alike(const vm_map_entry *lower, const vm_map_entry *upper, 
            lower->protection == upper->protection &&
            lower->max_protection == upper->max_protection &&
            lower->inheritance == upper->inheritance && lower->advice == upper->advice &&
-           lower->wired_count == upper->wired_count &&
+           lower->wired_count == upper->wired_count && lower->heard == upper->heard &&
            (!lower->object.uvm_obj || lower->offset + entry_size(lower) == upper->offset);
 }
 

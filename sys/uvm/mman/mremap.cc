@@ -43,6 +43,7 @@ static int continue_entry(vm_map_entry *blank)
     blank->max_protection = prev->max_protection;
     blank->inheritance = prev->inheritance;
     blank->advice = prev->advice;
+    blank->heard = prev->heard;
     blank->wired_count = 0;
     return 0;
 }

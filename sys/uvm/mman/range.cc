@@ -98,10 +98,12 @@ int sys___msync13(lwp *l, const sys___msync13_args *uap, register_t *)
     if (range.size() == 0 && !find_entry_range(map, &range))
         return EINVAL;
     const bool waits = !(uap->flags & MS_ASYNC);
-    const int error = uvm_map_clean(map, range.start, range.end,
-                                    PGO_CLEANIT | (waits ? int{PGO_SYNCIO} : 0) |
-                                        (uap->flags & MS_INVALIDATE ? int{PGO_FREE} : 0));
-    return error || !waits ? error : uvm_map_settle(map, range.start, range.end);
+    if (waits)
+        if (int error = uvm_map_settle(map, range.start, range.end))
+            return error;
+    return uvm_map_clean(map, range.start, range.end,
+                         PGO_CLEANIT | (waits ? int{PGO_SYNCIO} : 0) |
+                             (uap->flags & MS_INVALIDATE ? int{PGO_FREE} : 0));
 }
 
 int sys_mlock(lwp *l, const sys_mlock_args *uap, register_t *)

@@ -15,6 +15,7 @@ void uvm_obj_init(uvm_object *uo, const uvm_pagerops *ops, bool alock, unsigned 
     uo->pgops = ops;
     uo->uo_npages = 0;
     uo->uo_refs = refs;
+    uo->uo_losses = 0;
     uo->uo_ubc = {};
     radix_tree_init_tree(&uo->uo_pages);
 }

@@ -72,6 +72,7 @@ struct uvm_object {
     unsigned uo_refs;
     radix_tree uo_pages GUARDED_BY(vmobjlock); /* by page index */
     ubc_windows uo_ubc; /* of the buffer cache, that map it; under the lock of those */
+    unsigned uo_losses WRITES_GUARDED_BY(vmobjlock); /* how often pages were not taken for good */
 };
 
 /* Have the pager fetch or store pages. The object's lock is given up, so get without PGO_LOCKED. */

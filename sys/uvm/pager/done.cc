@@ -92,6 +92,7 @@ static void finish_object_pages(vm_page **pgs, int npages, bool write, int error
         kept += finish_object_page(pgs[i], write, error);
     }
     /* Before anybody finds the pages clean. */
+    uobj->uo_losses += lost;
     if (lost && uobj->pgops->pgo_lost)
         uobj->pgops->pgo_lost(uobj, error);
     if (kept > 0)

@@ -4,8 +4,8 @@
  * Most data goes to a disk or a server when nobody waits for it. What is refused there for good is
  * lost, and all who have the file open for writing are told, each once: by the next write, fsync or
  * close. For that a vnode counts its losses, and an open file remembers of how many it has heard
- * (`f_heard`). What nobody has heard of is told to those who open the file before somebody does, to
- * who has a mapping of it written, or to who unmounts the file system.
+ * (`f_heard`), as a mapping does, which hears by msync. What nobody has heard of is told to those
+ * who open the file before somebody does, or to who unmounts the file system.
  */
 #pragma once
 

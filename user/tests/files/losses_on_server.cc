@@ -51,6 +51,27 @@ static void tell_who_does_not_close()
     }
 }
 
+/* Each once, whoever is the first to hear. */
+static void tell_who_has_only_a_mapping()
+{
+    constexpr unsigned size = 8192;
+    const int fd = open("/mnt/file", O_RDWR), first = open("/mnt/file", O_WRONLY);
+    auto *page =
+        static_cast<char *>(mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
+    CHECK(page != MAP_FAILED && close(fd) == 0);
+    for (const bool others_are_first : {false, true}) {
+        disk->faults.refusals = 1;
+        page[0] = 'x';
+        if (others_are_first)
+            CHECK(fsync(first) == -1 && errno == ENOSPC);
+        CHECK(msync(page, size, MS_SYNC) == -1);
+        disk->faults.refusals = 0;
+        CHECK(msync(page, size, MS_SYNC) == 0);
+        CHECK(fsync(first) == (others_are_first ? 0 : -1));
+    }
+    CHECK(munmap(page, size) == 0 && close(first) == 0);
+}
+
 /* Nobody has heard what became of it when its writer ended. */
 static void leave_something_to_unmount()
 {
@@ -70,6 +91,7 @@ static void use_server(int version, int type, unsigned seed)
     make_file("/mnt/file");
     write_to_full_disk();
     tell_who_does_not_close();
+    tell_who_has_only_a_mapping();
     leave_something_to_unmount();
     disk->faults.refusals = one_in[seed % 3];
     print("version ", version, ", one WRITE in ", disk->faults.refusals, " fails: seed ", seed);
