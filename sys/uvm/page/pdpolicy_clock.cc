@@ -287,7 +287,7 @@ void uvmpdpol_scaninit()
      * Where no page can go, all that a look at it does is to take its mappings away. And when
      * hardly any are left, those who still run need them.
      */
-    if (uvmexp.swpages == 0 || !uvm_reclaimable())
+    if (uvm_swapisfull() || !uvm_reclaimable())
         anonreact = true;
 
     pdpol_scanstate.anonreact = anonreact;

@@ -5,6 +5,7 @@
  */
 #include "abi/uvmexp.h"
 #include "children.h"
+#include "measure.h"
 #include "on_disk.h"
 #include "random.h"
 #include "threads.h"
@@ -139,6 +140,26 @@ static void press(unsigned size, int ready)
     }
 }
 
+/* What somebody holds fills all of swap, and then others write a long file. */
+static void write_while_swap_is_full()
+{
+    static const char piece[8 * PAGE] = {};
+    const staying_children<1> idle([] {
+        auto *next = static_cast<volatile char *>(
+            mmap(nullptr, 200 * MEGABYTE, PROT_WRITE, MAP_PRIVATE | MAP_ANON, -1, 0));
+        for (uvmexp now = memory(); now.swpgonly * 100 / 99 < now.swpgavail; now = memory())
+            for (int i = 0; i < 8; i++, next += PAGE)
+                *next = 1;
+    });
+    const int fd = open("long", O_CREAT | O_RDWR, 0600);
+    for (unsigned at = 0; at < SWAP; at += sizeof(piece)) {
+        const int start = milliseconds();
+        CHECK(write(fd, piece, sizeof(piece)) == sizeof(piece));
+        CHECK(milliseconds() - start < 1000);
+    }
+    CHECK(close(fd) == 0 && unlink("long") == 0);
+}
+
 static int lock_under_pressure()
 {
     static const char zeroes[MEGABYTE] = {};
@@ -167,6 +188,7 @@ static int lock_under_pressure()
     CHECK(memory().wired == wired);
 
     end_child(presser);
+    write_while_swap_is_full();
     CHECK(swapctl(SWAPCTL_OFF, "/mnt/swap", 0) == 0);
     CHECK(unlink("swap") == 0 && unlink("file") == 0);
     for (const int fd : {file, ends[0], ends[1]})
