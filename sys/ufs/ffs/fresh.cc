@@ -132,7 +132,11 @@ static int write_all(ufsmount *ump)
 
 int ffs_write_fresh(ufsmount *ump)
 {
-    return write_all(ump) == 0 ? 0 : write_all(ump);
+    int error, tries = 3; /* the fourth time a page is given up, and its block has others' data */
+    do
+        error = write_all(ump);
+    while (error && --tries > 0);
+    return error;
 }
 
 /* First come, first served: a mutex would go to the most urgent ones, who soon come again. */

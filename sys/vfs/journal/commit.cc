@@ -10,6 +10,9 @@
 #include "vfs/journal/io.h"
 #include <utility>
 
+/* A disk that refuses a write may take it the next time. */
+static constexpr int TRIES = 3;
+
 void wapbl_fail(wapbl *wl, int error)
 {
     bool first;
@@ -135,7 +138,10 @@ static log_extent without(const wapbl *wl, log_extent log, std::size_t bytes)
 
 static int write_extent(wapbl *wl, log_extent log) REQUIRES(wl->wl_rwlock)
 {
-    const int error = wapbl_write_commit(&wl->wl_log, log.head, log.tail);
+    int error, tries = TRIES;
+    do
+        error = wapbl_write_commit(&wl->wl_log, log.head, log.tail);
+    while (error && --tries > 0);
     if (error == 0) {
         wl->wl_head = log.head;
         wl->wl_tail = log.tail;
@@ -297,11 +303,15 @@ static void finish_commit(wapbl *wl, std::size_t size)
 static int write_records(wapbl *wl) REQUIRES(wl->wl_rwlock)
 {
     journal_log *jl = &wl->wl_log;
-    log_seek(jl, wl->wl_head);
-    log_blocks(wl);
-    log_revocations(wl);
-    log_inodes(wl);
-    return log_finish(jl);
+    int error, tries = TRIES;
+    do {
+        log_seek(jl, wl->wl_head);
+        log_blocks(wl);
+        log_revocations(wl);
+        log_inodes(wl);
+        error = log_finish(jl);
+    } while (error && --tries > 0);
+    return error;
 }
 
 static int commit(wapbl *wl) REQUIRES(wl->wl_rwlock)
