@@ -221,6 +221,25 @@ static void suspend_exec()
     }
 }
 
+static void end_in_any_case(int sig)
+{
+    signal(sig, SIG_DFL);
+    thread_call(SYS_kill, getpid(), sig);
+}
+
+/* The signal is told to a thread that ends with the old program: then it is for the new one. */
+static void end_new_program()
+{
+    const pid_t pid = in_child([] {
+        signal(SIGTERM, end_in_any_case);
+        start_thread(&others[0], run_for_ever, 0);
+        sleep_milliseconds(20);
+        thread_call(SYS_kill, getpid(), SIGTERM);
+        stay_on();
+    });
+    CHECK(status_soon(pid) == SIGTERM);
+}
+
 /* The debugger wants to see each call, while a thread has a picture taken of all. */
 static void stop_dumping_process()
 {
@@ -464,6 +483,7 @@ int main(int, char **arguments)
         stop_suspended_process,
         take_signal_after_pselect,
         suspend_exec,
+        end_new_program,
         leave_control_block,
     };
     for (const auto one : cases)

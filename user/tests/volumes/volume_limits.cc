@@ -134,6 +134,19 @@ static void fill_up(int fd)
             ;
 }
 
+/* What has found space stays, and the next call hears of the rest. */
+static void try_long_write()
+{
+    constexpr int size = 10 << 20;
+    const void *zeroes = mmap(nullptr, size, PROT_READ, MAP_PRIVATE | MAP_ANON, -1, 0);
+    const int fd = open("long", O_RDWR | O_CREAT, 0644);
+    const int written = write(fd, zeroes, size);
+    CHECK(written > 0 && written < size && lseek(fd, 0, SEEK_END) == written);
+    CHECK(write(fd, zeroes, size) == -1 && errno == ENOSPC);
+    CHECK(close(fd) == 0 && unlink("long") == 0);
+    CHECK(munmap(const_cast<void *>(zeroes), size) == 0);
+}
+
 /* A file that ends in a hole from now on gives space back, and needs none. */
 static void try_cut_when_full()
 {
@@ -417,6 +430,7 @@ static int volume_limits()
     refuse_log();
     try_levels();
     try_crowd();
+    try_long_write();
     try_cut_when_full();
     try_write_at_hole();
     try_old_data();
