@@ -17,6 +17,8 @@ inline const character_class *find_class(const char *at)
         {"[:lower:]", "az"},       {"[:print:]", " ~"},
         {"[:punct:]", "!/:@[`{~"}, {"[:space:]", "\t\r  "},
         {"[:upper:]", "AZ"},       {"[:xdigit:]", "09AFaf"}};
+    if (*at != '[') /* as most do not: the shell asks at each character that it compares */
+        return nullptr;
     for (const character_class &each : classes)
         if (strncmp(at, each.name, strlen(each.name)) == 0)
             return &each;
