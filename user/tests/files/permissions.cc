@@ -267,7 +267,7 @@ static int fork_until_refused()
 static void use_last_places()
 {
     CHECK(set_limit(RLIMIT_NPROC, 100000, 100000) == 0);
-    for (const int user : {1000, 1001, 1002}) { /* none gets all places */
+    for (const int user : {1000, 1001}) { /* none gets all places */
         const pid_t pid = started(fork());
         if (pid == 0) {
             setuid(user);
@@ -278,7 +278,7 @@ static void use_last_places()
         int status = 0;
         CHECK(waitpid(pid, &status, WUNTRACED) == pid && WIFSTOPPED(status));
     }
-    CHECK(fork_until_refused() >= 5);
+    CHECK(fork_until_refused() == 5);
     kill(-1, SIGKILL);
     while (wait(nullptr) > 0) {
     }

@@ -46,6 +46,8 @@ static bool may_see(kauth_cred *cred, const proc *p, int request)
 static int proc_listener_cb(kauth_cred *cred, std::uint64_t action, void *, void *target,
                             void *argument, void *, void *)
 {
+    /* An unprivileged user may not take the last places in the table. */
+    constexpr long reserved = 5;
     auto *p = static_cast<proc *>(target);
     const auto number = reinterpret_cast<long>(argument);
     bool allow = false;
@@ -55,7 +57,7 @@ static int proc_listener_cb(kauth_cred *cred, std::uint64_t action, void *, void
         allow = may_see(cred, p, number);
         break;
     case KAUTH_PROCESS_FORK:
-        allow = number < long(places_for(cred, maxproc));
+        allow = number < maxproc - reserved;
         break;
     case KAUTH_PROCESS_CORENAME:
     case KAUTH_PROCESS_STOPFLAG:
