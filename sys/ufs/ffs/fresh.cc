@@ -165,11 +165,13 @@ static void make_room(ufsmount *ump, off_t most) LETS_GO(ump->um_fresh_lock)
 
 void ffs_limit_fresh(ufsmount *ump)
 {
+    /* A dozen small files: temporary ones mostly go before anybody has to write them. */
+    constexpr off_t most = 512 * 1024;
     mutex_guard guard(ump->um_fresh_lock);
-    if (ump->um_fresh_bytes <= MOST) /* without what is just being written */
+    if (ump->um_fresh_bytes <= most) /* without what is just being written */
         return;
     begin_turn(ump, ump->um_fresh_small);
-    make_room(ump, MOST);
+    make_room(ump, most);
     end_turn(ump, ump->um_fresh_small);
 }
 

@@ -467,6 +467,27 @@ static void live_beside_download()
     expect_short("makes temporary files", "a download", files, longest_wait(1500));
 }
 
+/* Ten at a time, which go before anybody has to write them. */
+static void use_temporary_files()
+{
+    for (int i = 0; i < 100; i++) {
+        char name[] = "step0";
+        for (; name[4] <= '9'; name[4]++) {
+            const int fd = open(name, O_CREAT | O_RDWR, 0644);
+            CHECK(write(fd, data, 3000) == 3000 && close(fd) == 0);
+        }
+        while (--name[4] >= '0')
+            CHECK(unlink(name) == 0);
+    }
+}
+
+static void use_temporary_files_alone()
+{
+    task files = {};
+    files.measure(use_temporary_files);
+    expect_short("makes temporary files", "nobody", files, longest_wait(500));
+}
+
 /* What no commit waits for is written later, and whoever writes it doesn't wait either. */
 static void write_without_waiting()
 {
@@ -611,6 +632,7 @@ int main(int argc, char **argv)
     if (mount_flags & MNT_LOG) {
         live_beside_copiers();
         live_beside_download();
+        use_temporary_files_alone();
     }
     {
         const left_file left("left");
