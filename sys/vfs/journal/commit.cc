@@ -4,6 +4,8 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
+#include "kern/sched/switch.h"
+#include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
@@ -298,6 +300,8 @@ static void finish_commit(wapbl *wl, std::size_t size)
     wl->wl_bufbytes = wl->wl_bcount = 0;
     wl->wl_reserved_bytes = wl->wl_inohashcnt > 0 ? wapbl_inodes_len(wl) : 0;
     wl->wl_is_flushing = false;
+    if (wl->wl_lock_count > 1)
+        wl->wl_kept_others = getticks();
 }
 
 static int write_records(wapbl *wl) REQUIRES(wl->wl_rwlock)
@@ -366,6 +370,12 @@ static bool must_go_home(const wapbl *wl) REQUIRES(wl->wl_mtx)
 
 static int commit_alone(wapbl *wl)
 {
+    /*
+     * Where commits follow each other, those who wait would begin one transaction between two of
+     * them. So they get a little time, unless it was only one: he may want nothing but this commit.
+     */
+    if (getticks() - wl->wl_kept_others < 2)
+        kpause("commit", false, 1, nullptr);
     rw_write_guard guard(wl->wl_rwlock);
     if (wl->wl_error)
         return EIO;

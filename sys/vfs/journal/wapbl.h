@@ -86,6 +86,8 @@ struct wapbl {
     unsigned wl_lock_count GUARDED_BY(wl_mtx);     /* transactions */
     unsigned wl_commits WRITES_GUARDED_BY(wl_mtx); /* until now */
     bool wl_is_flushing GUARDED_BY(wl_mtx); /* the next one has begun to empty the disk's cache */
+    /* The tick in which the last one ended that had kept several from their transactions. */
+    unsigned wl_kept_others WRITES_GUARDED_BY(wl_mtx);
 
     std::size_t wl_bufbytes_max;                /* most bytes that locked blocks may take */
     std::size_t wl_bufbytes GUARDED_BY(wl_mtx); /* bytes of blocks that have changed */

@@ -488,6 +488,19 @@ static void use_temporary_files_alone()
     expect_short("makes temporary files", "nobody", files, longest_wait(500));
 }
 
+/* Their commits follow each other, and between two there is time for more than one name. */
+static void live_beside_databases()
+{
+    const pid_t group = begin_many(2, [](own_file own) {
+        write_all(open(own.name, O_CREAT | O_RDWR, 0644), SHORT);
+        use_fsync({own.name, SHORT, nullptr});
+    });
+    task files = {};
+    files.measure(use_temporary_files);
+    end_many(group);
+    expect_short("makes temporary files", "databases", files, 4 * longest_wait(1000));
+}
+
 /* What no commit waits for is written later, and whoever writes it doesn't wait either. */
 static void write_without_waiting()
 {
@@ -633,6 +646,7 @@ int main(int argc, char **argv)
         live_beside_copiers();
         live_beside_download();
         use_temporary_files_alone();
+        live_beside_databases();
     }
     {
         const left_file left("left");
