@@ -182,9 +182,17 @@ static void write_held(vnode *vp, off_t from = 0, off_t to = 0)
 
 void vfs_write_files(mount *mp)
 {
-    const auto is_listed = [](void *, vnode *vp) -> bool { return vp->v_iflag & VI_ONWORKLST; };
+    int left = 0; /* what others add meanwhile comes last */
+    {
+        mutex_guard guard(*mp->mnt_vnodelock);
+        for ([[maybe_unused]] const vnode &vp : mp->mnt_vnodelist)
+            left++;
+    }
+    const auto is_listed = [](void *left, vnode *vp) -> bool {
+        return (*static_cast<int *>(left))-- > 0 && vp->v_iflag & VI_ONWORKLST;
+    };
     vnode_walk walk(mp);
-    while (vnode *vp = walk.next(is_listed)) {
+    while (vnode *vp = walk.next(is_listed, &left)) {
         write_held(vp);
         holdrele(vp);
     }

@@ -111,3 +111,39 @@ KTEST(a_slow_disk_gets_a_file_no_more_often)
     }
     syncdelay = usual;
 }
+
+/* While the first one is written, somebody adds the second. */
+static constinit vnode *changed_files[2] = {};
+static constinit unsigned written_files = 0;
+static constinit vnodeop_t file_operations[VNODE_OPS_COUNT] = {};
+
+static void add_changed_file()
+{
+    vnode *vp = changed_files[written_files] = memfs_file("x", 1);
+    vp->v_op = file_operations;
+    const mutex_guard guard(*vp->v_interlock);
+    vn_syncer_add_to_worklist(vp, filedelay);
+}
+
+KTEST(sync_does_not_wait_for_what_others_add_meanwhile)
+{
+    vnodeop_t *const usual = rootvnode->v_op;
+    memcpy(file_operations, usual, sizeof(file_operations));
+    file_operations[vop_putpages_args::desc.vdesc_offset] = [](void *arguments) {
+        rw_exit(static_cast<vop_putpages_args *>(arguments)->a_vp->v_uobj.vmobjlock);
+        if (++written_files == 1)
+            add_changed_file();
+        return 0;
+    };
+    add_changed_file();
+    vfs_write_files(rootvnode->v_mount);
+    KCHECK_EQ(written_files, 1u);
+    for (vnode *vp : changed_files) {
+        vp->v_op = usual;
+        {
+            const mutex_guard guard(*vp->v_interlock);
+            vn_syncer_remove_from_worklist(vp);
+        }
+        vrele(vp);
+    }
+}
