@@ -132,11 +132,7 @@ static int write_all(ufsmount *ump)
 
 int ffs_write_fresh(ufsmount *ump)
 {
-    int error, tries = 3; /* the fourth time a page is given up, and its block has others' data */
-    do
-        error = write_all(ump);
-    while (error && --tries > 0);
-    return error;
+    return write_all(ump) == 0 ? 0 : write_all(ump);
 }
 
 /* First come, first served: a mutex would go to the most urgent ones, who soon come again. */

@@ -12,9 +12,6 @@
 #include "vfs/journal/io.h"
 #include <utility>
 
-/* A disk that refuses a write may take it the next time. */
-static constexpr int TRIES = 3;
-
 void wapbl_fail(wapbl *wl, int error)
 {
     bool first;
@@ -140,10 +137,7 @@ static log_extent without(const wapbl *wl, log_extent log, std::size_t bytes)
 
 static int write_extent(wapbl *wl, log_extent log) REQUIRES(wl->wl_rwlock)
 {
-    int error, tries = TRIES;
-    do
-        error = wapbl_write_commit(&wl->wl_log, log.head, log.tail);
-    while (error && --tries > 0);
+    const int error = wapbl_write_commit(&wl->wl_log, log.head, log.tail);
     if (error == 0) {
         wl->wl_head = log.head;
         wl->wl_tail = log.tail;
@@ -307,15 +301,11 @@ static void finish_commit(wapbl *wl, std::size_t size)
 static int write_records(wapbl *wl) REQUIRES(wl->wl_rwlock)
 {
     journal_log *jl = &wl->wl_log;
-    int error, tries = TRIES;
-    do {
-        log_seek(jl, wl->wl_head);
-        log_blocks(wl);
-        log_revocations(wl);
-        log_inodes(wl);
-        error = log_finish(jl);
-    } while (error && --tries > 0);
-    return error;
+    log_seek(jl, wl->wl_head);
+    log_blocks(wl);
+    log_revocations(wl);
+    log_inodes(wl);
+    return log_finish(jl);
 }
 
 static int commit(wapbl *wl) REQUIRES(wl->wl_rwlock)

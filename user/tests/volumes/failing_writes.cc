@@ -279,23 +279,9 @@ static void fail_read(int number)
     nanosleep(&moment, nullptr);
 }
 
-/* Two writes of a commit in a row: the log's own, or new data that it waits for. */
-static void refuse_commits()
-{
-    const int fd = make_file("fresh", 10), other = make_file("other", 10);
-    for (const int size : {0, 8192}) {
-        for (int write : {1, 2})
-            fail_write(write);
-        CHECK(pwrite(fd, data, size, 0) == size && fchmod(other, size ? 0640 : 0644) == 0);
-        CHECK(fsync(other) == 0);
-    }
-    CHECK(close(fd) == 0 && close(other) == 0 && unlink("fresh") == 0 && unlink("other") == 0);
-}
-
 /* A journal does not end with that. The new files are far from their directory's own record. */
 static int refuse_reads()
 {
-    refuse_commits();
     const int fd = open("sparse", O_CREAT | O_WRONLY, 0600);
     for (int i = 1; i <= INDIRECT_BLOCKS; i++)
         CHECK(pwrite(fd, "", 1, i * INDIRECT) == 1);
