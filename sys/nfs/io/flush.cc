@@ -7,6 +7,7 @@
 #include "nfs/io/io.h"
 #include "nfs/node/attributes.h"
 #include "nfs/rpc/transport.h"
+#include "vfs/vnode/vnode_impl.h"
 #include <utility>
 
 namespace
@@ -111,16 +112,14 @@ int nfs_write_back(vnode *vp)
 {
     if (vp->v_type != VREG)
         return 0;
+    const vnode_impl *vip = VNODE_TO_VIMPL(vp);
+    const unsigned losses = vip->vi_losses;
     /* Once the pages are asked for, no signal ends the wait for those that are on their way. */
     if (int error = nfs_await_output(vp))
         return error;
-    int error, result = 0;
-    do {
-        rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
-        error = VOP_PUTPAGES(vp, 0, 0, PGO_CLEANIT | PGO_SYNCIO);
-        result = result ? result : error;
-    } while (error == ENOSPC || error == EDQUOT); /* the refused pages are gone, but not the rest */
-    return result;
+    rw_enter(vp->v_uobj.vmobjlock, RW_WRITER);
+    const int error = VOP_PUTPAGES(vp, 0, 0, PGO_CLEANIT | PGO_SYNCIO | PGO_EVERYPAGE);
+    return error == 0 && vip->vi_losses != losses ? vip->vi_loss : error;
 }
 
 int nfs_vinvalbuf(vnode *vp, int flags, kauth_cred *cred, lwp *l, bool interruptible)

@@ -224,6 +224,10 @@ KTEST(what_the_server_refuses_is_told_and_forgotten)
         memset(file.buffer, 'x', 10000);
         KCHECK_EQ(file.move(UIO_WRITE, 5000, 10000, synchronous ? int{IO_SYNC} : 0),
                   synchronous ? ENOSPC : 0);
+        if (!synchronous) {
+            const vnode_lock_guard guard(file.vp);
+            KCHECK_EQ(VOP_FSYNC(file.vp, curlwp->l_cred, FSYNC_WAIT, 0, 0), ENOSPC);
+        }
         KCHECK_EQ(file.sync(), ENOSPC);
         disk.failures = 0;
         KCHECK_EQ(file.sync(), 0);

@@ -43,7 +43,9 @@ static int nfs_gop_write(vnode *vp, vm_page **pages, int npages, int flags)
         for (int i = 0; i < npages; i++)
             pmap_page_protect(pages[i], VM_PROT_READ);
     }
-    return genfs_gop_write(vp, pages, npages, flags);
+    const int error = genfs_gop_write(vp, pages, npages, flags);
+    /* What a full server refuses is gone, and told as a loss: the rest still has to be written. */
+    return flags & PGO_EVERYPAGE && (error == ENOSPC || error == EDQUOT) ? 0 : error;
 }
 
 static constinit const genfs_ops nfs_genfsops = {

@@ -72,6 +72,38 @@ static void tell_who_has_only_a_mapping()
     CHECK(munmap(page, size) == 0 && close(first) == 0);
 }
 
+/* They change again what the server has refused, and who syncs does not wait until they tire. */
+static void sync_beside_busy_mappings()
+{
+    constexpr unsigned page = 8192, pages = 200, count = 8;
+    const int fd = open("/mnt/file", O_RDWR);
+    auto *memory = static_cast<volatile char *>(
+        mmap(nullptr, pages * page, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
+    pid_t others[count];
+    for (unsigned i = 0; i < count; i++)
+        others[i] = in_child([=] {
+            for (unsigned at = i * pages / count;; at++) {
+                memory[at % pages * page] = 1;
+                if (at % pages == 0)
+                    sleep_a_moment(2);
+            }
+        });
+    sleep_a_moment(500);
+    disk->faults.refusals = 1;
+    const pid_t makes_room = in_child([] {
+        sleep_a_moment(8000);
+        disk->faults.refusals = 0;
+    });
+    CHECK(fsync(fd) == -1 && errno == ENOSPC);
+    end_child(makes_room); /* too late */
+    disk->faults.refusals = 0;
+    for (const pid_t other : others)
+        end_child(other);
+    CHECK(munmap(const_cast<char *>(memory), pages * page) == 0);
+    fsync(fd);
+    CHECK(close(fd) == 0);
+}
+
 /* Nobody has heard what became of it when its writer ended. */
 static void leave_something_to_unmount()
 {
@@ -92,6 +124,7 @@ static void use_server(int version, int type, unsigned seed)
     write_to_full_disk();
     tell_who_does_not_close();
     tell_who_has_only_a_mapping();
+    sync_beside_busy_mappings();
     leave_something_to_unmount();
     disk->faults.refusals = one_in[seed % 3];
     print("version ", version, ", one WRITE in ", disk->faults.refusals, " fails: seed ", seed);
