@@ -69,7 +69,13 @@ static void tell_who_has_only_a_mapping()
         CHECK(msync(page, size, MS_SYNC) == 0);
         CHECK(fsync(first) == (others_are_first ? 0 : -1));
     }
-    CHECK(munmap(page, size) == 0 && close(first) == 0);
+    /* What was lost before is not about those who come later, nor about those who grow. */
+    page = static_cast<char *>(mremap(page, size, nullptr, 2 * size, 0));
+    const int later = open("/mnt/file", O_RDWR);
+    void *fresh = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, later, 0);
+    CHECK(msync(page + size, size, MS_SYNC) == 0 && msync(fresh, size, MS_SYNC) == 0);
+    CHECK(munmap(page, 2 * size) == 0 && munmap(fresh, size) == 0);
+    CHECK(close(first) == 0 && close(later) == 0);
 }
 
 /* They change again what the server has refused, and who syncs does not wait until they tire. */
