@@ -174,7 +174,7 @@ struct proc_image {
     std::uint32_t p_zomblwp;
     std::uint32_t p_vforklwp;
     std::uint32_t p_sched_info;
-    std::uint32_t p_estcpu;
+    std::uint32_t p_estcpu; /* 0: each thread has one */
     std::uint32_t p_estcpu_inherited;
     std::uint32_t p_forktime;
     std::uint32_t p_pctcpu;

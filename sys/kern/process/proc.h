@@ -168,9 +168,7 @@ struct proc_fresh {
     /* A detached one whose record the next thread takes over. */
     lwp *p_zomblwp WRITES_GUARDED_BY(lock_around(this));
     lwp *p_vforklwp WRITES_GUARDED_BY(proc_lock);
-    unsigned p_estcpu;           /* estimated: the clock adds to it without a lock */
-    unsigned p_estcpu_inherited; /* what is left in it of the parent's */
-    unsigned p_estcpu_time;      /* the second in which both were looked at last */
+    unsigned p_estcpu_inherited;
     unsigned p_forktime;
     std::uint32_t p_pctcpu WRITES_GUARDED_BY(lock_around(this));
     /* Run time, in seconds, at which the next SIGXCPU is due. */

@@ -1,8 +1,8 @@
 /*
- * How time is shared. What a process has used of the CPU is an estimate that rises with every tick
- * of the scheduler's clock while one of its threads runs, and decays once a second, the slower the
- * more programs want to run. The priority of all its threads is what is left of the best one after
- * that and the nice value. Those that wait for their turn hear of it when that would come.
+ * How time is shared. A thread's use of the CPU is an estimate that rises with every tick of
+ * the scheduler's clock while it runs and decays once a second, the slower the higher the load
+ * is. Its priority is what is left of the best one after its use and its nice value. While it waits
+ * for the CPU, it becomes more urgent again.
  */
 #include "kern/process/proc.h"
 #include "kern/sched/run_time.h"
@@ -11,15 +11,19 @@
 #include "kern/sync/sleepq.h"
 #include "kern/thread/kthread.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
-#include <utility>
 
 constinit int sched_rrticks = 0;
 
-/* `p_estcpu` in units of 1/2048 of a priority step. */
+/* `l_estcpu` in units of 1/2048 of a priority step. */
 static constexpr unsigned ESTCPU_SHIFT = 11;
 static constexpr unsigned ESTCPU_TICK = 1024;
 static constexpr unsigned ESTCPU_MAX = 18 << ESTCPU_SHIFT;
+
+/* For each whole second of waiting a thread gains so much, until it is as urgent as a new one. */
+static constexpr unsigned PRI_WAITED = 8;
+static constexpr unsigned PRI_NEW = PRI_USER_BEST - NZERO;
 
 /* What a switch is asked for with: politely, or at any price. */
 static constexpr int PRI_SHARE = 127;
@@ -30,15 +34,47 @@ static unsigned cap_estcpu(unsigned estcpu)
     return estcpu < ESTCPU_MAX ? estcpu : ESTCPU_MAX;
 }
 
+/* One second's decay of the CPU use; the load factor is twice the load average. */
+static unsigned decay_estcpu(unsigned loadfac, unsigned estcpu)
+{
+    constexpr unsigned FITS = ~0u / ESTCPU_MAX; /* products of larger factors need 64 bits */
+
+    if (estcpu == 0)
+        return 0;
+    if (loadfac <= FITS && estcpu <= ESTCPU_MAX)
+        return estcpu * loadfac / (loadfac + FSCALE);
+    return std::uint64_t{estcpu} * loadfac / (std::uint64_t{loadfac} + FSCALE);
+}
+
+static unsigned decay_seconds(unsigned loadfac, unsigned estcpu, unsigned seconds)
+{
+    /* By then nothing is left. */
+    if (seconds != 0 && std::uint64_t{seconds} << FSHIFT >= std::uint64_t{7} * loadfac)
+        return 0;
+    while (estcpu != 0 && seconds > 1) {
+        estcpu = decay_estcpu(loadfac, estcpu);
+        seconds--;
+    }
+    return estcpu;
+}
+
+/* The average of minutes would see too late that many have begun, or ended. */
+static unsigned load_factor()
+{
+    return 2 * max(curcpu()->ci_schedstate.spc_count, 1u) << FSHIFT;
+}
+
 void resetpriority(lwp *l)
 {
     KASSERT(lwp_locked(l, NULL));
     if (l->l_class != SCHED_OTHER)
         return;
 
-    int priority = PRI_USER_BEST - int(l->l_proc->p_estcpu >> ESTCPU_SHIFT) - l->l_proc->p_nice;
+    int priority = PRI_USER_BEST - int(l->l_estcpu >> ESTCPU_SHIFT) - l->l_proc->p_nice;
     if (priority < 0)
         priority = 0;
+    if (priority < int{PRI_NEW} && l->l_stat == LSRUN)
+        priority = min(priority + PRI_WAITED * ((getticks() - l->l_rticks) / hz), PRI_NEW);
     if (priority == l->l_priority)
         return;
     l->l_syncobj->sobj_changepri(l, priority);
@@ -51,7 +87,7 @@ void sched_schedclock(lwp *l)
         return;
     KASSERT(curcpu()->ci_data.cpu_onproc != curcpu()->ci_data.cpu_idlelwp);
     lwp_lock(l);
-    l->l_proc->p_estcpu = cap_estcpu(l->l_proc->p_estcpu + ESTCPU_TICK);
+    l->l_estcpu = cap_estcpu(l->l_estcpu + ESTCPU_TICK);
     resetpriority(l);
     lwp_unlock(l);
 }
@@ -98,33 +134,21 @@ void sched_tick(cpu_info *ci)
     mutex_spin_exit(spc->spc_mutex);
 }
 
-/*
- * Who gets little because many want to run would be as urgent as ever, if it were not remembered
- * longer then. So it is when a sleep of many seconds ends, since many may wake at once.
- */
-static void forget_use(proc *p)
-{
-    const unsigned seconds =
-        sched_pstats_ticks - std::exchange(p->p_estcpu_time, sched_pstats_ticks);
-    const unsigned programs = min(curcpu()->ci_schedstate.spc_count, nprocs);
-    const unsigned load = 2 * max(programs, 1u);
-
-    for (unsigned i = 0; i < seconds && (p->p_estcpu | p->p_estcpu_inherited) != 0; i++) {
-        p->p_estcpu = p->p_estcpu * load / (load + 1);
-        p->p_estcpu_inherited = p->p_estcpu_inherited * load / (load + 1);
-    }
-}
-
 void sched_pstats_hook(lwp *l, bool)
 {
     /* A long sleep is made up for when it ends. */
-    if (l->l_slptime <= 1)
-        sched_setrunnable(l);
+    if (l->l_slptime > 1)
+        return;
+    l->l_estcpu = decay_estcpu(load_factor(), l->l_estcpu);
+    resetpriority(l);
 }
 
 void sched_setrunnable(lwp *l)
 {
-    forget_use(l->l_proc);
+    if (l->l_slptime > 1) {
+        l->l_slptime--; /* the first second was decayed as it passed */
+        l->l_estcpu = decay_seconds(load_factor(), l->l_estcpu, l->l_slptime);
+    }
     resetpriority(l);
 }
 
@@ -139,43 +163,42 @@ void sched_nice(proc *p, int nice)
     }
 }
 
-/*
- * Children that have begun lately have used nothing yet, and together would go before everybody
- * else: who has computed for long would stand still until all have used as much. So each is taken
- * for one that is a priority step ahead of the next younger one in that. The newest goes first:
- * somebody waits for it, who has started many and goes on.
- */
 void sched_proc_fork(proc *parent, proc *child)
 {
-    unsigned use = parent->p_estcpu;
-
-    child->p_estcpu = child->p_estcpu_inherited = use;
-    child->p_estcpu_time = child->p_forktime = sched_pstats_ticks;
-    for (proc &elder : parent->p_children) {
-        if (sched_pstats_ticks - elder.p_forktime > 1)
-            continue;
-        use = cap_estcpu(use + (1 << ESTCPU_SHIFT));
-        elder.p_estcpu = max(elder.p_estcpu, use);
-        elder.p_estcpu_inherited = max(elder.p_estcpu_inherited, use);
-    }
+    KASSERT(mutex_owned(parent->p_lock));
+    child->p_estcpu_inherited = parent->p_lwps.first()->l_estcpu;
+    child->p_forktime = sched_pstats_ticks;
 }
 
-/* Who collects a child is charged what that has used, not what it began with. */
+/* What a child used beyond its inheritance is charged to its parent. */
 void sched_proc_exit(proc *parent, proc *child)
 {
-    if (child->p_estcpu > child->p_estcpu_inherited)
-        parent->p_estcpu =
-            cap_estcpu(parent->p_estcpu + child->p_estcpu - child->p_estcpu_inherited);
+    mutex_guard guard(*parent->p_lock);
+    lwp *payer = parent->p_lwps.first();
+    const unsigned used = child->p_lwps.first()->l_estcpu;
+    const unsigned expected = decay_seconds(load_factor(), child->p_estcpu_inherited,
+                                            sched_pstats_ticks - child->p_forktime);
+
+    if (used <= expected)
+        return;
+    lwp_lock(payer);
+    payer->l_estcpu = cap_estcpu(payer->l_estcpu + used - expected);
+    lwp_unlock(payer);
 }
 
-/* The first process pays for what orphans use, and each goes on where that has brought him. */
-void sched_proc_orphaned(proc *child)
+void sched_lwp_fork(lwp *parent, lwp *child) HAS_IT_ALONE
 {
-    forget_use(initproc);
-    if (child->p_estcpu >= initproc->p_estcpu)
-        return;
-    child->p_estcpu_inherited += initproc->p_estcpu - child->p_estcpu;
-    child->p_estcpu = initproc->p_estcpu;
+    child->l_estcpu = parent->l_estcpu;
+    child->l_rticks = getticks(); /* since then it waits */
+}
+
+void sched_lwp_collect(lwp *gone)
+{
+    lwp *l = curlwp;
+
+    lwp_lock(l);
+    l->l_estcpu = cap_estcpu(l->l_estcpu + gone->l_estcpu);
+    lwp_unlock(l);
 }
 
 void sched_vforkexec([[maybe_unused]] lwp *l, bool)

@@ -6,11 +6,9 @@
 #include "kern/test/ktest.h"
 #include "kern/thread/kthread.h"
 #include "kern/thread/lwp.h"
-#include "lib/libkern/minmax.h"
+#include "kern/time/clock/ticks.h"
 #include "machine/thread.h"
 #include <initializer_list>
-#include <span>
-#include <utility>
 
 static constinit cpu_info cpu = {};
 static constinit proc process = {};
@@ -38,18 +36,25 @@ KTEST(priority_is_what_use_and_niceness_leave)
 {
     static constexpr struct {
         int nice;
-        unsigned estcpu;
+        unsigned estcpu, seconds; /* in which it has waited */
         int priority;
     } cases[] = {
-        {20, 0, 43},    {20, 2047, 43}, {20, 2048, 42},    {20, 36864, 25},
-        {40, 36864, 5}, {0, 0, 63},     {40, 60 << 11, 0},
+        {20, 0, 0, 43},      {20, 2047, 0, 43},  {20, 2048, 0, 42},     {20, 36864, 0, 25},
+        {40, 36864, 0, 5},   {0, 0, 0, 63},      {40, 60 << 11, 0, 0},  {20, 36864, 1, 33},
+        {20, 36864, 2, 41},  {20, 36864, 3, 43}, {40, 60 << 11, 5, 40}, {40, 0, 1 << 24, 43},
+        {0, 36864, 100, 45},
     };
     prepare(SCHED_OTHER);
+    thread.l_stat = LSRUN;
+    thread.l_mutex = cpu.ci_schedstate.spc_mutex;
     for (const auto &c : cases) {
         process.p_nice = c.nice;
-        process.p_estcpu = c.estcpu;
+        thread.l_estcpu = c.estcpu;
+        thread.l_rticks = getticks() - c.seconds * hz;
         lwp_lock(&thread);
+        sched_enqueue(&thread);
         resetpriority(&thread);
+        sched_dequeue(&thread);
         lwp_unlock(&thread);
         KCHECK_EQ(thread.l_priority, c.priority);
     }
@@ -61,92 +66,69 @@ KTEST(priority_is_what_use_and_niceness_leave)
     KCHECK_EQ(thread.l_priority, 100);
 }
 
-KTEST(use_rises_to_its_limit_and_fades)
+KTEST(use_rises_to_its_limit_and_fades_in_sleep)
 {
     prepare(SCHED_OTHER);
-    process.p_estcpu = 0;
-    for (int tick = 0; tick < 20; tick++) {
+    for (int tick = 0; tick < 100; tick++)
         sched_schedclock(&thread);
-        sched_schedclock(&idle);
-        KCHECK_EQ(process.p_estcpu, min((tick + 1) * 2048u, 36864u));
-        KCHECK_EQ(idle.l_priority, 43 - min(tick + 1, 18));
-    }
+    KCHECK_EQ(thread.l_estcpu, 36864u);
+    KCHECK_EQ(thread.l_priority, 25);
 
-    /* Two thirds stay each second while nobody else wants to run, also while it sleeps. */
+    /* Two thirds stay each second while nobody else wants to run, whatever the average is. */
+    const std::uint32_t real_load = averunnable.ldavg[0];
+    averunnable.ldavg[0] = 250 * FSCALE;
     static constexpr struct {
         unsigned seconds, left;
-    } cases[] = {{0, 36864}, {1, 24576}, {2, 16384}, {3, 10922}, {40, 0}};
+    } cases[] = {{0, 36864}, {1, 36864}, {2, 36864}, {3, 24576}, {4, 16384}, {14, 283}, {15, 0}};
     for (const auto &c : cases) {
-        process.p_estcpu = 36864;
-        process.p_estcpu_time = sched_pstats_ticks - c.seconds;
-        for (lwp *each : {&thread, &idle}) {
-            lwp_lock(each);
-            sched_setrunnable(each);
-            lwp_unlock(each);
-            KCHECK_EQ(process.p_estcpu, c.left);
-            KCHECK_EQ(each->l_priority, 43 - int(c.left / 2048));
+        thread.l_estcpu = 36864;
+        thread.l_slptime = c.seconds;
+        lwp_lock(&thread);
+        sched_setrunnable(&thread);
+        lwp_unlock(&thread);
+        KCHECK_EQ(thread.l_estcpu, c.left);
+    }
+    averunnable.ldavg[0] = real_load;
+}
+
+/* A parent pays for what a child has used, not for what it began with. */
+KTEST(use_is_handed_on_and_charged)
+{
+    static constexpr struct {
+        unsigned before, child, after;
+    } cases[] = {{8000, 7000, 8000}, {8000, 8000, 8000}, {8000, 9000, 9000}, {30000, 36864, 36864}};
+    static constinit proc child = {};
+    static kmutex lock;
+
+    prepare(SCHED_OTHER);
+    mutex_init(&lock, MUTEX_DEFAULT, IPL_NONE);
+    process.p_lock = &lock;
+    process.p_lwps.push_front(&thread);
+    child.p_lwps.push_front(&idle);
+    for (const auto &c : cases) {
+        thread.l_estcpu = c.before;
+        sched_lwp_fork(&thread, &idle);
+        KCHECK_EQ(idle.l_estcpu, c.before);
+        {
+            mutex_guard guard(lock);
+            sched_proc_fork(&process, &child);
         }
+        idle.l_estcpu = c.child;
+        sched_proc_exit(&process, &child);
+        KCHECK_EQ(thread.l_estcpu, c.after);
     }
-}
+    process.p_lwps.remove(&thread);
+    child.p_lwps.remove(&idle);
+    mutex_destroy(&lock);
 
-/* How their parent goes on does not depend on it. */
-KTEST(newest_of_children_that_begin_together_goes_first)
-{
-    static constinit proc parent = {}, children[80] = {};
-    const auto begin = [](proc &child) {
-        sched_proc_fork(&parent, &child);
-        KCHECK_EQ(child.p_estcpu, 4096u);
-        KCHECK_EQ(parent.p_estcpu, 4096u);
-        parent.p_children.push_front(&child);
-    };
-
-    parent.p_estcpu = 4096;
-    mutex_guard guard(proc_lock);
-    begin(children[0]);
-    children[0].p_forktime -= 2;
-    begin(children[1]);
-    children[1].p_forktime--;
-    for (unsigned i = 2; i < std::size(children); i++)
-        begin(children[i]);
-    KCHECK_EQ(children[0].p_estcpu, 4096u);
-    for (unsigned i = 1; i < std::size(children); i++)
-        KCHECK_EQ(children[i].p_estcpu, min(4096 + 2048 * (std::size(children) - 1 - i), 36864u));
-
-    /* One command after the other costs the others nothing more. */
-    for (int i = 0; i < 5; i++) {
-        parent.p_children.remove(&children[79]);
-        begin(children[79]);
+    const unsigned own = curlwp->l_estcpu;
+    curlwp->l_estcpu = 1000;
+    for (const unsigned then : {21000, 36864, 36864}) {
+        thread.l_estcpu = 20000;
+        sched_lwp_collect(&thread);
+        KCHECK_EQ(curlwp->l_estcpu, then);
     }
-    KCHECK_EQ(children[78].p_estcpu, 6144u);
-
-    /* He pays for what they have used, and not for what they began with. */
-    sched_proc_exit(&parent, &children[78]);
-    KCHECK_EQ(parent.p_estcpu, 4096u);
-    children[78].p_estcpu += 2048;
-    sched_proc_exit(&parent, &children[78]);
-    KCHECK_EQ(parent.p_estcpu, 6144u);
-    for (int i = 0; i < 20; i++)
-        sched_proc_exit(&parent, &children[78]);
-    KCHECK_EQ(parent.p_estcpu, 36864u);
-    parent.p_children = {};
-}
-
-/* Whoever starts one orphan after the other would have the time of all of them. */
-KTEST(orphans_go_on_where_the_first_process_is)
-{
-    static constinit proc first = {}, fresh = {}, old = {};
-    const mutex_guard guard(proc_lock);
-    proc *const real = std::exchange(initproc, &first);
-
-    first.p_estcpu = 10000;
-    first.p_estcpu_time = sched_pstats_ticks;
-    fresh.p_estcpu = fresh.p_estcpu_inherited = 2000;
-    old.p_estcpu = 20000;
-    for (proc *child : {&fresh, &old})
-        sched_proc_orphaned(child);
-    KCHECK(fresh.p_estcpu == 10000 && fresh.p_estcpu_inherited == 10000);
-    KCHECK(old.p_estcpu == 20000 && old.p_estcpu_inherited == 0);
-    initproc = real;
+    curlwp->l_estcpu = own;
 }
 
 /* What the CPU is asked for when slice after slice ends without a switch. */

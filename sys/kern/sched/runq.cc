@@ -2,7 +2,6 @@
 #include "kern/sched/runq.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/system.h"
-#include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/priorities.h"
 #include "kern/time/clock/ticks.h"
@@ -57,14 +56,20 @@ void sched_cpuattach(cpu_info *ci)
         run_queue_of(spc, priority).init();
 }
 
-/* A thread of a real-time class that is preempted keeps its turn, or what is left of it. */
+/*
+ * Whoever is preempted keeps what is left of his turn, unless it is less than a tick. A new thread
+ * goes first, too: mostly somebody waits for it.
+ */
 static bool goes_first(const lwp *l)
 {
+    if (l->l_class == SCHED_OTHER && l->l_rtime == 0)
+        return true;
     if ((l->l_pflag & LP_PREEMPTING) == 0)
         return false;
     switch (l->l_class) {
     case SCHED_OTHER:
-        return false;
+        return std::uint32_t(l->l_rtime) - l->l_turn <
+               curcpu()->ci_cctr_freq / hz * unsigned(sched_rrticks - 1);
     case SCHED_FIFO:
         return true;
     case SCHED_RR:
@@ -72,25 +77,6 @@ static bool goes_first(const lwp *l)
     default:
         panic("sched_enqueue: LWP %p has class %d\n", (const void *)l, l->l_class);
     }
-}
-
-/*
- * Somebody mostly waits for a new thread, or a new process. So it has the turn of a thread of its
- * program that computes, unless that has waited for longer than a whole round takes. Among very
- * many, nobody waits for just this one.
- */
-static lwp *turn_in_family(const schedstate_percpu *spc, const run_queue &queue, const lwp *l)
-{
-    const unsigned round = spc->spc_count * 2 * unsigned(sched_rrticks);
-
-    if (l->l_class != SCHED_OTHER || l->l_rticks != 0 /* it has run */ || spc->spc_count > 32)
-        return nullptr;
-    const proc *parent = read_unlocked(l->l_proc->p_pptr);
-    for (lwp &other : queue)
-        if ((other.l_proc == l->l_proc || other.l_proc == parent) &&
-            getticks() - other.l_rticks < round)
-            return &other;
-    return nullptr;
 }
 
 static void runq_link(schedstate_percpu *spc, lwp *l, int priority) REQUIRES(spc->spc_mutex)
@@ -102,12 +88,12 @@ static void runq_link(schedstate_percpu *spc, lwp *l, int priority) REQUIRES(spc
         KASSERT((word & bit_of(priority)) == 0);
         word |= bit_of(priority);
     }
-    if (goes_first(l))
+    if (goes_first(l)) {
         queue.push_front(l);
-    else if (lwp *other = turn_in_family(spc, queue, l))
-        queue.insert_before(other, l);
-    else
+    } else {
         queue.push_back(l);
+        l->l_turn = l->l_rtime;
+    }
     if (priority > spc->spc_maxpriority)
         spc->spc_maxpriority = priority;
 }
@@ -146,23 +132,12 @@ static void runq_unlink(schedstate_percpu *spc, lwp *l, int priority) REQUIRES(s
 
 lwp *runq_take_listed(schedstate_percpu *spc)
 {
-    for (;;) {
-        const int priority = spc->spc_maxpriority;
-        lwp *l = run_queue_of(spc, priority).first();
+    const int priority = spc->spc_maxpriority;
+    lwp *l = run_queue_of(spc, priority).first();
 
-        KASSERT(l != NULL);
-        KASSERT(lwp_locked(l, spc->spc_mutex));
-        /*
-         * Other threads of its process may have run since it was put here: then it moves. One of
-         * the best priority is killed, and shall end before others go on.
-         */
-        if (priority < PRI_USER_BEST && spc->spc_count > 1)
-            resetpriority(l);
-        if (lwp_eprio(l) == priority) {
-            runq_unlink(spc, l, priority);
-            return l;
-        }
-    }
+    KASSERT(l != NULL);
+    runq_unlink(spc, l, priority);
+    return l;
 }
 
 std::uint32_t runq_bitmap(const schedstate_percpu *spc, int word)
@@ -260,6 +235,8 @@ void sched_wake(lwp *l)
         sched_setrunnable(l);
     l->l_stat = LSRUN;
     l->l_slptime = 0;
+    l->l_turn = l->l_rtime;
+    l->l_rticks = getticks();
     const int priority = lwp_eprio(l);
     runq_put(spc, l, priority);
     sched_newts(l);

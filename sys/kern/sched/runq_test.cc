@@ -1,7 +1,5 @@
 /* A run queue of its own, with threads that are no more than records, against a plain search. */
-#include "kern/process/proc.h"
 #include "kern/sched/runq.h"
-#include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
 #include "kern/thread/kthread.h"
 #include "kern/thread/lwp.h"
@@ -24,13 +22,11 @@ static void make_threads()
     if (!cpu.ci_schedstate.spc_mutex)
         sched_cpuattach(&cpu);
     count = 0;
-    for (lwp &l : threads) {
+    for (lwp &l : threads)
         l = {
             {{.l_cpu = &cpu, .l_mutex = cpu.ci_schedstate.spc_mutex, .l_stat = LSRUN}, {}},
             {.l_flag = LW_SYSTEM, .l_inheritedprio = -1, .l_protectprio = -1, .l_auxprio = -1},
         };
-        l.l_rticks = 1;
-    }
 }
 
 static void model_remove(unsigned at)
@@ -92,13 +88,17 @@ KTEST(best_thread_is_first_whatever_comes_and_goes)
             sched_dequeue(l);
             model_remove(at);
         } else {
-            const bool preempted = ktest_random() % 2;
+            const bool preempted = ktest_random() % 2, is_new = ktest_random() % 4 == 0;
+            const bool slice_left = ktest_random() % 2;
             l->l_priority = priorities[ktest_random() % std::size(priorities)];
             l->l_class = ktest_random() % 2 ? SCHED_FIFO : SCHED_OTHER;
             l->l_pflag = (preempted ? unsigned{LP_PREEMPTING} : 0) |
                          (ktest_random() % 2 ? unsigned{LP_BOUND} : 0);
+            l->l_rtime = is_new ? 0 : 1ull << 32;
+            l->l_turn = slice_left - curcpu()->ci_cctr_freq / hz * (sched_rrticks - 1);
             sched_enqueue(l);
-            model_insert(l, preempted && l->l_class == SCHED_FIFO);
+            model_insert(l, l->l_class == SCHED_FIFO ? preempted
+                                                     : is_new || (preempted && slice_left));
         }
         check_against_model();
     }
@@ -128,69 +128,6 @@ KTEST(round_robin_keeps_its_turn_until_the_slice_is_over)
         sched_dequeue(&other);
     }
     mutex_spin_exit(cpu.ci_schedstate.spc_mutex);
-}
-
-KTEST(new_thread_has_the_turn_of_one_of_its_program)
-{
-    static constinit proc other = {}, busy = {}, child = {};
-
-    child.p_pptr = &busy;
-    make_threads();
-    const unsigned now = getticks();
-    const struct {
-        proc *program;
-        unsigned ran;
-    } before[] = {{&other, now}, {&busy, now - 4 * 2 * sched_rrticks}, {&busy, now}};
-    for (unsigned i = 0; i <= std::size(before); i++) {
-        threads[i].l_class = SCHED_OTHER;
-        threads[i].l_priority = PRI_USER_BEST;
-    }
-    lwp &fresh = threads[std::size(before)];
-    fresh.l_rticks = 0;
-    schedstate_percpu *spc = &cpu.ci_schedstate;
-    mutex_spin_enter(spc->spc_mutex);
-    for (proc *program : {&busy, &child, &other}) {
-        fresh.l_proc = program;
-        for (unsigned i = 0; i < std::size(before); i++) {
-            threads[i].l_proc = before[i].program;
-            threads[i].l_rticks = before[i].ran;
-            sched_enqueue(&threads[i]);
-        }
-        sched_enqueue(&fresh);
-        const unsigned place = program == &other ? 0 : 2;
-        for (unsigned i = 0; i <= std::size(before); i++)
-            KCHECK_EQ(runq_take(spc), i == place ? &fresh : &threads[i - (i > place)]);
-    }
-    mutex_spin_exit(spc->spc_mutex);
-}
-
-/* Though each of them has waited longer, and has used nothing yet. */
-KTEST(threads_of_who_has_run_go_behind_others)
-{
-    static constinit proc busy = {}, fresh = {};
-
-    make_threads();
-    busy.p_nice = fresh.p_nice = NZERO;
-    busy.p_estcpu = 0;
-    for (lwp &l : threads) {
-        l.l_proc = &l == &threads[THREADS - 1] ? &fresh : &busy;
-        l.l_class = SCHED_OTHER;
-        l.l_priority = PRI_USER_BEST - NZERO;
-        l.l_syncobj = &sched_syncobj;
-    }
-    schedstate_percpu *spc = &cpu.ci_schedstate;
-    mutex_spin_enter(spc->spc_mutex);
-    for (lwp &l : threads)
-        sched_enqueue(&l);
-    KCHECK_EQ(runq_take(spc), &threads[0]);
-    busy.p_estcpu = 3 << 11;
-    KCHECK_EQ(runq_take(spc), &threads[THREADS - 1]);
-    for (unsigned i = 1; i < THREADS - 1; i++) {
-        KCHECK_EQ(runq_take(spc), &threads[i]);
-        KCHECK(i == THREADS - 2 || threads[i].l_priority == PRI_USER_BEST - NZERO - 3);
-    }
-    KCHECK_EQ(runq_take(spc), static_cast<lwp *>(nullptr));
-    mutex_spin_exit(spc->spc_mutex);
 }
 
 KTEST(effective_priority)

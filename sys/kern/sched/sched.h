@@ -52,9 +52,10 @@ void sched_schedclock(lwp *); /* a tick of the scheduler's clock is charged to i
 void sched_tick(cpu_info *);  /* the time slice is over */
 void sched_setrunnable(lwp *l) REQUIRES(l);
 void sched_nice(proc *p, int nice) REQUIRES(p->p_lock); /* 20 is neutral */
-void sched_proc_fork(proc *parent, proc *child) REQUIRES(proc_lock);
+void sched_proc_fork(proc *parent, proc *child) REQUIRES(parent->p_lock);
 void sched_proc_exit(proc *parent, proc *child);
-void sched_proc_orphaned(proc *) REQUIRES(proc_lock);
+void sched_lwp_fork(lwp *parent, lwp *child);
+void sched_lwp_collect(lwp *);
 void sched_vforkexec(lwp *, bool same_cpu);
 
 /*
@@ -78,8 +79,6 @@ void sched_print_runqueue(void (*print)(const char *, ...));
 /* Moments at which this policy has nothing to do. */
 inline void sched_rqinit() {}
 inline void sched_idle() {}
-inline void sched_lwp_collect(lwp *) {}
-inline void sched_lwp_fork(lwp *, lwp *) {}
 inline void sched_newts(lwp *) {}
 inline void sched_oncpu(lwp *) {}
 inline void sched_preempted(lwp *) {}

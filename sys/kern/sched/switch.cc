@@ -85,13 +85,11 @@ static inline lwp *choose_next_lwp(cpu_info *ci)
 /* The time so far is the current thread's, and what follows the next one's. */
 static inline void switch_time(lwp *l, lwp *next) UNCHECKED_LOCKS
 {
-    const std::uint32_t now = cpu_counter32();
     const unsigned ticks = getticks();
 
-    updatertime(l, now);
-    next->l_stime = now;
+    next->l_stime = l->l_stime;
     l->l_rticksum += ticks - l->l_rticks;
-    next->l_rticks = ticks;
+    l->l_rticks = next->l_rticks = ticks;
 }
 
 /* Whoever wants the mutex next would find it held by a thread that does not run. */
@@ -199,6 +197,7 @@ void mi_switch(lwp *l) UNCHECKED_LOCKS
         switch_to_interrupted(l, ci);
         return;
     }
+    updatertime(l, cpu_counter32()); /* the run queue asks what is left of its slice */
     lwp *next = l->l_stat == LSONPROC ? make_way(l, ci) : choose_next_lwp(ci);
     switch_time(l, next);
     ci->ci_data.cpu_onproc = next;

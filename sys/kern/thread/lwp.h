@@ -100,6 +100,7 @@ struct lwp_fresh {
     std::uint64_t l_rtime WRITES_GUARDED_BY(this); /* total run time: see kern/sched/run_time.h */
     /* What the CPU's counter showed when it was last charged. */
     std::uint32_t l_stime WRITES_GUARDED_BY(this);
+    std::uint32_t l_turn; /* `l_rtime` when its time slice began; under the run queue's lock */
     unsigned l_flag WRITES_GUARDED_BY(this);
     int l_class WRITES_GUARDED_BY(this);
     int l_kpribase WRITES_GUARDED_BY(this);
@@ -108,12 +109,13 @@ struct lwp_fresh {
     int l_protectprio WRITES_GUARDED_BY(this);   /* priority ceiling; -1: none */
     int l_auxprio WRITES_GUARDED_BY(this);       /* the larger of the two */
     int l_protectdepth WRITES_GUARDED_BY(this);
+    unsigned l_estcpu WRITES_GUARDED_BY(this);
     volatile unsigned l_cpticks WRITES_GUARDED_BY(this);
     std::uint32_t l_pctcpu WRITES_GUARDED_BY(this);
     int l_psid WRITES_GUARDED_BY(this);
     unsigned l_swtime WRITES_GUARDED_BY(this);
     unsigned l_slptime WRITES_GUARDED_BY(this);
-    unsigned l_rticks WRITES_GUARDED_BY(this); /* tick when it was switched in */
+    unsigned l_rticks WRITES_GUARDED_BY(this); /* tick when it began to run, or to wait */
     unsigned l_rticksum WRITES_GUARDED_BY(this);
     unsigned l_slpticks WRITES_GUARDED_BY(this); /* tick when it fell asleep */
     unsigned l_slpticksum WRITES_GUARDED_BY(this);

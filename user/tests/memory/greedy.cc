@@ -247,7 +247,7 @@ static void compute_in_children_of_threads()
     keep();
 }
 
-/* Nobody collects them but the first process, who pays for nothing. */
+/* Nobody collects them but the first process, who pays for them. */
 static void compute_in_orphans()
 {
     for (;;) {
@@ -499,6 +499,7 @@ static void write_and_take_pages()
 static constexpr struct {
     const char *name;
     void (*take)();
+    int limit; /* of others' waits, where it is not the usual one */
 } ways[] = {
     {"pages", take_pages},
     {"program", take_one_large_program},
@@ -510,8 +511,8 @@ static constexpr struct {
     {"crew", compute_in_threads},
     {"guests", compute_in_new_threads},
     {"families", compute_in_children_of_threads},
-    {"orphans", compute_in_orphans},
-    {"waves", compute_in_waves},
+    {"orphans", compute_in_orphans, 10000},
+    {"waves", compute_in_waves, 10000},
     {"deaf", end_with_pending_signals},
     {"programs", run_programs_with_threads},
     {"circle", wait_for_one_another},
@@ -666,7 +667,8 @@ int main(int argc, char **words)
         for (int i = 4; i < argc; i++)
             wanted |= strcmp(words[i], way.name) == 0;
         if (wanted)
-            try_way(way.name, way.take, number_of(words[1]), number_of(words[2]));
+            try_way(way.name, way.take, number_of(words[1]),
+                    way.limit ? way.limit : number_of(words[2]));
     }
     print("greedy: ", failed_checks, " checks failed");
     return failed_checks != 0;

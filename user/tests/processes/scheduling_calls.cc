@@ -364,35 +364,79 @@ static void end_of_a_wait()
     stage = 0;
 }
 
-/* Whoever has started many jobs goes on at once, with several commands together, or ends a job. */
+/*
+ * Whoever has started many jobs has a fair share for his commands: when he has used more than one
+ * of them, each has a time slice before he goes on. He ends a job at once.
+ */
 static void jobs_in_the_background()
 {
     pid_t jobs[20], commands[4];
-    long long longest = 0;
 
     for (pid_t &job : jobs)
         job = in_child([] {
             for (;;)
                 continue;
         });
+    long long start = nanoseconds();
     for (int round = 0; round < 20; round++) {
-        const long long start = nanoseconds();
         for (pid_t &command : commands)
             command = in_child([] { work(1000); });
         for (const pid_t command : commands)
             expect_success(command);
-        const long long took = nanoseconds() - start;
-        longest = took > longest ? took : longest;
     }
-    CHECK(longest < 500000000);
+    CHECK(nanoseconds() - start < 20 * 150000000ll);
 
-    const long long start = nanoseconds();
+    start = nanoseconds();
     end_child(jobs[0]);
     CHECK(nanoseconds() - start < 500000000);
     for (int i = 1; i < 20; i++)
         kill(jobs[i], SIGKILL);
     for (int i = 1; i < 20; i++)
         CHECK(waitpid(jobs[i], nullptr, 0) == jobs[i]);
+}
+
+[[noreturn]] static void compute(int)
+{
+    for (;;)
+        continue;
+}
+
+/* A server that computes answers at once all the same, and ends soon when it is told to. */
+static void busy_server()
+{
+    int questions[2], answers[2];
+    char byte = 0;
+    long long longest = 0;
+
+    CHECK(pipe(questions) == 0 && pipe(answers) == 0);
+    const pid_t server = in_child([&] {
+        static thread crew[8];
+        constexpr sigset_t all = {{~0u, ~0u, ~0u, ~0u}};
+        struct sigaction action = {{[](int) { _exit(0); }}, {}, 0};
+        sigaction(SIGTERM, &action, nullptr);
+        for (thread &each : crew)
+            CHECK(start_thread(&each, compute, 0, 0, &all) == 0);
+        while (read(questions[0], &byte, 1) == 1)
+            write(answers[1], &byte, 1);
+    });
+    const pid_t others[] = {in_child([] { compute(0); }), in_child([] { compute(0); })};
+    for (int i = 0; i < 10; i++) {
+        sleep_milliseconds(100);
+        const long long start = nanoseconds();
+        CHECK(write(questions[1], &byte, 1) == 1 && read(answers[0], &byte, 1) == 1);
+        const long long took = nanoseconds() - start;
+        longest = took > longest ? took : longest;
+    }
+    CHECK(longest < 50000000);
+
+    const long long start = nanoseconds();
+    CHECK(kill(server, SIGTERM) == 0);
+    expect_success(server);
+    CHECK(nanoseconds() - start < 1000000000);
+    for (const pid_t other : others)
+        end_child(other);
+    for (const int fd : {questions[0], questions[1], answers[0], answers[1]})
+        close(fd);
 }
 
 static thread late;
@@ -451,6 +495,7 @@ int main()
     waking_a_nice_process();
     end_of_a_wait();
     jobs_in_the_background();
+    busy_server();
     told_in_time();
     CHECK(start_thread(&other, wait_for_end, 0) == 0);
     parameters();

@@ -1,10 +1,47 @@
 /* Process 1 of a system that starts from a disk: it runs the tests of `exec`, and halts. */
-#include "check.h"
+#include "children.h"
+#include "measure.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <sys/mount.h>
 #include <sys/wait.h>
 #include <unistd.h>
+
+/*
+ * It pays for what orphans have used. All the same it collects them, beside others who compute, and
+ * new ones can be started.
+ */
+static void collect_orphans()
+{
+    constexpr int ORPHANS = 200;
+    pid_t others[10];
+    for (pid_t &other : others)
+        other = in_child([] {
+            for (;;)
+                continue;
+        });
+    const int start = milliseconds();
+    const pid_t maker = in_child([] {
+        for (int i = 0; i < ORPHANS; i++) {
+            expect_success(in_child([] {
+                if (started(fork()) != 0)
+                    return;
+                constexpr auto used = clockid_t(CLOCK_PROCESS_CPUTIME_ID);
+                for (const long long end = nanoseconds(used) + 40000000; nanoseconds(used) < end;)
+                    continue;
+            }));
+            sleep_a_moment(50);
+        }
+    });
+    int status;
+    for (int left = ORPHANS + 1; left > 0; left--) {
+        const pid_t child = wait(&status);
+        CHECK(child > 0 && (child != maker || status == 0));
+    }
+    CHECK(milliseconds() - start < 18000);
+    for (const pid_t other : others)
+        end_child(other);
+}
 
 int main(int argc, char **argv)
 {
@@ -16,6 +53,7 @@ int main(int argc, char **argv)
 
     ufs_mount_args args = {};
     CHECK(mount("ffs", "/", MNT_UPDATE, &args, sizeof(args)) == 0);
+    collect_orphans();
     const pid_t child = started(fork());
     if (child == 0) {
         static constexpr const char *arguments[] = {"exec", "everything", nullptr};

@@ -226,6 +226,7 @@ static void inherit_belongings(proc *child, proc *parent, int flags)
     {
         mutex_guard guard(*parent->p_lock);
         child->p_sflag |= parent->p_sflag & (PS_STOPFORK | PS_STOPEXEC);
+        sched_proc_fork(parent, child);
     }
     uvm_proc_fork(parent, child, flags & FORK_SHAREVM);
 }
@@ -287,7 +288,6 @@ static bool join_family(proc *child, proc *forker, int flags, int exit_signal) R
     child->p_exitsig = exit_signal;
     if ((forker->p_lflag & PL_CONTROLT) && forker->p_pgrp->pg_session->s_ttyvp)
         child->p_lflag |= PL_CONTROLT;
-    sched_proc_fork(forker, child);
     parent->p_children.push_front(child);
 
     mutex_spin_enter(&tty_lock);

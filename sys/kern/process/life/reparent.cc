@@ -4,7 +4,6 @@
 #include "kern/process/life/exit.h"
 #include "kern/process/limits/pstats.h"
 #include "kern/process/proc.h"
-#include "kern/sched/sched.h"
 #include "kern/signal/ksiginfo.h"
 #include "kern/signal/signal.h"
 #include <utility>
@@ -32,7 +31,6 @@ void proc_reparent(proc *child, proc *parent)
     if (parent == initproc) {
         child->p_exitsig = SIGCHLD;
         child->p_ppid = parent->p_pid;
-        sched_proc_orphaned(child);
     }
     children::remove(child);
     parent->p_children.push_front(child);

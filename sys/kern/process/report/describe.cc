@@ -149,12 +149,12 @@ void description::threads()
     to_->kp_cpuid = l->l_cpu->ci_data.cpu_index;
     lwp_unlock(l);
 
-    to_->kp_estcpu = p_->p_estcpu;
     for (const lwp &each : p_->p_lwps) {
         sigplusset(&each.l_sigpend.sp_set, &to_->kp_siglist);
         sigplusset(&each.l_sigmask, &to_->kp_sigmask);
         to_->kp_cpticks += each.l_cpticks;
         to_->kp_pctcpu += each.l_pctcpu;
+        to_->kp_estcpu += each.l_estcpu;
     }
 }
 

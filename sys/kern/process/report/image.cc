@@ -108,7 +108,6 @@ void fill_proc_image(const proc *p, proc_image *to, bool expose)
     to->p_ndlwps = p->p_ndlwps;
     to->p_nstopchild = p->p_nstopchild;
     to->p_waited = p->p_waited;
-    to->p_estcpu = p->p_estcpu;
     to->p_estcpu_inherited = p->p_estcpu_inherited;
     to->p_forktime = p->p_forktime;
     to->p_pctcpu = p->p_pctcpu;
