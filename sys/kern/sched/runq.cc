@@ -56,13 +56,29 @@ void sched_cpuattach(cpu_info *ci)
         run_queue_of(spc, priority).init();
 }
 
+static bool is_new(const lwp *l)
+{
+    return l->l_class == SCHED_OTHER && l->l_rtime == 0;
+}
+
+/* Processes that a thread begins in one go keep their order, such as those of a pipeline. */
+static lwp *elder_sibling(const schedstate_percpu *spc, const lwp *l, int priority)
+    REQUIRES(spc->spc_mutex)
+{
+    lwp *newest = spc->spc_newest;
+
+    if (!newest || !is_new(l) || newest->l_turn != l->l_turn || newest->l_proc == l->l_proc)
+        return nullptr;
+    return lwp_eprio(newest) == priority ? newest : nullptr;
+}
+
 /*
  * Whoever is preempted keeps what is left of his turn, unless it is less than a tick. A new thread
  * goes first, too: mostly somebody waits for it.
  */
 static bool goes_first(const lwp *l)
 {
-    if (l->l_class == SCHED_OTHER && l->l_rtime == 0)
+    if (is_new(l))
         return true;
     if ((l->l_pflag & LP_PREEMPTING) == 0)
         return false;
@@ -88,12 +104,16 @@ static void runq_link(schedstate_percpu *spc, lwp *l, int priority) REQUIRES(spc
         KASSERT((word & bit_of(priority)) == 0);
         word |= bit_of(priority);
     }
-    if (goes_first(l)) {
+    if (lwp *elder = elder_sibling(spc, l, priority)) {
+        queue.insert_after(elder, l);
+    } else if (goes_first(l)) {
         queue.push_front(l);
     } else {
         queue.push_back(l);
         l->l_turn = l->l_rtime;
     }
+    if (is_new(l))
+        spc->spc_newest = l;
     if (priority > spc->spc_maxpriority)
         spc->spc_maxpriority = priority;
 }
@@ -122,6 +142,8 @@ static void runq_unlink(schedstate_percpu *spc, lwp *l, int priority) REQUIRES(s
     run_queue &queue = run_queue_of(spc, priority);
 
     queue.remove(l);
+    if (l == spc->spc_newest)
+        spc->spc_newest = nullptr;
     spc->spc_count--;
     if (!queue.empty())
         return;
@@ -235,7 +257,7 @@ void sched_wake(lwp *l)
         sched_setrunnable(l);
     l->l_stat = LSRUN;
     l->l_slptime = 0;
-    l->l_turn = l->l_rtime;
+    l->l_turn = l->l_rtime == 0 ? curlwp->l_turn : std::uint32_t(l->l_rtime);
     l->l_rticks = getticks();
     const int priority = lwp_eprio(l);
     runq_put(spc, l, priority);

@@ -401,6 +401,29 @@ static void jobs_in_the_background()
         continue;
 }
 
+/* What is started in one go begins in that order, before jobs that compute already. */
+static void order_of_commands()
+{
+    const pid_t jobs[] = {in_child([] { compute(0); }), in_child([] { compute(0); })};
+    int ends[2];
+    char order[6] = {};
+
+    CHECK(pipe(ends) == 0);
+    for (int i = 0; i < 20; i++) {
+        pid_t commands[5];
+        sleep_milliseconds(20);
+        for (int number = 0; number < 5; number++)
+            commands[number] = in_child([&] { write(ends[1], &"12345"[number], 1); });
+        for (const pid_t command : commands)
+            expect_success(command);
+        CHECK(read(ends[0], order, 5) == 5 && strcmp(order, "12345") == 0);
+    }
+    for (const pid_t job : jobs)
+        end_child(job);
+    close(ends[0]);
+    close(ends[1]);
+}
+
 /* A server that computes answers at once all the same, and ends soon when it is told to. */
 static void busy_server()
 {
@@ -495,6 +518,7 @@ int main()
     waking_a_nice_process();
     end_of_a_wait();
     jobs_in_the_background();
+    order_of_commands();
     busy_server();
     told_in_time();
     CHECK(start_thread(&other, wait_for_end, 0) == 0);
