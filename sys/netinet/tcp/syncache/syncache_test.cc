@@ -162,10 +162,13 @@ KTEST(flood_of_requests)
     KCHECK_EQ(peer.accepted(), 1);
     tcp_syn_cache_limit = limit;
 
-    /* The first one has waited too long. */
-    peer.port = 1;
-    peer.say({.seq = 1});
-    KCHECK(peer.link.last().is(TH_RST));
+    /* The first ones have waited too long, unless chance has put nobody else in their place. */
+    unsigned refused = 0;
+    for (peer.port = 1; peer.port <= 10; peer.port++) {
+        peer.say({.seq = 1});
+        refused += peer.link.count == 1 && peer.link.last().is(TH_RST);
+    }
+    KCHECK(refused >= 5);
 }
 
 /* Memory is short for a moment, as the last segment of a handshake comes: the next one will do. */
