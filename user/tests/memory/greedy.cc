@@ -499,7 +499,7 @@ static void write_and_take_pages()
 static constexpr struct {
     const char *name;
     void (*take)();
-    int limit; /* of others' waits, where it is not the usual one */
+    int limit; /* of others' waits, where the use of so many threads is each one's own */
 } ways[] = {
     {"pages", take_pages},
     {"program", take_one_large_program},
@@ -516,7 +516,7 @@ static constexpr struct {
     {"deaf", end_with_pending_signals},
     {"programs", run_programs_with_threads},
     {"circle", wait_for_one_another},
-    {"hosts", wait_for_guests},
+    {"hosts", wait_for_guests, 200000},
     {"polls", poll_in_threads},
     {"senders", send_to_full_queue},
     {"pieces", [] { send_to_full_stream(1024, 0); }},
