@@ -34,7 +34,7 @@ static unsigned cap_estcpu(unsigned estcpu)
     return estcpu < ESTCPU_MAX ? estcpu : ESTCPU_MAX;
 }
 
-/* One second's decay of the CPU use; the load factor is twice the load average. */
+/* One second's decay of the CPU use; the load factor is twice the load. */
 static unsigned decay_estcpu(unsigned loadfac, unsigned estcpu)
 {
     constexpr unsigned FITS = ~0u / ESTCPU_MAX; /* products of larger factors need 64 bits */
@@ -188,16 +188,17 @@ void sched_proc_exit(proc *parent, proc *child)
 
 void sched_lwp_fork(lwp *parent, lwp *child) HAS_IT_ALONE
 {
-    child->l_estcpu = parent->l_estcpu;
-    child->l_rticks = getticks(); /* since then it waits */
+    child->l_estcpu = child->l_estcpu_inherited = parent->l_estcpu;
 }
 
+/* What it began with would double with each short thread that is joined. */
 void sched_lwp_collect(lwp *gone)
 {
     lwp *l = curlwp;
+    const unsigned used = gone->l_estcpu - min(gone->l_estcpu, gone->l_estcpu_inherited);
 
     lwp_lock(l);
-    l->l_estcpu = cap_estcpu(l->l_estcpu + gone->l_estcpu);
+    l->l_estcpu = cap_estcpu(l->l_estcpu + used);
     lwp_unlock(l);
 }
 

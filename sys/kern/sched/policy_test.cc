@@ -123,10 +123,11 @@ KTEST(use_is_handed_on_and_charged)
 
     const unsigned own = curlwp->l_estcpu;
     curlwp->l_estcpu = 1000;
-    for (const unsigned then : {21000, 36864, 36864}) {
-        thread.l_estcpu = 20000;
+    sched_lwp_fork(curlwp, &thread);
+    for (const unsigned then : {1000, 20000, 36864}) {
         sched_lwp_collect(&thread);
         KCHECK_EQ(curlwp->l_estcpu, then);
+        thread.l_estcpu = 20000;
     }
     curlwp->l_estcpu = own;
 }

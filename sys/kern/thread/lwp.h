@@ -100,7 +100,8 @@ struct lwp_fresh {
     std::uint64_t l_rtime WRITES_GUARDED_BY(this); /* total run time: see kern/sched/run_time.h */
     /* What the CPU's counter showed when it was last charged. */
     std::uint32_t l_stime WRITES_GUARDED_BY(this);
-    std::uint32_t l_turn; /* `l_rtime` when its time slice began; under the run queue's lock */
+    /* `l_rtime` when its time slice began, and until it runs, its creator's; under `spc_mutex`. */
+    std::uint32_t l_turn;
     unsigned l_flag WRITES_GUARDED_BY(this);
     int l_class WRITES_GUARDED_BY(this);
     int l_kpribase WRITES_GUARDED_BY(this);
@@ -110,6 +111,7 @@ struct lwp_fresh {
     int l_auxprio WRITES_GUARDED_BY(this);       /* the larger of the two */
     int l_protectdepth WRITES_GUARDED_BY(this);
     unsigned l_estcpu WRITES_GUARDED_BY(this);
+    unsigned l_estcpu_inherited; /* what it began with */
     volatile unsigned l_cpticks WRITES_GUARDED_BY(this);
     std::uint32_t l_pctcpu WRITES_GUARDED_BY(this);
     int l_psid WRITES_GUARDED_BY(this);
