@@ -69,6 +69,7 @@ KTEST(priority_is_what_use_and_niceness_leave)
 KTEST(use_rises_to_its_limit_and_fades_in_sleep)
 {
     prepare(SCHED_OTHER);
+    thread.l_rticks = getticks() - 9 * hz; /* it runs: that is no wait */
     for (int tick = 0; tick < 100; tick++)
         sched_schedclock(&thread);
     KCHECK_EQ(thread.l_estcpu, 36864u);

@@ -1,4 +1,5 @@
 /* A run queue of its own, with threads that are no more than records, against a plain search. */
+#include "kern/process/proc.h"
 #include "kern/sched/runq.h"
 #include "kern/test/ktest.h"
 #include "kern/thread/kthread.h"
@@ -127,6 +128,25 @@ KTEST(round_robin_keeps_its_turn_until_the_slice_is_over)
         sched_dequeue(&l);
         sched_dequeue(&other);
     }
+    mutex_spin_exit(cpu.ci_schedstate.spc_mutex);
+}
+
+/* Unless the one that begins them has become less urgent in between. */
+KTEST(processes_begun_in_one_go_keep_their_order)
+{
+    static constexpr int priority[] = {43, 43, 42}, first[] = {0, 0, 2};
+    static constinit proc processes[3] = {};
+
+    make_threads();
+    mutex_spin_enter(cpu.ci_schedstate.spc_mutex);
+    for (int i = 0; i < 3; i++) {
+        threads[i].l_proc = &processes[i];
+        threads[i].l_priority = priority[i];
+        sched_enqueue(&threads[i]);
+        KCHECK_EQ(head_of(priority[i]), &threads[first[i]]);
+    }
+    for (int i = 0; i < 3; i++)
+        sched_dequeue(&threads[i]);
     mutex_spin_exit(cpu.ci_schedstate.spc_mutex);
 }
 

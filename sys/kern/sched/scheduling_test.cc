@@ -276,6 +276,7 @@ static void work_until_stop(void *which)
 
 static void compute(void *which)
 {
+    KCHECK_EQ(curlwp->l_turn, 0u); /* it has a whole slice */
     work_until_stop(which);
     kthread_exit(0);
 }
