@@ -531,7 +531,7 @@ static constexpr struct {
     {"chain", make_a_chain},
     {"work", work_in_many},
     {"shared", share_memory},
-    {"both", write_and_take_pages},
+    {"both", write_and_take_pages, 1000},
     {"files", write_small_files},
 };
 
