@@ -659,6 +659,7 @@ int main(int argc, char **words)
     if (argc < 4)
         return 2;
     threads_wanted = number_of(words[3]);
+    const int limit = number_of(words[2]);
     experiences = reinterpret_cast<experience *>(map(PAGE, MAP_SHARED));
     CHECK(mlock(experiences, PAGE) == 0);
     CHECK(mkdir("/tmp/others", 0700) == 0 && chmod("/tmp/others", 0777) == 0);
@@ -667,8 +668,7 @@ int main(int argc, char **words)
         for (int i = 4; i < argc; i++)
             wanted |= strcmp(words[i], way.name) == 0;
         if (wanted)
-            try_way(way.name, way.take, number_of(words[1]),
-                    way.limit ? way.limit : number_of(words[2]));
+            try_way(way.name, way.take, number_of(words[1]), way.limit > limit ? way.limit : limit);
     }
     print("greedy: ", failed_checks, " checks failed");
     return failed_checks != 0;
