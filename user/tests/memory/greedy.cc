@@ -499,7 +499,7 @@ static void write_and_take_pages()
 static constexpr struct {
     const char *name;
     void (*take)();
-    int limit; /* of others' waits, where the use of so many threads is each one's own */
+    int limit; /* of others' waits, where it is not the usual one */
 } ways[] = {
     {"pages", take_pages},
     {"program", take_one_large_program},
