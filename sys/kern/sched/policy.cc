@@ -21,7 +21,7 @@ static constexpr unsigned ESTCPU_SHIFT = 11;
 static constexpr unsigned ESTCPU_TICK = 1024;
 static constexpr unsigned ESTCPU_MAX = 18 << ESTCPU_SHIFT;
 
-/* For each whole second of waiting a thread gains so much, until it is as urgent as a new one. */
+/* For each second of waiting a thread gains so much, until it is as urgent as a new one. */
 static constexpr unsigned PRI_WAITED = 8;
 static constexpr unsigned PRI_NEW = PRI_USER_BEST - NZERO;
 
@@ -73,8 +73,10 @@ void resetpriority(lwp *l)
     int priority = PRI_USER_BEST - int(l->l_estcpu >> ESTCPU_SHIFT) - l->l_proc->p_nice;
     if (priority < 0)
         priority = 0;
-    if (priority < int{PRI_NEW} && l->l_stat == LSRUN)
-        priority = min(priority + PRI_WAITED * ((getticks() - l->l_rticks) / hz), PRI_NEW);
+    if (priority < int{PRI_NEW} && l->l_stat == LSRUN) {
+        const unsigned seconds = (getticks() - l->l_rticks + hz / 2) / hz;
+        priority = min(priority + PRI_WAITED * seconds, PRI_NEW);
+    }
     if (priority == l->l_priority)
         return;
     l->l_syncobj->sobj_changepri(l, priority);

@@ -36,13 +36,13 @@ KTEST(priority_is_what_use_and_niceness_leave)
 {
     static constexpr struct {
         int nice;
-        unsigned estcpu, seconds; /* in which it has waited */
+        unsigned estcpu, tenths; /* of a second in which it has waited */
         int priority;
     } cases[] = {
-        {20, 0, 0, 43},      {20, 2047, 0, 43},  {20, 2048, 0, 42},     {20, 36864, 0, 25},
-        {40, 36864, 0, 5},   {0, 0, 0, 63},      {40, 60 << 11, 0, 0},  {20, 36864, 1, 33},
-        {20, 36864, 2, 41},  {20, 36864, 3, 43}, {40, 60 << 11, 5, 40}, {40, 0, 1 << 24, 43},
-        {0, 36864, 100, 45},
+        {20, 0, 0, 43},       {20, 2047, 0, 43},    {20, 2048, 0, 42},    {20, 36864, 0, 25},
+        {40, 36864, 0, 5},    {0, 0, 0, 63},        {40, 60 << 11, 0, 0}, {20, 36864, 4, 25},
+        {20, 36864, 5, 33},   {20, 36864, 20, 41},  {20, 36864, 30, 43},  {40, 60 << 11, 50, 40},
+        {40, 0, 1 << 27, 43}, {0, 36864, 1000, 45},
     };
     prepare(SCHED_OTHER);
     thread.l_stat = LSRUN;
@@ -50,7 +50,7 @@ KTEST(priority_is_what_use_and_niceness_leave)
     for (const auto &c : cases) {
         process.p_nice = c.nice;
         thread.l_estcpu = c.estcpu;
-        thread.l_rticks = getticks() - c.seconds * hz;
+        thread.l_rticks = getticks() - c.tenths * (hz / 10);
         lwp_lock(&thread);
         sched_enqueue(&thread);
         resetpriority(&thread);
