@@ -161,11 +161,12 @@ static void make_room(ufsmount *ump, off_t most) LETS_GO(ump->um_fresh_lock)
 
 void ffs_limit_fresh(ufsmount *ump)
 {
-    /* A dozen small files: temporary ones mostly go before anybody has to write them. */
-    constexpr off_t most = 512 * 1024;
     mutex_guard guard(ump->um_fresh_lock);
+    /* A dozen small files, if they are temporary: those go before anybody has to write them. */
+    const off_t most = ump->um_fresh_is_temporary ? off_t{512 * 1024} : MOST;
     if (ump->um_fresh_bytes <= most) /* without what is just being written */
         return;
+    ump->um_fresh_is_temporary = false;
     begin_turn(ump, ump->um_fresh_small);
     make_room(ump, most);
     end_turn(ump, ump->um_fresh_small);
@@ -214,6 +215,8 @@ void ffs_forget_fresh(inode *ip)
             if (part.fp_inode == ip) {
                 take_off_list(&part);
                 ip->i_fresh_parts--;
+                if (ump->um_fresh.empty())
+                    ump->um_fresh_is_temporary = true;
             }
         if (ip->i_fresh_parts == 0)
             return;

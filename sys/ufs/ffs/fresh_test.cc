@@ -110,6 +110,14 @@ static void commit_during_transfer(mount *mp)
     uvm_page_unbusy(&page, 1);
 }
 
+/* How long a commit would take, in bytes, when there are so many new files. All go then. */
+static off_t make_files(mount *mp, int count)
+{
+    new_file file(mp);
+    file.write();
+    return count > 1 ? make_files(mp, count - 1) : read_unlocked(file.ump->um_fresh_bytes);
+}
+
 static int test_volume(mount *mp, int flags)
 {
     if (mp->mnt_wapbl) {
@@ -117,6 +125,10 @@ static int test_volume(mount *mp, int flags)
         for (const std::size_t length : {std::size_t{3000}, sizeof(data)})
             make_room_during_write(mp, length);
         commit_during_transfer(mp);
+        /* Ten files may wait only where those before them were temporary, and never thirty. */
+        KCHECK(make_files(mp, 10) < 256 * 1024);
+        KCHECK(make_files(mp, 10) > 320 * 1024);
+        KCHECK(make_files(mp, 30) < 256 * 1024);
     }
     return usual.vfs_start(mp, flags);
 }

@@ -125,6 +125,8 @@ struct ufsmount {
     unsigned um_transfer_time GUARDED_BY(um_fresh_lock); /* of the disk for MAXPHYS, in ticks */
     /* How long it takes to write all parts, in bytes of one transfer. */
     off_t um_fresh_bytes GUARDED_BY(um_fresh_lock);
+    /* All of it went with its files, and there has not been too much since. */
+    bool um_fresh_is_temporary GUARDED_BY(um_fresh_lock);
     tailq<fresh_part, &fresh_part::fp_link> um_fresh GUARDED_BY(um_fresh_lock);
 };
 
