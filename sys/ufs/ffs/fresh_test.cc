@@ -11,6 +11,7 @@
 #include "uvm/uio.h"
 #include "vfs/file/vnops.h"
 #include "vfs/journal/io.h"
+#include <optional>
 
 static constinit vfsops usual = {};
 static constinit char data[PAGE_SIZE] = {};
@@ -113,9 +114,10 @@ static void commit_during_transfer(mount *mp)
 /* How long a commit would take, in bytes, when there are so many new files. All go then. */
 static off_t make_files(mount *mp, int count)
 {
-    new_file file(mp);
-    file.write();
-    return count > 1 ? make_files(mp, count - 1) : read_unlocked(file.ump->um_fresh_bytes);
+    std::optional<new_file> files[30];
+    for (int i = 0; i < count; i++)
+        files[i].emplace(mp).write();
+    return read_unlocked(VFSTOUFS(mp)->um_fresh_bytes);
 }
 
 static int test_volume(mount *mp, int flags)
