@@ -127,6 +127,9 @@ static int test_volume(mount *mp, int flags)
         for (const std::size_t length : {std::size_t{3000}, sizeof(data)})
             make_room_during_write(mp, length);
         commit_during_transfer(mp);
+        new_file other(mp);
+        other.write();
+        make_files(mp, 1); /* says nothing, as another one waits */
         /* Ten files may wait only where those before them were temporary, and never thirty. */
         KCHECK(make_files(mp, 10) < 256 * 1024);
         KCHECK(make_files(mp, 10) > 320 * 1024);
