@@ -75,7 +75,7 @@ static void lwp_become_zombie(lwp *l, proc *p) RELEASES(p->p_lock)
     p->p_nrlwps--;
     if (p->p_nrlwps == 0)
         stop_if_nobody_runs(p);
-    cv_broadcast(&p->p_lwpcv);
+    lwp_tell_waiters(p, l->l_lid);
     if (l->l_lwpctl)
         l->l_lwpctl->lc_curcpu = LWPCTL_CPU_EXITED;
     mutex_exit(p->p_lock);
@@ -146,7 +146,7 @@ static void leave_process(lwp *l, proc *p) RELEASES(p->p_lock)
     p->p_nzlwps--;
     if (l->l_prflag & LPR_DETACHED)
         p->p_ndlwps--;
-    cv_broadcast(&p->p_lwpcv);
+    lwp_tell_waiters(p, lid);
     mutex_exit(p->p_lock);
 
     mutex_guard guard(proc_lock);

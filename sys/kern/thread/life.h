@@ -42,6 +42,12 @@ void lwp_free_last(lwp *); /* of a process that nobody finds any more */
 /* 0 as id: any. ESRCH, EINVAL, EDEADLK, EINTR, ERESTART, EWOULDBLOCK. */
 int lwp_wait(lwp *l, lwpid_t, lwpid_t *departed, bool exiting) LETS_GO(l->l_proc->p_lock);
 
+/*
+ * A thread has ended, or is gone. Of those who wait for any, one is enough: all of them would take
+ * long to find that out.
+ */
+void lwp_tell_waiters(proc *p, lwpid_t ended) REQUIRES(p->p_lock);
+
 /* EDEADLK, EINTR. */
 int lwp_suspend(lwp *current, lwp *l) REQUIRES(l->l_proc->p_lock) RELEASES(l);
 void lwp_continue(lwp *l) REQUIRES(l->l_proc->p_lock) RELEASES(l);

@@ -80,6 +80,7 @@ enum : unsigned {
 
 /* `l_prflag`, under `p_lock`. */
 enum : unsigned {
+    LPR_WAITS = 0x1, /* sleeps until another thread has ended: see lwp_tell_waiters() */
     LPR_CRMOD = 0x100,
     LPR_DETACHED = 0x800000,
     LPR_DRAINING = 0x80000000,

@@ -3,6 +3,7 @@
 #include "kern/process/life/pidtable.h"
 #include "kern/process/proc.h"
 #include "kern/sched/sched.h"
+#include "kern/sync/sleepq.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
 
@@ -99,6 +100,38 @@ static bool everybody_waits(const proc *p) REQUIRES(p->p_lock)
     return p->p_nlwpwait == p->p_nlwps - p->p_nzlwps;
 }
 
+/* Of those who wait for any thread, `one_comes` already to collect the one that has ended. */
+static bool has_to_hear(const lwp *l, const proc *p, lwpid_t ended, bool one_comes)
+    REQUIRES(p->p_lock)
+{
+    if ((l->l_prflag & LPR_WAITS) == 0 || everybody_waits(p))
+        return true;
+    if (l->l_waitingfor != 0)
+        return l->l_waitingfor == ended;
+    const int itself = (l->l_prflag & LPR_DETACHED) == 0;
+    return !one_comes || p->p_nlwps - p->p_ndlwps == itself; /* nobody is left to wait for */
+}
+
+/* The queue's lock is that of every thread on it. */
+void lwp_tell_waiters(proc *p, lwpid_t ended) UNCHECKED_LOCKS
+{
+    kcondvar *cv = &p->p_lwpcv;
+    kmutex *queue_lock = sleepq_lock_of(cv);
+    bool one_comes = false;
+
+    if (!cv_has_waiters(cv))
+        return;
+    mutex_spin_enter(queue_lock);
+    for (lwp *l = cv->cv_sleepq.sq_first, *next; l; l = next) {
+        next = sleepq_next(l);
+        if (!has_to_hear(l, p, ended, one_comes))
+            continue;
+        one_comes |= (l->l_prflag & LPR_WAITS) && l->l_waitingfor == 0;
+        sleepq_remove(&cv->cv_sleepq, l);
+    }
+    mutex_spin_exit(queue_lock);
+}
+
 /* One round: 0 when collected, -1 to go on, or an error. */
 static int wait_once(lwp *l, proc *p, lwpid_t lid, lwpid_t *departed, bool exiting)
     LETS_GO(p->p_lock)
@@ -134,7 +167,9 @@ static int wait_once(lwp *l, proc *p, lwpid_t lid, lwpid_t *departed, bool exiti
     }
     if (everybody_waits(p))
         return EDEADLK;
+    l->l_prflag |= LPR_WAITS;
     int error = cv_wait_sig(&p->p_lwpcv, p->p_lock);
+    l->l_prflag &= ~LPR_WAITS;
     return error ? error : -1;
 }
 
@@ -161,5 +196,8 @@ int lwp_wait(lwp *l, lwpid_t lid, lwpid_t *departed, bool exiting)
     }
     p->p_nlwpwait--;
     l->l_waitingfor = 0;
+    /* It may have been told of one that it leaves to others; but with the process, all leave. */
+    if (lid == 0 && p->p_nzlwps > 0 && (l->l_flag & LW_WEXIT) == 0)
+        lwp_tell_waiters(p, 0);
     return error;
 }

@@ -516,7 +516,7 @@ static constexpr struct {
     {"deaf", end_with_pending_signals},
     {"programs", run_programs_with_threads},
     {"circle", wait_for_one_another},
-    {"hosts", wait_for_guests, 200000},
+    {"hosts", wait_for_guests, 2000},
     {"polls", poll_in_threads},
     {"senders", send_to_full_queue},
     {"pieces", [] { send_to_full_stream(1024, 0); }},

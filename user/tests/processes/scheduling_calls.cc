@@ -364,6 +364,80 @@ static void end_of_a_wait()
     stage = 0;
 }
 
+static thread hosts[5], guests[4];
+static lwpid_t found[5];
+static int answers[5], too_late;
+
+static void wait_for_thread(int id)
+{
+    const int number = this_thread() - hosts;
+    answers[number] = thread_call(SYS__lwp_wait, id, &found[number]);
+}
+
+static int times_found(const thread &guest)
+{
+    int times = 0;
+    for (const lwpid_t id : found)
+        times += id == guest.id;
+    return times;
+}
+
+static void end_soon(int)
+{
+    sleep_milliseconds(20);
+}
+
+/* Each thread that ends is collected by one of many, and nobody waits in vain. */
+static void ends_for_many()
+{
+    const lwpid_t self = thread_call(SYS__lwp_self);
+    CHECK(set(self, SCHED_FIFO, 5) == 0);
+
+    /* The first one is interrupted when it has been told, and before it could come. */
+    const auto wait_and_stay = [](int) {
+        wait_for_thread(0);
+        wait_for_end(0);
+    };
+    store(stage, 0);
+    for (thread &host : hosts)
+        CHECK(start_thread(&host, wait_and_stay, 0, LWP_DETACHED) == 0);
+    sleep_milliseconds(20);
+    CHECK(start_thread(&guests[0], end_at_once, 0) == 0);
+    give_way();
+    CHECK(thread_call(SYS__lwp_wakeup, hosts[0].id) == -ENODEV);
+    sleep_milliseconds(20);
+    CHECK(answers[0] == -EINTR && times_found(guests[0]) == 1);
+    for (int i = 1; i < 4; i++)
+        CHECK(start_thread(&guests[i], end_at_once, 0) == 0);
+    sleep_milliseconds(20);
+    for (const thread &guest : guests)
+        CHECK(times_found(guest) == 1);
+    store(stage, 1);
+    sleep_milliseconds(30);
+
+    /* Three wait for one another, once the fourth has gone. */
+    CHECK(start_thread(&hosts[1], wait_for_thread, self) == 0);
+    CHECK(start_thread(&hosts[0], wait_for_thread, hosts[1].id) == 0);
+    sleep_milliseconds(20);
+    CHECK(start_thread(&guests[0], end_soon, 0, LWP_DETACHED) == 0);
+    CHECK(join_thread(&hosts[0]) == 0 && answers[0] == 0 && answers[1] == -EDEADLK);
+
+    /* Another one gets the last that could be waited for. */
+    const auto collect_and_stay = [](int) {
+        wait_for_thread(0);
+        sleep_milliseconds(100);
+        too_late = 1;
+    };
+    CHECK(start_thread(&hosts[0], collect_and_stay, 0, LWP_DETACHED) == 0);
+    CHECK(start_thread(&hosts[1], collect_and_stay, 0, LWP_DETACHED) == 0);
+    CHECK(start_thread(&guests[0], end_soon, 0) == 0);
+    give_way();
+    CHECK(thread_call(SYS__lwp_wait, 0, nullptr) == -ESRCH);
+    CHECK(found[0] == guests[0].id);
+    CHECK(start_thread(&guests[1], end_soon, 0) == 0 && join_thread(&guests[1]) == 0);
+    CHECK(load(too_late) == 0);
+}
+
 /*
  * Whoever has started many jobs has a fair share for his commands: when he has used more than one
  * of them, each has a time slice before he goes on. He ends a job at once.
@@ -531,6 +605,7 @@ int main()
     CHECK(read_number("sched", "pri_min") == 0 && read_number("sched", "pri_max") == 63);
     store(stage, 1);
     CHECK(join_thread(&other) == 0);
+    expect_success(in_child(ends_for_many));
 
     const pid_t pid = started(fork());
     if (pid == 0) {
