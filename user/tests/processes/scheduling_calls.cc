@@ -382,11 +382,6 @@ static int times_found(const thread &guest)
     return times;
 }
 
-static void end_soon(int)
-{
-    sleep_milliseconds(20);
-}
-
 /* Each thread that ends is collected by one of many, and nobody waits in vain. */
 static void ends_for_many()
 {
@@ -415,14 +410,27 @@ static void ends_for_many()
     store(stage, 1);
     sleep_milliseconds(30);
 
+    /* Whoever waits until a thread stands still does not collect another one. */
+    const auto suspend = [](int) { thread_call(SYS__lwp_suspend, guests[0].id); };
+    CHECK(start_thread(&guests[0], end_at_once, 0) == 0 && set(guests[0].id, SCHED_OTHER, -1) == 0);
+    CHECK(start_thread(&hosts[1], suspend, 0) == 0);
+    CHECK(start_thread(&hosts[0], wait_for_thread, 0, LWP_DETACHED) == 0);
+    CHECK(start_thread(&guests[1], end_at_once, 0) == 0);
+    give_way();
+    give_way();
+    CHECK(load(found[0]) == guests[1].id);
+    CHECK(join_thread(&hosts[1]) == 0 && thread_call(SYS__lwp_continue, guests[0].id) == 0);
+    CHECK(join_thread(&guests[0]) == 0);
+
     /* Three wait for one another, once the fourth has gone. */
     CHECK(start_thread(&hosts[1], wait_for_thread, self) == 0);
     CHECK(start_thread(&hosts[0], wait_for_thread, hosts[1].id) == 0);
     sleep_milliseconds(20);
-    CHECK(start_thread(&guests[0], end_soon, 0, LWP_DETACHED) == 0);
+    CHECK(start_thread(&guests[0], sleep_milliseconds, 20, LWP_DETACHED) == 0);
     CHECK(join_thread(&hosts[0]) == 0 && answers[0] == 0 && answers[1] == -EDEADLK);
 
-    /* Another one gets the last that could be waited for. */
+    /* Another one gets the last that could be waited for. All would hear of it if all waited. */
+    CHECK(start_thread(&guests[2], sleep_milliseconds, 200, LWP_DETACHED) == 0);
     const auto collect_and_stay = [](int) {
         wait_for_thread(0);
         sleep_milliseconds(100);
@@ -430,11 +438,11 @@ static void ends_for_many()
     };
     CHECK(start_thread(&hosts[0], collect_and_stay, 0, LWP_DETACHED) == 0);
     CHECK(start_thread(&hosts[1], collect_and_stay, 0, LWP_DETACHED) == 0);
-    CHECK(start_thread(&guests[0], end_soon, 0) == 0);
+    CHECK(start_thread(&guests[0], sleep_milliseconds, 20) == 0);
     give_way();
     CHECK(thread_call(SYS__lwp_wait, 0, nullptr) == -ESRCH);
     CHECK(found[0] == guests[0].id);
-    CHECK(start_thread(&guests[1], end_soon, 0) == 0 && join_thread(&guests[1]) == 0);
+    CHECK(start_thread(&guests[1], sleep_milliseconds, 20) == 0 && join_thread(&guests[1]) == 0);
     CHECK(load(too_late) == 0);
 }
 
