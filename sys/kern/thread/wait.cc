@@ -196,8 +196,8 @@ int lwp_wait(lwp *l, lwpid_t lid, lwpid_t *departed, bool exiting)
     }
     p->p_nlwpwait--;
     l->l_waitingfor = 0;
-    /* It may have been told of one that it leaves to others; but with the process, all leave. */
-    if (lid == 0 && p->p_nzlwps > 0 && (l->l_flag & LW_WEXIT) == 0)
+    /* It may have been told of one that it leaves to others. */
+    if (lid == 0 && p->p_nzlwps > 0)
         lwp_tell_waiters(p, 0);
     return error;
 }
