@@ -166,7 +166,7 @@ static bool list(const char *path)
     if (headings)
         printf("%s%s:\n", before, shown_name(path, on_terminal).text());
     before = "\n";
-    if (details)
+    if (details && names.error() == 0)
         printf("total %s\n", size_text(round_sizes ? 512 * blocks : blocks / 2));
     for (unsigned i = 0; i < count; i++)
         print(path_inside(path, entries[i].name).text, entries[i]);

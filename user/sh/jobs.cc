@@ -242,7 +242,7 @@ int wait_for(job *j)
     }
     if (j->signal == SIGINT && interactive)
         interrupt();
-    else if (j->signal != 0 && j->signal != SIGPIPE)
+    else if (j->signal != 0 && j->signal != SIGINT && j->signal != SIGPIPE)
         fprintf(stderr, "%s\n", strsignal(j->signal));
     forget_job(j);
     return status;
