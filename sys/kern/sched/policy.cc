@@ -24,6 +24,8 @@ static constexpr unsigned ESTCPU_MAX = 18 << ESTCPU_SHIFT;
 /* For each second of waiting a thread gains so much, until it is as urgent as a new one. */
 static constexpr unsigned PRI_WAITED = 8;
 static constexpr unsigned PRI_NEW = PRI_USER_BEST - NZERO;
+/* Of those who have only computed, and are not niced. */
+static constexpr int PRI_BUSY = PRI_NEW - (ESTCPU_MAX >> ESTCPU_SHIFT);
 
 /* What a switch is asked for with: politely, or at any price. */
 static constexpr int PRI_SHARE = 127;
@@ -64,6 +66,40 @@ static unsigned load_factor()
     return 2 * max(curcpu()->ci_schedstate.spc_count, 1u) << FSHIFT;
 }
 
+/* Niced threads that waited for the CPU when all were visited last. */
+static constinit unsigned niced_waiting = 0;
+
+static void count_niced(const lwp *l) REQUIRES(l)
+{
+    static constinit unsigned second = 0, count = 0;
+
+    if (second != sched_pstats_ticks) {
+        niced_waiting = count;
+        second = sched_pstats_ticks;
+        count = 0;
+    }
+    count += l->l_stat == LSRUN && l->l_proc->p_nice > NZERO;
+}
+
+static int raised(int priority, unsigned ticks)
+{
+    return priority + int(PRI_WAITED * ((ticks + hz / 2) / hz));
+}
+
+/*
+ * Niced threads get before others after some seconds, too, but the more of them wait, the later:
+ * many would have most of the CPU by it.
+ */
+static int priority_of_waiting(const lwp *l, int priority) REQUIRES(l)
+{
+    const unsigned ticks = getticks() - l->l_rticks;
+    const int alone = raised(priority, ticks);
+
+    if (l->l_proc->p_nice <= NZERO || alone < PRI_BUSY)
+        return alone;
+    return max(raised(priority, ticks / (max(niced_waiting, 2u) - 1)), PRI_BUSY - 1);
+}
+
 void resetpriority(lwp *l)
 {
     KASSERT(lwp_locked(l, NULL));
@@ -73,10 +109,8 @@ void resetpriority(lwp *l)
     int priority = PRI_USER_BEST - int(l->l_estcpu >> ESTCPU_SHIFT) - l->l_proc->p_nice;
     if (priority < 0)
         priority = 0;
-    if (priority < int{PRI_NEW} && l->l_stat == LSRUN) {
-        const unsigned seconds = (getticks() - l->l_rticks + hz / 2) / hz;
-        priority = min(priority + PRI_WAITED * seconds, PRI_NEW);
-    }
+    if (priority < int{PRI_NEW} && l->l_stat == LSRUN)
+        priority = min(priority_of_waiting(l, priority), int{PRI_NEW});
     if (priority == l->l_priority)
         return;
     l->l_syncobj->sobj_changepri(l, priority);
@@ -138,6 +172,7 @@ void sched_tick(cpu_info *ci)
 
 void sched_pstats_hook(lwp *l, bool)
 {
+    count_niced(l);
     /* A long sleep is made up for when it ends. */
     if (l->l_slptime > 1)
         return;

@@ -308,6 +308,27 @@ static void waking_a_nice_process()
     expect_success(pid);
 }
 
+/* Many of them wait for long. Whoever computes beside them hardly notices. */
+static void nice_jobs()
+{
+    static pid_t jobs[16];
+    for (pid_t &job : jobs)
+        job = in_child([] {
+            CHECK(setpriority(PRIO_PROCESS, 0, 20) == 0);
+            for (;;)
+                work(1000);
+        });
+    const long long used = -nanoseconds((clockid_t)CLOCK_THREAD_CPUTIME_BIT);
+    const long long start = nanoseconds();
+    while (nanoseconds() < start + 8000000000)
+        work(1000);
+    CHECK(used + nanoseconds((clockid_t)CLOCK_THREAD_CPUTIME_BIT) > 5000000000);
+    for (const pid_t job : jobs) {
+        CHECK(kill(job, SIGKILL) == 0);
+        CHECK(waitpid(job, nullptr, 0) == job);
+    }
+}
+
 /* A child begins as urgent as its parent is by then. */
 static int priority_of_child()
 {
@@ -598,6 +619,7 @@ int main()
 {
     idle_threads();
     waking_a_nice_process();
+    nice_jobs();
     end_of_a_wait();
     jobs_in_the_background();
     order_of_commands();
