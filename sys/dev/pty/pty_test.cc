@@ -479,3 +479,53 @@ KTEST(a_line_has_its_time_again_after_each_part)
     KCHECK(!ended);
     threads.join();
 }
+
+/* Somebody else prints without pause, and the line always has something to send. */
+KTEST(a_wait_for_output_ends_while_others_add_to_it)
+{
+    static constinit tty *tp;
+    static constinit int limit, result;
+    pseudo_terminal pty;
+    test_threads threads;
+
+    tp = pty.terminal();
+    for (bool limited : {false, true}) {
+        char text[4];
+        int parts = 0;
+        limit = limited ? hz : 0;
+        {
+            mutex_spin_guard guard(tty_lock);
+            tp->t_state |= TS_BUSY;
+        }
+        KCHECK_EQ(pty.print("old text"), 8);
+        const lwp *waiter = threads.start(
+            [](void *) {
+                result = ttywait_timo(tp, limit);
+                kthread_exit(0);
+            },
+            nullptr);
+        KCHECK(wait_until_asleep_on(waiter, &tp->t_outcv));
+        {
+            /* What never gets into the queue doesn't count, as when an edited line is measured. */
+            mutex_spin_guard guard(tty_lock);
+            tp->t_termios.c_lflag |= FLUSHO;
+            for (int i = 0; i < 8; i++)
+                ttyoutput('x', tp);
+            tp->t_termios.c_lflag &= ~FLUSHO;
+            cv_broadcast(&tp->t_outcv);
+        }
+        for (; wait_until_asleep_on(waiter, &tp->t_outcv) && parts < 10; parts++) {
+            KCHECK_EQ(pty.print("more"), 4);
+            KCHECK_EQ(pty.transfer(pty.master, UIO_READ, text, sizeof(text), 0), sizeof(text));
+            kpause("test", false, hz / 4, nullptr);
+        }
+        {
+            mutex_spin_guard guard(tty_lock);
+            tp->t_state &= ~TS_BUSY;
+            ttyflush(tp, FWRITE);
+        }
+        threads.join();
+        KCHECK_EQ(result, limited ? EWOULDBLOCK : 0);
+        KCHECK(limited ? parts >= 4 && parts <= 6 : parts == 2);
+    }
+}

@@ -13,8 +13,12 @@
 static bool queue_output(int c, tty *tp) REQUIRES(tty_lock)
 {
     tk_nout++;
+    if (tp->t_termios.c_lflag & FLUSHO)
+        return true;
+    if (putc(c, &tp->t_outq) != 0)
+        return false;
     tp->t_outcc++;
-    return (tp->t_termios.c_lflag & FLUSHO) || putc(c, &tp->t_outq) == 0;
+    return true;
 }
 
 static int output_tab(tty *tp) REQUIRES(tty_lock)
@@ -146,14 +150,20 @@ static int drain_terminal(tty *tp, int ticks, bool interruptible)
     unsigned start = getticks();
     bool has_sent = false;
     mutex_spin_guard guard(tty_lock);
+    const unsigned count_before = tp->t_outcc;
 
     while (is_draining(tp)) {
         tp->t_oproc(tp);
         if (!is_draining(tp))
             break;
+        /* What others have added meanwhile gets no time of its own: they may never stop. */
+        const unsigned count = tp->t_outq.c_count;
+        const bool only_new = count > 0 && tp->t_outcc - count_before >= count;
+        if (only_new && ticks == 0)
+            break;
         /* A line has so long for each part that it sends, a program that reads for everything. */
         const bool sends = tp->t_state & TS_BUSY;
-        if (sends || has_sent)
+        if (!only_new && (sends || has_sent))
             start = getticks();
         has_sent = sends;
         const int left = ticks == 0 ? 0 : ticks - int(getticks() - start);
