@@ -185,7 +185,10 @@ void uvm_pageout(void *)
     uvmpd_tune();
 
     for (;;) {
+        const unsigned start = getticks();
         await_work();
+        if (getticks() - start > unsigned(hz / 2))
+            note_progress(); /* nobody has waited: a new shortage begins, if any */
         if (npages != uvmexp.npages || uvm_extrapages != 0) {
             npages = uvmexp.npages;
             uvmpd_tune();

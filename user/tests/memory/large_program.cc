@@ -1,4 +1,5 @@
 /* A program and the file that it has mapped are larger than all memory, and swap there is none. */
+#include "children.h"
 #include "on_disk.h"
 #include <fcntl.h>
 #include <sys/mman.h>
@@ -8,6 +9,7 @@ static constexpr unsigned PAGE = 8192, OWN = (76 << 20) / PAGE, MAPPED = (32 << 
 static int read_much()
 {
     static unsigned page[PAGE / 4];
+    sleep_a_moment(15000); /* a shortage after a long time is a new one, and has time to end */
     const int fd = open("large", O_CREAT | O_RDWR, 0644);
     for (unsigned i = 0; i < MAPPED; i++) {
         page[0] = page[PAGE / 4 - 1] = i * 7 + 1;
