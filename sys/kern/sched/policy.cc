@@ -176,15 +176,21 @@ void sched_pstats_hook(lwp *l, bool)
     /* A long sleep is made up for when it ends. */
     if (l->l_slptime > 1)
         return;
-    l->l_estcpu = decay_estcpu(load_factor(), l->l_estcpu);
+    const unsigned loadfac = load_factor();
+    l->l_estcpu = decay_estcpu(loadfac, l->l_estcpu);
+    /* Not in its first second: a parent that sleeps meanwhile forgets one second less. */
+    if (l->l_swtime > 1)
+        l->l_estcpu_inherited = decay_estcpu(loadfac, l->l_estcpu_inherited);
     resetpriority(l);
 }
 
 void sched_setrunnable(lwp *l)
 {
     if (l->l_slptime > 1) {
+        const unsigned loadfac = load_factor();
         l->l_slptime--; /* the first second was decayed as it passed */
-        l->l_estcpu = decay_seconds(load_factor(), l->l_estcpu, l->l_slptime);
+        l->l_estcpu = decay_seconds(loadfac, l->l_estcpu, l->l_slptime);
+        l->l_estcpu_inherited = decay_seconds(loadfac, l->l_estcpu_inherited, l->l_slptime);
     }
     resetpriority(l);
 }
@@ -212,9 +218,8 @@ void sched_proc_exit(proc *parent, proc *child)
 {
     mutex_guard guard(*parent->p_lock);
     lwp *payer = parent->p_lwps.first();
-    const unsigned used = child->p_lwps.first()->l_estcpu;
-    const unsigned expected = decay_seconds(load_factor(), child->p_estcpu_inherited,
-                                            sched_pstats_ticks - child->p_forktime);
+    const lwp *last = child->p_lwps.first(); /* which has collected the others */
+    const unsigned used = last->l_estcpu, expected = last->l_estcpu_inherited;
 
     if (used <= expected)
         return;

@@ -118,6 +118,24 @@ KTEST(use_is_handed_on_and_charged)
         sched_proc_exit(&process, &child);
         KCHECK_EQ(thread.l_estcpu, c.after);
     }
+
+    /* However much of that it has forgotten meanwhile, awake and asleep, after its first second. */
+    thread.l_estcpu = 20000;
+    sched_lwp_fork(&thread, &idle);
+    lwp_lock(&idle);
+    idle.l_swtime = 1;
+    sched_pstats_hook(&idle, false);
+    KCHECK_EQ(idle.l_estcpu_inherited, 20000u);
+    idle.l_estcpu = 20000;
+    idle.l_swtime = 2;
+    sched_pstats_hook(&idle, false);
+    idle.l_slptime = 3;
+    sched_setrunnable(&idle);
+    lwp_unlock(&idle);
+    KCHECK(idle.l_estcpu < 20000);
+    idle.l_estcpu += 5000;
+    sched_proc_exit(&process, &child);
+    KCHECK_EQ(thread.l_estcpu, 25000u);
     process.p_lwps.remove(&thread);
     child.p_lwps.remove(&idle);
     mutex_destroy(&lock);

@@ -112,7 +112,7 @@ struct lwp_fresh {
     int l_auxprio WRITES_GUARDED_BY(this);       /* the larger of the two */
     int l_protectdepth WRITES_GUARDED_BY(this);
     unsigned l_estcpu WRITES_GUARDED_BY(this);
-    unsigned l_estcpu_inherited; /* what it began with */
+    unsigned l_estcpu_inherited; /* what is left of what it began with */
     volatile unsigned l_cpticks WRITES_GUARDED_BY(this);
     std::uint32_t l_pctcpu WRITES_GUARDED_BY(this);
     int l_psid WRITES_GUARDED_BY(this);
