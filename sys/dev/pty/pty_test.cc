@@ -517,7 +517,8 @@ KTEST(a_wait_for_output_ends_while_others_add_to_it)
         for (; wait_until_asleep_on(waiter, &tp->t_outcv) && parts < 10; parts++) {
             KCHECK_EQ(pty.print("more"), 4);
             KCHECK_EQ(pty.transfer(pty.master, UIO_READ, text, sizeof(text), 0), sizeof(text));
-            kpause("test", false, hz / 4, nullptr);
+            /* The old text takes long to send, which is not the others' time. */
+            kpause("test", false, parts == 0 ? 3 * hz / 4 : hz / 4, nullptr);
         }
         {
             mutex_spin_guard guard(tty_lock);

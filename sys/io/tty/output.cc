@@ -162,8 +162,8 @@ static int drain_terminal(tty *tp, int ticks, bool interruptible)
         if (only_new && ticks == 0)
             break;
         /* A line has so long for each part that it sends, a program that reads for everything. */
-        const bool sends = tp->t_state & TS_BUSY;
-        if (!only_new && (sends || has_sent))
+        const bool sends = !only_new && tp->t_state & TS_BUSY;
+        if (sends || has_sent)
             start = getticks();
         has_sent = sends;
         const int left = ticks == 0 ? 0 : ticks - int(getticks() - start);
