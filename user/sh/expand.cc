@@ -22,7 +22,10 @@ public:
         whole,   /* to one text */
         pattern, /* to one pattern: a backslash stands before what is only itself */
     };
-    expansion(growing<char *> &fields, kind to) : fields_(fields), to_(to) {}
+    expansion(growing<char *> &fields, kind to, const char *assigned = nullptr)
+        : fields_(fields), to_(to), assigned_(assigned)
+    {
+    }
 
     void add(const char *word, bool quoted = false);
     void add_document(const char *text);
@@ -58,6 +61,7 @@ private:
 
     growing<char *> &fields_;
     const kind to_;
+    const char *const assigned_; /* in the word: the value that it assigns */
     growing<char> text_;
     bool started_ = false;   /* there is a field, even if nothing is in it */
     bool has_signs_ = false; /* of a pattern */
@@ -83,7 +87,8 @@ void expansion::finish_field()
 
 void expansion::add(const char *word, bool quoted)
 {
-    for (bool begins = !quoted; *word; begins = to_ == whole && strchr(":=", word[-1])) {
+    for (bool begins = !quoted; *word;
+         begins = word == assigned_ || (to_ == whole && word[-1] == ':')) {
         const char *const home = begins && *word == '~' && strchr("/:", word[1]) /* or the end */
                                      ? get_variable("HOME")
                                      : nullptr;
@@ -359,10 +364,10 @@ const char *expansion::dollar(const char *at, bool quoted)
     return in.position();
 }
 
-char *expand_to(expansion::kind kind, const char *word)
+char *expand_to(expansion::kind kind, const char *word, const char *assigned = nullptr)
 {
     growing<char *> none;
-    expansion all(none, kind);
+    expansion all(none, kind, assigned);
     all.add(word);
     return all.failed() ? nullptr : all.text();
 }
@@ -377,9 +382,9 @@ bool expand(const char *word, growing<char *> &fields)
     return !all.failed();
 }
 
-char *expand_whole(const char *word)
+char *expand_whole(const char *word, const char *assigned)
 {
-    return expand_to(expansion::whole, word);
+    return expand_to(expansion::whole, word, assigned);
 }
 
 char *expand_pattern(const char *word)

@@ -152,8 +152,9 @@ static int run_simple(const command *c, bool in_place)
     while (*first && assigned_value(*first))
         first++;
     for (const char *const *word = first; *word; word++) {
-        const builtin *const named = assigned_value(*word) ? find_builtin(*first) : nullptr;
-        char *const text = named && named->assigns ? expand_whole(*word) : nullptr;
+        const char *const value = assigned_value(*word);
+        const builtin *const named = value ? find_builtin(*first) : nullptr;
+        char *const text = named && named->assigns ? expand_whole(*word, value) : nullptr;
         if (text)
             fields.add(text);
         else if (!expand(*word, fields))

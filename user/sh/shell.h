@@ -53,8 +53,8 @@ extern int substituted_status; /* of the latest $(...) */
  * complaint: the word could not be expanded, and its command must not run.
  */
 bool expand(const char *word, growing<char *> &fields);
-/* To one text, or to null. */
-char *expand_whole(const char *word);
+/* To one text, or to null. `assigned` is where the value begins in a word that assigns one. */
+char *expand_whole(const char *word, const char *assigned = nullptr);
 char *expand_pattern(const char *word); /* for matches() */
 char *expand_document(const char *text);
 
