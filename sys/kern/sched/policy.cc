@@ -178,8 +178,11 @@ void sched_pstats_hook(lwp *l, bool)
         return;
     const unsigned loadfac = load_factor();
     l->l_estcpu = decay_estcpu(loadfac, l->l_estcpu);
-    /* Not in its first second: a parent that sleeps meanwhile forgets one second less. */
-    if (l->l_swtime > 1)
+    /*
+     * Not in its first second: a parent that sleeps meanwhile forgets one second less. With niced
+     * ones that would be at the expense of the others.
+     */
+    if (l->l_swtime > 1 || l->l_proc->p_nice > NZERO)
         l->l_estcpu_inherited = decay_estcpu(loadfac, l->l_estcpu_inherited);
     resetpriority(l);
 }

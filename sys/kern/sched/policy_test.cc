@@ -127,6 +127,12 @@ KTEST(use_is_handed_on_and_charged)
     sched_pstats_hook(&idle, false);
     KCHECK_EQ(idle.l_estcpu_inherited, 20000u);
     idle.l_estcpu = 20000;
+    process.p_nice = 30; /* niced ones do at once */
+    sched_pstats_hook(&idle, false);
+    KCHECK_EQ(idle.l_estcpu_inherited, idle.l_estcpu);
+    KCHECK(idle.l_estcpu < 20000);
+    process.p_nice = 20;
+    idle.l_estcpu = idle.l_estcpu_inherited = 20000;
     idle.l_swtime = 2;
     sched_pstats_hook(&idle, false);
     idle.l_slptime = 3;
