@@ -54,6 +54,16 @@ static void wait_for_first(void *)
     lwp_exit(curlwp);
 }
 
+static constinit int gone = 0;
+
+static void leave_after(void *turns)
+{
+    for (auto turn = reinterpret_cast<int>(turns); turn > 0; turn--)
+        yield();
+    gone++;
+    kthread_exit(0);
+}
+
 static void supervise(void *)
 {
     lwpid_t departed;
@@ -83,6 +93,21 @@ static void supervise(void *)
         }
         KCHECK_EQ(found, 1u);
     }
+
+    /* Who waits until the others have gone gives up only when none has for a tick. */
+    kpause("test", false, 1, nullptr);
+    for (int turns = 0; turns < 5; turns++) {
+        lwp *l;
+        KREQUIRE(kthread_create({.function = leave_after,
+                                 .argument = reinterpret_cast<void *>(turns),
+                                 .flags = KTHREAD_MPSAFE},
+                                &l, "leaver") == 0);
+    }
+    {
+        mutex_guard guard(*proc0.p_lock);
+        KCHECK_EQ(lwp_wait(curlwp, 0, nullptr, true), EWOULDBLOCK);
+    }
+    KCHECK_EQ(gone, 5);
     kthread_exit(0);
 }
 

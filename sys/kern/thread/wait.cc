@@ -161,10 +161,8 @@ static int wait_once(lwp *l, proc *p, lwpid_t lid, lwpid_t *departed, bool exiti
     case look::alive:
         break;
     }
-    if (exiting) {
-        cv_timedwait(&p->p_lwpcv, p->p_lock, 1);
-        return EWOULDBLOCK;
-    }
+    if (exiting) /* the caller tells the others again when none has gone for a tick */
+        return cv_timedwait(&p->p_lwpcv, p->p_lock, 1) == 0 ? -1 : EWOULDBLOCK;
     if (everybody_waits(p))
         return EDEADLK;
     l->l_prflag |= LPR_WAITS;
