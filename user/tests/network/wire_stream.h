@@ -75,7 +75,12 @@ static inline void greeted(const sockaddr_in &group_on = address(0, 1))
     }
     const int fd = far_end.fd;
     const ip_mreq group = {{0xef010203}, group_on.sin_addr};
-    CHECK(setsockopt(fd, IPPROTO_IP, IP_ADD_MEMBERSHIP, &group, sizeof(group)) == 0);
+    int error;
+    /* While memory is short, this doesn't wait for it. */
+    do {
+        error = setsockopt(fd, IPPROTO_IP, IP_ADD_MEMBERSHIP, &group, sizeof(group)) ? errno : 0;
+    } while (error == ENOBUFS && poll(nullptr, 0, 100) == 0);
+    CHECK(error == 0);
     for (int more; (more = read(fd, text + length, sizeof(text) - length)) > 0; length += more) {
     }
     CHECK(strcmp(text, "good day") == 0);
