@@ -68,10 +68,10 @@ static int declare_variables(char **words)
             return misused(command, *words);
         variable *v = find_variable(*words);
         const bool exported = *command == 'e' || (v && v->exported);
-        if (*command == 'l')
-            (v = add_variable(*words, ""))->call = calls;
+        if (*command == 'l' && (!v || v->call != calls))
+            (v = add_variable(*words, nullptr))->call = calls;
         if (value || !v)
-            v = set_variable(*words, value ? value : "");
+            v = set_variable(*words, value);
         v->exported = exported;
         v->fixed = v->fixed || *command == 'r';
     }
@@ -82,6 +82,8 @@ static int declare_variables(char **words)
 static void print_variables()
 {
     for (const variable *v = variables; v; v = v->next) {
+        if (!v->value || find_variable(v->name) != v)
+            continue;
         growing<char> quoted;
         for (const char *at = v->value; *at; at++)
             if (*at == '\'')
@@ -123,7 +125,11 @@ static int remove_variables(char **words)
     while (*++words) {
         if (!is_name(*words))
             return misused("unset", *words);
-        unset_variable(*words);
+        const variable *const v = find_variable(*words);
+        if (v && v->call != 0)
+            set_variable(*words, nullptr); /* no outer one shows before the function ends */
+        else
+            unset_variable(*words);
     }
     return 0;
 }
