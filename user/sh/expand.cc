@@ -136,7 +136,7 @@ const char *expansion::part(const char *at, bool quoted)
     }
     /* Within ${...} there are blanks, and quotes in quotes, which are none of the text. */
     if (is_blank(*at) && !quoted)
-        value(" ", false);
+        value(scratch_text(at, 1), false);
     else if (*at != '"')
         put(*at, quoted);
     return at + 1;
