@@ -171,15 +171,26 @@ static int read_line(char **words)
         warn("read");
 
     const char *const ifs = separators();
-    const char *at = line.terminated();
-    auto skip_blanks = [&] {
-        while (is_blank(*at) && strchr(ifs, *at))
-            at++;
+    auto behind_blanks = [&](const char *text) {
+        while (is_blank(*text) && strchr(ifs, *text))
+            text++;
+        return text;
     };
-    for (skip_blanks(); *words; words++) {
+    auto behind_separator = [&](const char *text) {
+        text = behind_blanks(text);
+        return *text && strchr(ifs, *text) ? behind_blanks(text + 1) : text;
+    };
+    const char *at = behind_blanks(line.terminated());
+    for (; *words; words++) {
         growing<char> value;
         std::size_t end = 0; /* without blanks behind it */
-        while (*at && (!words[1] || !strchr(ifs, *at))) {
+        /* The last variable gets all that is left, but of a single word not what ends it. */
+        for (bool several = false; *at;) {
+            if (!several && strchr(ifs, *at)) {
+                if (words[1] || !*behind_separator(at))
+                    break;
+                several = true;
+            }
             const bool blank = is_blank(*at) && strchr(ifs, *at);
             at += *at == '\\' && !raw;
             value.add(*at++);
@@ -187,11 +198,7 @@ static int read_line(char **words)
         }
         value.shorten(end);
         set_variable(*words, value.terminated());
-        skip_blanks();
-        if (*at && strchr(ifs, *at)) {
-            at++;
-            skip_blanks();
-        }
+        at = behind_separator(at);
     }
     return count != 1;
 }
