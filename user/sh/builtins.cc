@@ -82,7 +82,7 @@ static int declare_variables(char **words)
 static void print_variables()
 {
     for (const variable *v = variables; v; v = v->next) {
-        if (!v->value || find_variable(v->name) != v)
+        if (!v->value)
             continue;
         growing<char> quoted;
         for (const char *at = v->value; *at; at++)
@@ -125,11 +125,7 @@ static int remove_variables(char **words)
     while (*++words) {
         if (!is_name(*words))
             return misused("unset", *words);
-        const variable *const v = find_variable(*words);
-        if (v && v->call != 0)
-            set_variable(*words, nullptr); /* no outer one shows before the function ends */
-        else
-            unset_variable(*words);
+        unset_variable(*words);
     }
     return 0;
 }
