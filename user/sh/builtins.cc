@@ -166,7 +166,8 @@ static int read_line(char **words)
     if (count == -1 && errno != EINTR)
         warn("read");
 
-    const char *const ifs = separators();
+    /* IFS may be among the variables. */
+    const char *const ifs = scratch_text(separators(), strlen(separators()));
     auto behind_blanks = [&](const char *text) {
         while (is_blank(*text) && strchr(ifs, *text))
             text++;
