@@ -303,7 +303,7 @@ void expansion::changed(const char *text, bool quoted)
     const char sign = text[end + filled], *const word = text + end + filled + 1;
     const bool there = found && (*found || !filled);
 
-    const char *const signs = length ? "" : all ? "-+?" : filled ? "-+=?" : "-+=?%#";
+    const char *const signs = length ? "" : filled || all ? "-+=?" : "-+=?%#";
     if (end == 0 || (sign ? !strchr(signs, sign) : filled || (length && all)))
         return fail(text, "bad substitution");
     if (!sign ? !length : all && there && sign != '+')
