@@ -32,6 +32,7 @@ for line in \
     '/bin/kill no' '/bin/kill -s no 1' '/bin/kill -0 1' \
     'printf "%s %d|%5s|%-3s|%03d|%x|%%\n" a 5 b c 7 255' 'printf "%s-%s\n" a b c; printf "no\tend"' \
     'printf "%b|%s\n" "a\tb" "a\tb" "" x; printf "%d\n" x; printf' 'printf "text\n" more; printf -- "-%c\n" xy' \
+    'printf "\101\1012\0501\60\n%b\n" "\0101\01012"' \
     'for p in a a/b /a/b.c a//b/ / "" /a .c; do basename "$p" .c; dirname "$p"; done' 'basename; dirname'
 do
     /bin/echo "== $line"; sh -c "$line" 2>../errors; echo "status $?"; [ -s ../errors ] && echo complains

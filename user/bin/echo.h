@@ -4,15 +4,19 @@
 #include "../lib/format.h"
 #include <string.h>
 
-/* Adds what a backslash and the characters behind it stand for, and gives the last of them. */
-inline const char *add_escaped(written_text &text, const char *at)
+/*
+ * Adds what a backslash and the characters behind it stand for, and gives the last of them. Octal
+ * digits have a zero before them, but not in the format of printf.
+ */
+inline const char *add_escaped(written_text &text, const char *at, bool in_format = false)
 {
     static constexpr char letters[] = "\\abefnrtv", characters[] = "\\\a\b\033\f\n\r\t\v";
 
-    if (at[1] == '0') {
-        const char *const end = at + 4;
+    if (at[1] == '0' || (in_format && at[1] > '0' && at[1] < '8')) {
+        at += !in_format;
+        const char *const end = at + 3;
         char octal = 0;
-        for (at++; at != end && at[1] >= '0' && at[1] < '8'; at++)
+        for (; at != end && at[1] >= '0' && at[1] < '8'; at++)
             octal = char(8 * octal + at[1] - '0');
         text.add(octal);
         return at;

@@ -30,7 +30,7 @@ int main(int, char **words)
     do {
         for (const char *at = words[1]; *at; at++) {
             if (*at == '\\') {
-                at = add_escaped(text, at);
+                at = add_escaped(text, at, true);
                 continue;
             }
             if (*at != '%' || *++at == '%') {

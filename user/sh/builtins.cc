@@ -68,10 +68,10 @@ static int declare_variables(char **words)
             return misused(command, *words);
         variable *v = find_variable(*words);
         const bool exported = *command == 'e' || (v && v->exported);
-        if (*command == 'l')
-            (v = add_variable(*words, ""))->call = calls;
+        if (*command == 'l' && (!v || v->call != calls))
+            (v = add_variable(*words, nullptr))->call = calls;
         if (value || !v)
-            v = set_variable(*words, value ? value : "");
+            v = set_variable(*words, value);
         v->exported = exported;
         v->fixed = v->fixed || *command == 'r';
     }
@@ -82,6 +82,8 @@ static int declare_variables(char **words)
 static void print_variables()
 {
     for (const variable *v = variables; v; v = v->next) {
+        if (!v->value)
+            continue;
         growing<char> quoted;
         for (const char *at = v->value; *at; at++)
             if (*at == '\'')
@@ -164,16 +166,28 @@ static int read_line(char **words)
     if (count == -1 && errno != EINTR)
         warn("read");
 
-    const char *const ifs = separators();
-    const char *at = line.terminated();
-    auto skip_blanks = [&] {
-        while (is_blank(*at) && strchr(ifs, *at))
-            at++;
+    /* IFS may be among the variables. */
+    const char *const ifs = scratch_text(separators(), strlen(separators()));
+    auto behind_blanks = [&](const char *text) {
+        while (is_blank(*text) && strchr(ifs, *text))
+            text++;
+        return text;
     };
-    for (skip_blanks(); *words; words++) {
+    auto behind_separator = [&](const char *text) {
+        text = behind_blanks(text);
+        return *text && strchr(ifs, *text) ? behind_blanks(text + 1) : text;
+    };
+    const char *at = behind_blanks(line.terminated());
+    for (; *words; words++) {
         growing<char> value;
         std::size_t end = 0; /* without blanks behind it */
-        while (*at && (!words[1] || !strchr(ifs, *at))) {
+        /* The last variable gets all that is left, but of a single word not what ends it. */
+        for (bool several = false; *at;) {
+            if (!several && strchr(ifs, *at)) {
+                if (words[1] || !*behind_separator(at))
+                    break;
+                several = true;
+            }
             const bool blank = is_blank(*at) && strchr(ifs, *at);
             at += *at == '\\' && !raw;
             value.add(*at++);
@@ -181,11 +195,7 @@ static int read_line(char **words)
         }
         value.shorten(end);
         set_variable(*words, value.terminated());
-        skip_blanks();
-        if (*at && strchr(ifs, *at)) {
-            at++;
-            skip_blanks();
-        }
+        at = behind_separator(at);
     }
     return count != 1;
 }

@@ -136,7 +136,7 @@ const char *expansion::part(const char *at, bool quoted)
     }
     /* Within ${...} there are blanks, and quotes in quotes, which are none of the text. */
     if (is_blank(*at) && !quoted)
-        value(" ", false);
+        value(scratch_text(at, 1), false);
     else if (*at != '"')
         put(*at, quoted);
     return at + 1;
@@ -294,15 +294,19 @@ void expansion::changed(const char *text, bool quoted)
     const bool length = text[0] == '#' && parameter_length(text + 1) != 0;
     text += length;
     const std::size_t end = parameter_length(text);
-    const char *const name = scratch_text(text, end), *found = value_of(name);
+    const char *const name = scratch_text(text, end);
+    /* Several arguments are something, even if all of them are empty. */
+    const bool all = *name == '@' || *name == '*';
+    const char *found = value_of(!all ? name : argument_count > 1 ? "#" : "1");
 
     const bool filled = text[end] == ':'; /* an empty value is as good as none */
     const char sign = text[end + filled], *const word = text + end + filled + 1;
     const bool there = found && (*found || !filled);
 
-    if (end == 0 || (sign ? !strchr(length ? "" : filled ? "-+=?" : "-+=?%#", sign) : filled))
+    const char *const signs = length ? "" : filled || all ? "-+=?" : "-+=?%#";
+    if (end == 0 || (sign ? !strchr(signs, sign) : filled || (length && all)))
         return fail(text, "bad substitution");
-    if (!sign && !length)
+    if (!sign ? !length : all && there && sign != '+')
         return named(name, quoted);
     if (sign == '%' || sign == '#') {
         const bool most = *word == sign;

@@ -30,6 +30,7 @@ int main(int, char **words)
     shell_pid = getpid();
     shell_name = words[0];
     take_environment();
+    set_variable("IFS", " \t\n"); /* whatever the environment says */
     note_folder();
     for (; words[1] && words[1][0] == '-'; words++)
         for (const char *letter = words[1] + 1; *letter; letter++)

@@ -60,7 +60,7 @@ static char *const *environment()
 {
     growing<char *> all;
     for (const variable *v = variables; v; v = v->next) {
-        if (!v->exported || find_variable(v->name) != v)
+        if (!v->exported || !v->value || find_variable(v->name) != v)
             continue;
         growing<char> entry;
         add_text(entry, v->name);

@@ -8,7 +8,7 @@
 
 struct variable {
     variable *next;
-    char *name, *value;
+    char *name, *value; /* null: it is only declared */
     bool exported, fixed;
     int call; /* of the function that it ends with; 0: it stays */
 };

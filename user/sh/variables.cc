@@ -30,7 +30,7 @@ static void *enough(void *memory)
 
 static char *copy_text(const char *text)
 {
-    return static_cast<char *>(enough(strdup(text)));
+    return text ? static_cast<char *>(enough(strdup(text))) : nullptr;
 }
 
 variable *add_variable(const char *name, const char *value)
