@@ -128,7 +128,7 @@ void lwp_tell_waiters(proc *p, lwpid_t ended) UNCHECKED_LOCKS
 {
     kcondvar *cv = &p->p_lwpcv;
     kmutex *queue_lock = sleepq_lock_of(cv);
-    bool one_comes = false;
+    bool one_comes = false, told = false;
 
     if (!cv_has_waiters(cv))
         return;
@@ -138,10 +138,11 @@ void lwp_tell_waiters(proc *p, lwpid_t ended) UNCHECKED_LOCKS
         if (!has_to_hear(l, p, ended, one_comes))
             continue;
         one_comes |= (l->l_prflag & LPR_WAITS) && l->l_waitingfor == 0;
+        told = true;
         sleepq_remove(&cv->cv_sleepq, l);
     }
     lwp *first = cv->cv_sleepq.sq_first;
-    if (first && everybody_waits(p, nullptr)) /* for one another, which one of them has to hear */
+    if (!told && first && everybody_waits(p, nullptr)) /* for one another: one has to hear that */
         sleepq_remove(&cv->cv_sleepq, first);
     mutex_spin_exit(queue_lock);
 }
