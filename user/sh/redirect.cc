@@ -103,9 +103,9 @@ int redirections_for_now::end(int status)
     return status != 0 ? status : 1;
 }
 
+/* What the descriptors stood for does not come back, and end() has to close it. */
 void redirections_for_now::keep()
 {
-    for (const descriptor &d : saved_)
-        close(d.copy);
-    saved_.shorten(0);
+    for (descriptor &d : saved_)
+        d = {d.copy, -1};
 }

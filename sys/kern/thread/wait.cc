@@ -94,17 +94,28 @@ static look look_for(lwp *l, proc *p, lwpid_t lid, lwpid_t *departed, bool exiti
     return found;
 }
 
-/* No thread of the process is left that could end one of these waits. */
-static bool everybody_waits(const proc *p) REQUIRES(p->p_lock)
+/*
+ * No thread of the process is left that could end one of these waits: all sleep in them, but for
+ * `last`, which is about to. The numbers alone do not tell, as one on its way out is among the
+ * zombies already, and one that has been woken still among those who wait.
+ */
+static bool everybody_waits(const proc *p, const lwp *last) REQUIRES(p->p_lock)
 {
-    return p->p_nlwpwait == p->p_nlwps - p->p_nzlwps;
+    if (p->p_nlwpwait != p->p_nlwps - p->p_nzlwps)
+        return false;
+    for (const lwp &l : p->p_lwps) {
+        const bool sleeps = (l.l_prflag & LPR_WAITS) && l.l_wchan == &p->p_lwpcv;
+        if (!sleeps && l.l_stat != LSZOMB && &l != last)
+            return false;
+    }
+    return true;
 }
 
 /* Of those who wait for any thread, `one_comes` already to collect the one that has ended. */
 static bool has_to_hear(const lwp *l, const proc *p, lwpid_t ended, bool one_comes)
     REQUIRES(p->p_lock)
 {
-    if ((l->l_prflag & LPR_WAITS) == 0 || everybody_waits(p))
+    if ((l->l_prflag & LPR_WAITS) == 0)
         return true;
     if (l->l_waitingfor != 0)
         return l->l_waitingfor == ended;
@@ -117,7 +128,7 @@ void lwp_tell_waiters(proc *p, lwpid_t ended) UNCHECKED_LOCKS
 {
     kcondvar *cv = &p->p_lwpcv;
     kmutex *queue_lock = sleepq_lock_of(cv);
-    bool one_comes = false;
+    bool one_comes = false, told = false;
 
     if (!cv_has_waiters(cv))
         return;
@@ -127,8 +138,12 @@ void lwp_tell_waiters(proc *p, lwpid_t ended) UNCHECKED_LOCKS
         if (!has_to_hear(l, p, ended, one_comes))
             continue;
         one_comes |= (l->l_prflag & LPR_WAITS) && l->l_waitingfor == 0;
+        told = true;
         sleepq_remove(&cv->cv_sleepq, l);
     }
+    lwp *first = cv->cv_sleepq.sq_first;
+    if (!told && first && everybody_waits(p, nullptr)) /* for one another: one has to hear that */
+        sleepq_remove(&cv->cv_sleepq, first);
     mutex_spin_exit(queue_lock);
 }
 
@@ -163,7 +178,7 @@ static int wait_once(lwp *l, proc *p, lwpid_t lid, lwpid_t *departed, bool exiti
     }
     if (exiting) /* the caller tells the others again when none has gone for a tick */
         return cv_timedwait(&p->p_lwpcv, p->p_lock, 1) == 0 ? -1 : EWOULDBLOCK;
-    if (everybody_waits(p))
+    if (everybody_waits(p, l))
         return EDEADLK;
     l->l_prflag |= LPR_WAITS;
     int error = cv_wait_sig(&p->p_lwpcv, p->p_lock);

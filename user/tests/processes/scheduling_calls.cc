@@ -450,6 +450,12 @@ static void ends_for_many()
     CHECK(start_thread(&guests[0], sleep_milliseconds, 20, LWP_DETACHED) == 0);
     CHECK(join_thread(&hosts[0]) == 0 && answers[0] == 0 && answers[1] == -EDEADLK);
 
+    /* One that has been woken, and has not run since. */
+    CHECK(start_thread(&hosts[0], wait_for_thread, 0) == 0);
+    sleep_milliseconds(20);
+    CHECK(thread_call(SYS__lwp_wakeup, hosts[0].id) == 0);
+    CHECK(join_thread(&hosts[0]) == 0 && answers[0] == -EINTR);
+
     /* Another one gets the last that could be waited for. All would hear of it if all waited. */
     CHECK(start_thread(&guests[2], sleep_milliseconds, 200, LWP_DETACHED) == 0);
     const auto collect_and_stay = [](int) {

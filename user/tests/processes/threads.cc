@@ -88,6 +88,12 @@ static void waiting_and_detaching()
     CHECK(becomes_true([] { return is_gone(first); }));
     CHECK(thread_call(SYS__lwp_detach, first.id) == 0);
     CHECK(thread_call(SYS__lwp_wait, first.id, nullptr) == -ESRCH);
+
+    /* One that itself waits for another one. */
+    CHECK(start_thread(&second, sleep_milliseconds, 20) == 0);
+    CHECK(start_thread(
+              &first, [](int) { CHECK(join_thread(&second) == 0); }, 0) == 0);
+    CHECK(join_thread(&first) == 0);
 }
 
 static int steps;

@@ -75,6 +75,31 @@ static void wait_for_owner(int number)
     }
 }
 
+/* On its way out the thread waits for the disk. */
+static void join_owner()
+{
+    static int may_end = 0;
+    int &in_disk_page = lock_in(in_file, 0).word, &other = lock_in(in_memory, 0).word;
+
+    store(may_end, 0);
+    CHECK(start_thread(
+              &threads[0],
+              [](int number) {
+                  hold_locks(number);
+                  while (load(may_end) == 0)
+                      give_way();
+              },
+              0) == 0);
+    while (load(other) == 0)
+        give_way();
+    CHECK(msync(in_file, PAGE, MS_INVALIDATE | MS_SYNC) == 0);
+    store(may_end, 1);
+    give_way();
+    CHECK(join_thread(&threads[0]) == 0);
+    CHECK((in_disk_page & FUTEX_OWNER_DIED) && (other & FUTEX_OWNER_DIED));
+    in_disk_page = other = 0;
+}
+
 static int owners_end()
 {
     const int fd = open("locks", O_RDWR | O_CREAT | O_TRUNC, 0600);
@@ -82,6 +107,7 @@ static int owners_end()
     constexpr int rw = PROT_READ | PROT_WRITE;
     in_file = static_cast<char *>(mmap(nullptr, LOCKS * PAGE, rw, MAP_SHARED, fd, 0));
     in_memory = static_cast<char *>(mmap(nullptr, LOCKS * PAGE, rw, MAP_SHARED | MAP_ANON, -1, 0));
+    join_owner();
 
     pid_t owners[OWNERS];
     for (int i = 0; i < OWNERS; i++) {
