@@ -28,11 +28,11 @@ int ffs_write_clean(ufsmount *ump)
             return error;
         }
     }
+    if (int error = wapbl_cache_sync(ump->um_devvp))
+        return error;
     if (!(fs->fs_flags & FS_DOWAPBL))
         return 0;
     /* Only now: half a superblock could say that there is neither a journal nor a clean volume. */
-    if (int error = wapbl_cache_sync(ump->um_devvp))
-        return error;
     fs->fs_flags &= ~FS_DOWAPBL;
     return ffs_sbupdate(ump, MNT_WAIT);
 }
@@ -78,6 +78,9 @@ static int sync_vnode(vnode *vp, int waitfor, kauth_cred *cred)
             transaction.error() ? transaction.error() : ffs_update(vp, nullptr, nullptr, UPD_CLOSE);
     } else {
         error = VOP_FSYNC(vp, cred, flags, 0, 0);
+        /* A device's blocks are on another disk, which may be silent. */
+        if (waitfor == MNT_NOWAIT && !vp->v_mount->mnt_wapbl && vp->v_type != VBLK)
+            vn_wait_for_blocks(vp);
     }
     VOP_UNLOCK(vp);
     return error;
@@ -111,10 +114,15 @@ int ffs_sync(mount *mp, int waitfor, kauth_cred *cred)
             error = failed;
         }
     }
+    if (waitfor == MNT_NOWAIT && !mp->mnt_wapbl)
+        vn_wait_for_blocks(ump->um_devvp);
     int failed = journal_flush(mp, waitfor == MNT_WAIT);
-    /* The syncer writes files between two commits, and the next one may be long in coming. */
-    if (failed == 0 && waitfor == MNT_LAZY)
-        failed = wapbl_cache_sync_late(ump->um_devvp);
+    /*
+     * The syncer writes files between two commits, and the next one may be long in coming. Nor is
+     * there one each time that somebody calls sync(), after which he may cut the power.
+     */
+    if (failed == 0 && waitfor != MNT_WAIT)
+        failed = wapbl_cache_sync_late(ump->um_devvp, waitfor == MNT_NOWAIT);
     return failed ? failed : error;
 }
 
