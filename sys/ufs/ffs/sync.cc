@@ -28,11 +28,12 @@ int ffs_write_clean(ufsmount *ump)
             return error;
         }
     }
-    if (int error = wapbl_cache_sync(ump->um_devvp))
-        return error;
+    const int error = wapbl_cache_sync(ump->um_devvp);
     if (!(fs->fs_flags & FS_DOWAPBL))
-        return 0;
+        return 0; /* all else was safe before, or the volume had not been clean anyway */
     /* Only now: half a superblock could say that there is neither a journal nor a clean volume. */
+    if (error)
+        return error;
     fs->fs_flags &= ~FS_DOWAPBL;
     return ffs_sbupdate(ump, MNT_WAIT);
 }
@@ -78,11 +79,11 @@ static int sync_vnode(vnode *vp, int waitfor, kauth_cred *cred)
             transaction.error() ? transaction.error() : ffs_update(vp, nullptr, nullptr, UPD_CLOSE);
     } else {
         error = VOP_FSYNC(vp, cred, flags, 0, 0);
-        /* A device's blocks are on another disk, which may be silent. */
-        if (waitfor == MNT_NOWAIT && !vp->v_mount->mnt_wapbl && vp->v_type != VBLK)
-            vn_wait_for_blocks(vp);
     }
     VOP_UNLOCK(vp);
+    /* A device's blocks are on another disk, which may be silent. */
+    if (waitfor == MNT_NOWAIT && !vp->v_mount->mnt_wapbl && vp->v_type != VBLK)
+        vn_wait_for_blocks(vp);
     return error;
 }
 
@@ -122,7 +123,7 @@ int ffs_sync(mount *mp, int waitfor, kauth_cred *cred)
      * there one each time that somebody calls sync(), after which he may cut the power.
      */
     if (failed == 0 && waitfor != MNT_WAIT)
-        failed = wapbl_cache_sync_late(ump->um_devvp, waitfor == MNT_NOWAIT);
+        failed = wapbl_cache_sync_late(ump->um_devvp);
     return failed ? failed : error;
 }
 

@@ -4,7 +4,6 @@
 #include "kern/auth/cred.h"
 #include "kern/base/assert.h"
 #include "kern/thread/lwp.h"
-#include "machine/atomic.h"
 #include "uvm/pager/buf.h"
 #include "vfs/vnode/spec.h"
 
@@ -52,14 +51,9 @@ int wapbl_write(void *data, std::size_t length, vnode *device, daddr_t block)
     return wapbl_finish_io(wapbl_start_io(data, length, device, block, 0));
 }
 
-static constinit volatile unsigned cache_syncs = 0; /* that have not ended, of whatever disk */
-
-/* Without `force` it may end while the disk is still busy with another thread's. */
 static int sync_disk_cache(vnode *device, int force)
 {
-    atomic_inc_uint(&cache_syncs);
     const int error = VOP_IOCTL(device, DIO_SYNCCACHE, &force, FWRITE, FSCRED);
-    atomic_dec_uint(&cache_syncs);
     return error == ENOTTY || error == ENODEV || error == EPASSTHROUGH ? 0 : error;
 }
 
@@ -68,8 +62,7 @@ int wapbl_cache_sync(vnode *device)
     return sync_disk_cache(device, 1);
 }
 
-int wapbl_cache_sync_late(vnode *device, bool wait)
+int wapbl_cache_sync_late(vnode *device)
 {
-    const int error = sync_disk_cache(device, 0);
-    return error == 0 && wait && cache_syncs > 0 ? sync_disk_cache(device, 1) : error;
+    return sync_disk_cache(device, 0);
 }

@@ -20,9 +20,6 @@ int wapbl_finish_io(buf *);
  */
 int wapbl_cache_sync(vnode *device);
 
-/*
- * The same without haste: a disk that was given nothing since the last time is not asked. Without
- * `wait`, it may still be busy with that one.
- */
-int wapbl_cache_sync_late(vnode *device, bool wait);
+/* The same without haste: a disk that was given nothing since the last time is not asked. */
+int wapbl_cache_sync_late(vnode *device);
 }
