@@ -355,7 +355,20 @@ KTEST(those_who_wait_for_a_flush_share_the_next_one)
             },
             sd);
     KREQUIRE(wait_until([t] { return bool(t->held); }));
+    /* Who has written nothing since then needs no other one, but that one's end. */
+    static bool has_ended;
+    has_ended = false;
+    threads.start(
+        [](void *disk) {
+            int no = 0;
+            const dev_t dev = number_of(static_cast<sd_softc *>(disk));
+            KCHECK_EQ(sdioctl(dev, DIO_SYNCCACHE, &no, FWRITE, curlwp), 0);
+            has_ended = true;
+            kthread_exit(0);
+        },
+        sd);
     kpause("test", false, 2, nullptr);
+    KCHECK(!has_ended);
     t->holds = false;
     scsipi_done(std::exchange(t->held, nullptr));
     threads.join();

@@ -232,11 +232,11 @@ static int flush_once(sd_softc *sd, unsigned control)
     return error;
 }
 
-int sd_flush(sd_softc *sd)
+int sd_flush(sd_softc *sd, which_round which)
 {
     if (is_given_up(sd, nullptr))
         return EIO;
-    return take_part(&sd->sc_flushes, which_round::next, [sd] { return flush_once(sd, 0); });
+    return take_part(&sd->sc_flushes, which, [sd] { return flush_once(sd, 0); });
 }
 
 /* Who has panicked waits for nobody. */

@@ -64,7 +64,8 @@ std::uint64_t sd_read_capacity(scsipi_periph *, int *sector_size, unsigned contr
 bool sd_validate_blksize(scsipi_periph *, int size); /* says so, unless the device is null */
 int sd_mode_sense(sd_softc *, std::uint8_t byte2, sd_mode_page *, int size, int page,
                   unsigned control);
-int sd_flush(sd_softc *); /* what was written until now leaves the disk's cache */
+/* What was written until now leaves the disk's cache. */
+int sd_flush(sd_softc *, which_round = which_round::next);
 int sdioctl(dev_t, unsigned long command, void *data, int flags, lwp *);
 }
 

@@ -126,7 +126,8 @@ int sdioctl(dev_t dev, unsigned long command, void *data, int flags, lwp *l)
     case DIO_SETCACHE:
         return set_cache(sd, *number);
     case DIO_SYNCCACHE:
-        return (sd->flags & SDF_DIRTY) || *number != 0 ? sd_flush(sd) : 0;
+        return sd_flush(sd, (sd->flags & SDF_DIRTY) || *number != 0 ? which_round::next
+                                                                    : which_round::begun);
     default:
         break;
     }

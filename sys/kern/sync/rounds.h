@@ -34,6 +34,7 @@ inline void rounds_destroy(rounds *r)
 enum class which_round {
     next,    /* only one that begins from now on */
     current, /* also the one that runs, if any does */
+    begun,   /* only the one that runs, if any does */
 };
 
 /* Until it is over. The error of that round, or of one since. */
@@ -42,7 +43,9 @@ int take_part(rounds *r, which_round which, Work work)
 {
     const wait_watch watch("work that serves all", r, nullptr);
     mutex_guard guard(r->ro_lock);
-    const std::uint64_t wanted = (which == which_round::next ? r->ro_begun : r->ro_over) + 1;
+    const std::uint64_t wanted = which == which_round::next      ? r->ro_begun + 1
+                                 : which == which_round::current ? r->ro_over + 1
+                                                                 : r->ro_begun;
     while (r->ro_over < wanted) {
         if (r->ro_begun > r->ro_over) {
             cv_wait(&r->ro_ended, &r->ro_lock);

@@ -28,10 +28,11 @@ int ffs_write_clean(ufsmount *ump)
             return error;
         }
     }
+    const int error = wapbl_cache_sync(ump->um_devvp);
     if (!(fs->fs_flags & FS_DOWAPBL))
-        return 0;
+        return 0; /* all else was safe before, or the volume had not been clean anyway */
     /* Only now: half a superblock could say that there is neither a journal nor a clean volume. */
-    if (int error = wapbl_cache_sync(ump->um_devvp))
+    if (error)
         return error;
     fs->fs_flags &= ~FS_DOWAPBL;
     return ffs_sbupdate(ump, MNT_WAIT);
@@ -80,6 +81,9 @@ static int sync_vnode(vnode *vp, int waitfor, kauth_cred *cred)
         error = VOP_FSYNC(vp, cred, flags, 0, 0);
     }
     VOP_UNLOCK(vp);
+    /* A device's blocks are on another disk, which may be silent. */
+    if (waitfor == MNT_NOWAIT && !vp->v_mount->mnt_wapbl && vp->v_type != VBLK)
+        vn_wait_for_blocks(vp);
     return error;
 }
 
@@ -111,9 +115,14 @@ int ffs_sync(mount *mp, int waitfor, kauth_cred *cred)
             error = failed;
         }
     }
+    if (waitfor == MNT_NOWAIT && !mp->mnt_wapbl)
+        vn_wait_for_blocks(ump->um_devvp);
     int failed = journal_flush(mp, waitfor == MNT_WAIT);
-    /* The syncer writes files between two commits, and the next one may be long in coming. */
-    if (failed == 0 && waitfor == MNT_LAZY)
+    /*
+     * The syncer writes files between two commits, and the next one may be long in coming. Nor is
+     * there one each time that somebody calls sync(), after which he may cut the power.
+     */
+    if (failed == 0 && waitfor != MNT_WAIT)
         failed = wapbl_cache_sync_late(ump->um_devvp);
     return failed ? failed : error;
 }

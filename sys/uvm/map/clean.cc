@@ -155,7 +155,7 @@ int uvm_map_settle(vm_map *map, vaddr_t start, vaddr_t end)
         const vaddr_t from = start;
         shared_part part;
         if (int error = find_shared_part(map, &start, end, &part))
-            return error;
+            return result ? result : error; /* the next call finds the hole, but not what is lost */
         if (!part.uobj)
             continue;
         int error = part.uobj->pgops->pgo_settle(part.uobj, part.start, part.end);

@@ -241,6 +241,40 @@ KTEST(a_changed_block_keeps_its_end)
     remove_memory_disk(md);
 }
 
+static constinit int turns = 0;
+
+/* At every moment, one of the blocks is in use. */
+static void use_in_turn(void *device)
+{
+    auto *vp = static_cast<vnode *>(device);
+    buf *held, *next;
+    KREQUIRE(bread(vp, 0, BLOCK, 0, &held) == 0);
+    for (turns = 1; turns < 100; turns++) {
+        KREQUIRE(bread(vp, turns % 3 * (BLOCK / DEV_BSIZE), BLOCK, 0, &next) == 0);
+        brelse(std::exchange(held, next), 0);
+        kpause("use", false, 1, nullptr);
+    }
+    brelse(held, 0);
+    kthread_exit(0);
+}
+
+KTEST(who_waits_for_all_blocks_waits_for_each_once)
+{
+    memory_disk *md = create_memory_disk(3 * BLOCK / DEV_BSIZE, std::uint32_t{DEV_BSIZE});
+    vnode *vp;
+    KREQUIRE(vn_bdev_open(md->number(RAW_PART), &vp, curlwp) == 0);
+    turns = 0;
+    {
+        test_threads threads;
+        threads.start(use_in_turn, vp);
+        KCHECK(wait_until([] { return turns > 0; }));
+        vn_wait_for_blocks(vp);
+        KCHECK(turns < 20);
+    }
+    KCHECK_EQ(vn_close(vp, FREAD | FWRITE, curlwp->l_cred), 0);
+    remove_memory_disk(md);
+}
+
 static constinit volatile bool written = false;
 
 static void write_block(void *block)

@@ -51,7 +51,6 @@ int wapbl_write(void *data, std::size_t length, vnode *device, daddr_t block)
     return wapbl_finish_io(wapbl_start_io(data, length, device, block, 0));
 }
 
-/* Without `force` it may end while the disk is still busy with another thread's. */
 static int sync_disk_cache(vnode *device, int force)
 {
     const int error = VOP_IOCTL(device, DIO_SYNCCACHE, &force, FWRITE, FSCRED);

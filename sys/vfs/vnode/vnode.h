@@ -280,6 +280,7 @@ int vtruncbuf(vnode *, daddr_t from, bool catch_signals, int timeout);
 int vflush_and_forget(vnode *);
 /* All blocks, and the pages of a part of the file or of all of it. FSYNC_WAIT, FSYNC_NOPAGES. */
 int vflushbuf(vnode *, int flags, off_t from = 0, off_t to = 0);
+void vn_wait_for_blocks(vnode *); /* that are on their way to the disk */
 /*
  * What stands now in a part of a local file, or in all of it, is on the disk then. The file is not
  * locked, so that others go on to use it: what they write meanwhile may be left. It need only be

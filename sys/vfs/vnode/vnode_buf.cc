@@ -210,19 +210,31 @@ static void wait_for_writes(vnode *vp)
         cv_wait(&vp->v_cv, vp->v_interlock);
 }
 
+static buf *next_busy_block(vnode *vp, daddr_t last) REQUIRES(bufcache_lock)
+{
+    buf *next = nullptr;
+    for (buf &bp : vp->v_cleanblkhd)
+        if (bp.b_cflags & BC_BUSY && bp.b_lblkno > last && (!next || bp.b_lblkno < next->b_lblkno))
+            next = &bp;
+    return next;
+}
+
 /*
- * The same for a regular file's blocks, whoever writes its pages meanwhile. Each one is taken,
- * since a wake-up is only for the next who wants it.
+ * Each block is waited for once, in order, whatever others write meanwhile. It is taken, since a
+ * wake-up is only for the next who wants it.
  */
-static void wait_for_blocks(vnode *vp)
+void vn_wait_for_blocks(vnode *vp)
 {
     mutex_guard guard(bufcache_lock);
-    int error = 0;
-    for (buf *bp = vp->v_cleanblkhd.first(); bp && (error == 0 || error == EPASSTHROUGH);) {
-        error = bbusy(bp, false, 0, nullptr);
+    daddr_t last = INT64_MIN;
+    while (buf *bp = next_busy_block(vp, last)) {
+        last = bp->b_lblkno;
+        int error;
+        do
+            error = bbusy(bp, false, 0, nullptr);
+        while (error == EPASSTHROUGH && (bp = incore(vp, last)));
         if (error == 0)
             brelsel(bp, BC_VFLUSH);
-        bp = error ? vp->v_cleanblkhd.first() : buflists::next(bp);
     }
 }
 
@@ -265,7 +277,7 @@ int vflushbuf(vnode *vp, int flags, off_t from, off_t to)
         if (vp->v_type != VREG)
             wait_for_writes(vp);
         else if (!journalled)
-            wait_for_blocks(vp);
+            vn_wait_for_blocks(vp);
         if (error == 0 && vip->vi_losses != losses)
             error = vip->vi_loss;
         if (error || journalled || !has_dirty_blocks(vp))

@@ -57,8 +57,8 @@ static void tell_who_has_only_a_mapping()
     constexpr unsigned size = 8192;
     const int fd = open("/mnt/file", O_RDWR), first = open("/mnt/file", O_WRONLY);
     auto *page =
-        static_cast<char *>(mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
-    CHECK(page != MAP_FAILED && close(fd) == 0);
+        static_cast<char *>(mmap(nullptr, 2 * size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
+    CHECK(page != MAP_FAILED && munmap(page + size, size) == 0 && close(fd) == 0);
     for (const bool others_are_first : {false, true}) {
         disk->faults.refusals = 1;
         page[0] = 'x';
@@ -69,6 +69,13 @@ static void tell_who_has_only_a_mapping()
         CHECK(msync(page, size, MS_SYNC) == 0);
         CHECK(fsync(first) == (others_are_first ? 0 : -1));
     }
+    /* Where he also asks about what is not mapped, he hears of that later. */
+    disk->faults.refusals = 1;
+    page[0] = 'x';
+    CHECK(msync(page, 2 * size, MS_SYNC) == -1 && errno == ENOSPC);
+    disk->faults.refusals = 0;
+    CHECK(msync(page, 2 * size, MS_SYNC) == -1 && errno == EFAULT);
+    CHECK(fsync(first) == -1);
     /* What was lost before is not about those who come later, nor about those who grow. */
     page = static_cast<char *>(mremap(page, size, nullptr, 2 * size, 0));
     const int later = open("/mnt/file", O_RDWR);
