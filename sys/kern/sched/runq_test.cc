@@ -142,11 +142,12 @@ KTEST(whoever_is_preempted_keeps_the_rest_of_his_turn)
         l.l_class = c.sched_class;
         for (int i = 0; i < c.others; i++)
             sched_enqueue(&threads[i]);
-        for (int used : {0, c.turn - 1, c.turn, c.turn + 1}) {
-            l.l_turn = -used_ticks(used);
+        for (int left : {4 * c.turn, 3, 1, -4}) { /* quarters of a tick */
+            const std::uint32_t turn = unsigned(left) * (used_ticks(1) / 4) - used_ticks(c.turn);
+            l.l_turn = turn;
             sched_enqueue(&l);
-            KCHECK_EQ(head_of(PRI_KTHREAD), used < c.turn ? &l : &threads[0]);
-            KCHECK_EQ(l.l_turn, used < c.turn ? -used_ticks(used) : 0u); /* or a new one */
+            KCHECK_EQ(head_of(PRI_KTHREAD), left > 2 ? &l : &threads[0]);
+            KCHECK_EQ(l.l_turn, left > 2 ? turn : 0u); /* or a new one */
             sched_dequeue(&l);
         }
         for (int i = 0; i < c.others; i++)
@@ -161,9 +162,9 @@ KTEST(processes_begun_in_one_go_keep_their_order)
     static constexpr struct {
         pid_t parent;
         int used, threads;
-    } begun[] = {{1, 5, 1}, {1, 4, 1}, {1, 4, 2}, {2, 4, 1},
+    } begun[] = {{1, 4, 1}, {1, 5, 1}, {1, 4, 2}, {2, 4, 1},
                  {1, 0, 1}, {1, 0, 1}, {3, 0, 1}, {3, 0, 1}};
-    static constexpr int order[] = {6, 7, 0, 1, 4, 5, 2, 3};
+    static constexpr int order[] = {6, 7, 0, 4, 5, 1, 2, 3};
 
     make_threads();
     mutex_spin_enter(cpu.ci_schedstate.spc_mutex);

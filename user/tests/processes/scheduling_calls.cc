@@ -715,8 +715,8 @@ static void told_in_time()
 
 int main()
 {
-    commands_beside_an_overloaded_server();
     idle_threads();
+    commands_beside_an_overloaded_server();
     waking_a_nice_process();
     nice_jobs();
     end_of_a_wait();
