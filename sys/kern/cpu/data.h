@@ -115,8 +115,6 @@ struct schedstate_percpu {
     unsigned spc_count WRITES_GUARDED_BY(spc_mutex);
     /* The only one on the queue, if no list has it; see kern/sched/runq.h. */
     lwp *spc_lone WRITES_GUARDED_BY(spc_mutex);
-    /* Who came last of those that have never run, while a list has it. */
-    lwp *spc_newest WRITES_GUARDED_BY(spc_mutex);
     std::uint32_t spc_bitmap[PRI_COUNT / 32] WRITES_GUARDED_BY(spc_mutex);
     run_queue_head *spc_queue;
 };

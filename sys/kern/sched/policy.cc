@@ -1,17 +1,15 @@
 /*
  * How time is shared. A thread's use of the CPU is an estimate that rises with every tick of
  * the scheduler's clock while it runs and decays once a second, the slower the higher the load
- * is. Its priority is what is left of the best one after its use and its nice value. While it waits
- * for the CPU, it becomes more urgent again.
+ * is. Its priority is what is left of the best one after its use and its nice value.
  */
 #include "kern/process/proc.h"
 #include "kern/sched/run_time.h"
-#include "kern/sched/sched.h"
+#include "kern/sched/runq.h"
 #include "kern/sched/usage.h"
 #include "kern/sync/sleepq.h"
 #include "kern/thread/kthread.h"
 #include "kern/thread/lwp.h"
-#include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
 
 constinit int sched_rrticks = 0;
@@ -20,12 +18,6 @@ constinit int sched_rrticks = 0;
 static constexpr unsigned ESTCPU_SHIFT = 11;
 static constexpr unsigned ESTCPU_TICK = 1024;
 static constexpr unsigned ESTCPU_MAX = 18 << ESTCPU_SHIFT;
-
-/* For each second of waiting a thread gains so much, until it is as urgent as a new one. */
-static constexpr unsigned PRI_WAITED = 8;
-static constexpr unsigned PRI_NEW = PRI_USER_BEST - NZERO;
-/* Of those who have only computed, and are not niced. */
-static constexpr int PRI_BUSY = PRI_NEW - (ESTCPU_MAX >> ESTCPU_SHIFT);
 
 /* What a switch is asked for with: politely, or at any price. */
 static constexpr int PRI_SHARE = 127;
@@ -36,7 +28,7 @@ static unsigned cap_estcpu(unsigned estcpu)
     return estcpu < ESTCPU_MAX ? estcpu : ESTCPU_MAX;
 }
 
-/* One second's decay of the CPU use; the load factor is twice the load. */
+/* One second's decay of the CPU use; the load factor is twice the load average. */
 static unsigned decay_estcpu(unsigned loadfac, unsigned estcpu)
 {
     constexpr unsigned FITS = ~0u / ESTCPU_MAX; /* products of larger factors need 64 bits */
@@ -60,44 +52,10 @@ static unsigned decay_seconds(unsigned loadfac, unsigned estcpu, unsigned second
     return estcpu;
 }
 
-/* The average of minutes would see too late that many have begun, or ended. */
-static unsigned load_factor()
+/* Whoever sleeps forgets as if he was alone, and is soon as urgent as before. */
+static unsigned load_factor(const lwp *l) REQUIRES(l)
 {
-    return 2 * max(curcpu()->ci_schedstate.spc_count, 1u) << FSHIFT;
-}
-
-/* Niced threads that waited for the CPU when all were visited last. */
-static constinit unsigned niced_waiting = 0;
-
-static void count_niced(const lwp *l) REQUIRES(l)
-{
-    static constinit unsigned second = 0, count = 0;
-
-    if (second != sched_pstats_ticks) {
-        niced_waiting = count;
-        second = sched_pstats_ticks;
-        count = 0;
-    }
-    count += l->l_stat == LSRUN && l->l_proc->p_nice > NZERO;
-}
-
-static int raised(int priority, unsigned ticks)
-{
-    return priority + int(PRI_WAITED * ((ticks + hz / 2) / hz));
-}
-
-/*
- * Niced threads get before others after some seconds, too, but the more of them wait, the later:
- * many would have most of the CPU by it.
- */
-static int priority_of_waiting(const lwp *l, int priority) REQUIRES(l)
-{
-    const unsigned ticks = getticks() - l->l_rticks;
-    const int alone = raised(priority, ticks);
-
-    if (l->l_proc->p_nice <= NZERO || alone < PRI_BUSY)
-        return alone;
-    return max(raised(priority, ticks / (max(niced_waiting, 2u) - 1)), PRI_BUSY - 1);
+    return 2 * (l->l_stat == LSSLEEP ? FSCALE : averunnable.ldavg[0]);
 }
 
 void resetpriority(lwp *l)
@@ -109,8 +67,6 @@ void resetpriority(lwp *l)
     int priority = PRI_USER_BEST - int(l->l_estcpu >> ESTCPU_SHIFT) - l->l_proc->p_nice;
     if (priority < 0)
         priority = 0;
-    if (priority < int{PRI_NEW} && l->l_stat == LSRUN)
-        priority = min(priority_of_waiting(l, priority), int{PRI_NEW});
     if (priority == l->l_priority)
         return;
     l->l_syncobj->sobj_changepri(l, priority);
@@ -151,7 +107,7 @@ void sched_tick(cpu_info *ci)
     schedstate_percpu *spc = &ci->ci_schedstate;
     lwp *l = ci->ci_data.cpu_onproc;
 
-    spc->spc_ticks = sched_rrticks;
+    spc->spc_ticks = l ? turn_of(spc, l) : sched_rrticks;
     if (!l)
         return;
     lwp_lock(l);
@@ -172,25 +128,19 @@ void sched_tick(cpu_info *ci)
 
 void sched_pstats_hook(lwp *l, bool)
 {
-    count_niced(l);
     /* A long sleep is made up for when it ends. */
     if (l->l_slptime > 1)
         return;
-    const unsigned loadfac = load_factor();
+    const unsigned loadfac = load_factor(l);
     l->l_estcpu = decay_estcpu(loadfac, l->l_estcpu);
-    /*
-     * Not in its first second: a parent that sleeps meanwhile forgets one second less. With niced
-     * ones that would be at the expense of the others.
-     */
-    if (l->l_swtime > 1 || l->l_proc->p_nice > NZERO)
-        l->l_estcpu_inherited = decay_estcpu(loadfac, l->l_estcpu_inherited);
+    l->l_estcpu_inherited = decay_estcpu(loadfac, l->l_estcpu_inherited);
     resetpriority(l);
 }
 
 void sched_setrunnable(lwp *l)
 {
     if (l->l_slptime > 1) {
-        const unsigned loadfac = load_factor();
+        const unsigned loadfac = load_factor(l);
         l->l_slptime--; /* the first second was decayed as it passed */
         l->l_estcpu = decay_seconds(loadfac, l->l_estcpu, l->l_slptime);
         l->l_estcpu_inherited = decay_seconds(loadfac, l->l_estcpu_inherited, l->l_slptime);

@@ -6,7 +6,6 @@
 #include "kern/test/ktest.h"
 #include "kern/thread/kthread.h"
 #include "kern/thread/lwp.h"
-#include "kern/time/clock/ticks.h"
 #include "machine/thread.h"
 #include <initializer_list>
 
@@ -36,25 +35,18 @@ KTEST(priority_is_what_use_and_niceness_leave)
 {
     static constexpr struct {
         int nice;
-        unsigned estcpu, tenths; /* of a second in which it has waited */
+        unsigned estcpu;
         int priority;
     } cases[] = {
-        {20, 0, 0, 43},       {20, 2047, 0, 43},    {20, 2048, 0, 42},    {20, 36864, 0, 25},
-        {40, 36864, 0, 5},    {0, 0, 0, 63},        {40, 60 << 11, 0, 0}, {20, 36864, 4, 25},
-        {20, 36864, 5, 33},   {20, 36864, 20, 41},  {20, 36864, 30, 43},  {40, 60 << 11, 50, 40},
-        {40, 0, 1 << 27, 43}, {0, 36864, 1000, 45},
+        {20, 0, 43},    {20, 2047, 43}, {20, 2048, 42},    {20, 36864, 25},
+        {40, 36864, 5}, {0, 0, 63},     {40, 60 << 11, 0},
     };
     prepare(SCHED_OTHER);
-    thread.l_stat = LSRUN;
-    thread.l_mutex = cpu.ci_schedstate.spc_mutex;
     for (const auto &c : cases) {
         process.p_nice = c.nice;
         thread.l_estcpu = c.estcpu;
-        thread.l_rticks = getticks() - c.tenths * (hz / 10);
         lwp_lock(&thread);
-        sched_enqueue(&thread);
         resetpriority(&thread);
-        sched_dequeue(&thread);
         lwp_unlock(&thread);
         KCHECK_EQ(thread.l_priority, c.priority);
     }
@@ -69,13 +61,12 @@ KTEST(priority_is_what_use_and_niceness_leave)
 KTEST(use_rises_to_its_limit_and_fades_in_sleep)
 {
     prepare(SCHED_OTHER);
-    thread.l_rticks = getticks() - 9 * hz; /* it runs: that is no wait */
     for (int tick = 0; tick < 100; tick++)
         sched_schedclock(&thread);
     KCHECK_EQ(thread.l_estcpu, 36864u);
     KCHECK_EQ(thread.l_priority, 25);
 
-    /* Two thirds stay each second while nobody else wants to run, whatever the average is. */
+    /* Two thirds stay for each second of sleep, whatever the load is. */
     const std::uint32_t real_load = averunnable.ldavg[0];
     averunnable.ldavg[0] = 250 * FSCALE;
     static constexpr struct {
@@ -88,6 +79,15 @@ KTEST(use_rises_to_its_limit_and_fades_in_sleep)
         sched_setrunnable(&thread);
         lwp_unlock(&thread);
         KCHECK_EQ(thread.l_estcpu, c.left);
+    }
+    thread.l_slptime = 0;
+    for (int state : {LSSLEEP, LSONPROC}) {
+        thread.l_estcpu = 36864;
+        thread.l_stat = state;
+        lwp_lock(&thread);
+        sched_pstats_hook(&thread, false);
+        lwp_unlock(&thread);
+        KCHECK_EQ(thread.l_estcpu, state == LSSLEEP ? 24576u : 36790u);
     }
     averunnable.ldavg[0] = real_load;
 }
@@ -119,21 +119,10 @@ KTEST(use_is_handed_on_and_charged)
         KCHECK_EQ(thread.l_estcpu, c.after);
     }
 
-    /* However much of that it has forgotten meanwhile, awake and asleep, after its first second. */
+    /* However much of that it has forgotten meanwhile, awake and asleep. */
     thread.l_estcpu = 20000;
     sched_lwp_fork(&thread, &idle);
     lwp_lock(&idle);
-    idle.l_swtime = 1;
-    sched_pstats_hook(&idle, false);
-    KCHECK_EQ(idle.l_estcpu_inherited, 20000u);
-    idle.l_estcpu = 20000;
-    process.p_nice = 30; /* niced ones do at once */
-    sched_pstats_hook(&idle, false);
-    KCHECK_EQ(idle.l_estcpu_inherited, idle.l_estcpu);
-    KCHECK(idle.l_estcpu < 20000);
-    process.p_nice = 20;
-    idle.l_estcpu = idle.l_estcpu_inherited = 20000;
-    idle.l_swtime = 2;
     sched_pstats_hook(&idle, false);
     idle.l_slptime = 3;
     sched_setrunnable(&idle);
@@ -155,6 +144,25 @@ KTEST(use_is_handed_on_and_charged)
         thread.l_estcpu = 20000;
     }
     curlwp->l_estcpu = own;
+}
+
+KTEST(turns_are_the_shorter_the_more_wait)
+{
+    static constexpr struct {
+        int sched_class;
+        unsigned waiting;
+        int ticks;
+    } cases[] = {
+        {SCHED_OTHER, 0, 10}, {SCHED_OTHER, 1, 10}, {SCHED_OTHER, 3, 3},
+        {SCHED_OTHER, 40, 1}, {SCHED_RR, 40, 10},
+    };
+    for (const auto &c : cases) {
+        prepare(c.sched_class);
+        cpu.ci_schedstate.spc_count = c.waiting;
+        sched_tick(&cpu);
+        cpu.ci_schedstate.spc_count = 0;
+        KCHECK_EQ(cpu.ci_schedstate.spc_ticks, c.ticks);
+    }
 }
 
 /* What the CPU is asked for when slice after slice ends without a switch. */

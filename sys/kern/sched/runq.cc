@@ -2,6 +2,7 @@
 #include "kern/sched/runq.h"
 #include "kern/alloc/kmem.h"
 #include "kern/base/system.h"
+#include "kern/process/proc.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/priorities.h"
 #include "kern/time/clock/ticks.h"
@@ -56,43 +57,46 @@ void sched_cpuattach(cpu_info *ci)
         run_queue_of(spc, priority).init();
 }
 
-static bool is_new(const lwp *l)
+static bool is_new_process(const lwp *l)
 {
-    return l->l_class == SCHED_OTHER && l->l_rtime == 0;
+    return l->l_rtime == 0 && l->l_class == SCHED_OTHER && l->l_proc->p_nlwps == 1;
 }
 
-/* Processes that a thread begins in one go keep their order, such as those of a pipeline. */
-static lwp *elder_sibling(const schedstate_percpu *spc, const lwp *l, int priority)
-    REQUIRES(spc->spc_mutex)
+/* Whoever is preempted keeps the rest of his turn, unless it is less than half a tick. */
+static bool keeps_turn(const schedstate_percpu *spc, const lwp *l)
 {
-    lwp *newest = spc->spc_newest;
-
-    if (!newest || !is_new(l) || newest->l_turn != l->l_turn || newest->l_proc == l->l_proc)
-        return nullptr;
-    return lwp_eprio(newest) == priority ? newest : nullptr;
-}
-
-/*
- * Whoever is preempted keeps what is left of his turn, unless it is less than a tick. A new thread
- * goes first, too: mostly somebody waits for it.
- */
-static bool goes_first(const lwp *l)
-{
-    if (is_new(l))
-        return true;
     if ((l->l_pflag & LP_PREEMPTING) == 0)
         return false;
     switch (l->l_class) {
     case SCHED_OTHER:
-        return std::uint32_t(l->l_rtime) - l->l_turn <
-               curcpu()->ci_cctr_freq / hz * unsigned(sched_rrticks - 1);
+    case SCHED_RR: {
+        const unsigned tick = curcpu()->ci_cctr_freq / hz;
+        return std::uint32_t(l->l_rtime) - l->l_turn + tick / 2 < tick * turn_of(spc, l);
+    }
     case SCHED_FIFO:
         return true;
-    case SCHED_RR:
-        return getticks() - l->l_rticks < unsigned(sched_rrticks);
     default:
         panic("sched_enqueue: LWP %p has class %d\n", (const void *)l, l->l_class);
     }
+}
+
+/*
+ * First, but behind its elder siblings that have hardly run: a pipeline's processes keep their
+ * order, and those that a busy server begins for its requests come to an end.
+ */
+static void insert_new_process(run_queue &queue, lwp *l)
+{
+    const unsigned half_slice = curcpu()->ci_cctr_freq / hz * unsigned(sched_rrticks) / 2;
+    lwp *elder = nullptr;
+
+    for (lwp &each : queue)
+        if (each.l_rtime < half_slice && each.l_proc->p_nlwps == 1 &&
+            each.l_proc->p_ppid == l->l_proc->p_ppid)
+            elder = &each;
+    if (elder)
+        queue.insert_after(elder, l);
+    else
+        queue.push_front(l);
 }
 
 static void runq_link(schedstate_percpu *spc, lwp *l, int priority) REQUIRES(spc->spc_mutex)
@@ -104,16 +108,14 @@ static void runq_link(schedstate_percpu *spc, lwp *l, int priority) REQUIRES(spc
         KASSERT((word & bit_of(priority)) == 0);
         word |= bit_of(priority);
     }
-    if (lwp *elder = elder_sibling(spc, l, priority)) {
-        queue.insert_after(elder, l);
-    } else if (goes_first(l)) {
+    if (is_new_process(l)) {
+        insert_new_process(queue, l);
+    } else if (keeps_turn(spc, l)) {
         queue.push_front(l);
     } else {
         queue.push_back(l);
         l->l_turn = l->l_rtime;
     }
-    if (is_new(l))
-        spc->spc_newest = l;
     if (priority > spc->spc_maxpriority)
         spc->spc_maxpriority = priority;
 }
@@ -142,8 +144,6 @@ static void runq_unlink(schedstate_percpu *spc, lwp *l, int priority) REQUIRES(s
     run_queue &queue = run_queue_of(spc, priority);
 
     queue.remove(l);
-    if (l == spc->spc_newest)
-        spc->spc_newest = nullptr;
     spc->spc_count--;
     if (!queue.empty())
         return;
@@ -257,8 +257,7 @@ void sched_wake(lwp *l)
         sched_setrunnable(l);
     l->l_stat = LSRUN;
     l->l_slptime = 0;
-    l->l_turn = l->l_rtime == 0 ? curlwp->l_turn : std::uint32_t(l->l_rtime);
-    l->l_rticks = getticks();
+    l->l_turn = l->l_rtime;
     const int priority = lwp_eprio(l);
     runq_put(spc, l, priority);
     sched_newts(l);

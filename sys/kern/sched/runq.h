@@ -9,6 +9,7 @@
 
 #include "kern/sched/sched.h"
 #include "kern/thread/lwp.h"
+#include "lib/libkern/minmax.h"
 
 extern "C" {
 /* For a queue with more than one thread, or with one that is left of them. */
@@ -39,6 +40,14 @@ inline lwp *runq_take(schedstate_percpu *spc) REQUIRES(spc->spc_mutex)
     spc->spc_count = 0;
     spc->spc_maxpriority = 0;
     return l;
+}
+
+/* A turn in ticks: the shorter the more wait, but whole for SCHED_RR. */
+inline int turn_of(const schedstate_percpu *spc, const lwp *l)
+{
+    if (l->l_class == SCHED_RR)
+        return sched_rrticks;
+    return max(sched_rrticks / int(max(spc->spc_count, 1u)), 1);
 }
 
 /* Which priorities have anybody, 32 a word; the most urgent of a word is its lowest bit. */

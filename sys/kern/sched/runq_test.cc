@@ -13,6 +13,7 @@ static constexpr int priorities[] = {0, 1, 31, 32, 33, 63, 64, 96, 127, 128, 220
 
 static constinit cpu_info cpu = {};
 alignas(LWP_ALIGNMENT) static constinit lwp threads[THREADS] = {};
+static constinit proc processes[THREADS] = {};
 
 /* Who is queued, in the order in which it will run among its equals. */
 static lwp *queued[THREADS];
@@ -23,11 +24,15 @@ static void make_threads()
     if (!cpu.ci_schedstate.spc_mutex)
         sched_cpuattach(&cpu);
     count = 0;
-    for (lwp &l : threads)
-        l = {
-            {{.l_cpu = &cpu, .l_mutex = cpu.ci_schedstate.spc_mutex, .l_stat = LSRUN}, {}},
+    for (unsigned i = 0; i < THREADS; i++) {
+        processes[i].p_nlwps = 1;
+        processes[i].p_ppid = pid_t(i);
+        threads[i] = {
+            {{.l_cpu = &cpu, .l_mutex = cpu.ci_schedstate.spc_mutex, .l_stat = LSRUN},
+             {.l_proc = &processes[i]}},
             {.l_flag = LW_SYSTEM, .l_inheritedprio = -1, .l_protectprio = -1, .l_auxprio = -1},
         };
+    }
 }
 
 static void model_remove(unsigned at)
@@ -76,6 +81,12 @@ static void check_against_model()
     }
 }
 
+/* A time of running, as the CPU counts it. */
+static unsigned used_ticks(int ticks)
+{
+    return curcpu()->ci_cctr_freq / hz * unsigned(ticks);
+}
+
 KTEST(best_thread_is_first_whatever_comes_and_goes)
 {
     make_threads();
@@ -89,17 +100,19 @@ KTEST(best_thread_is_first_whatever_comes_and_goes)
             sched_dequeue(l);
             model_remove(at);
         } else {
-            const bool preempted = ktest_random() % 2, is_new = ktest_random() % 4 == 0;
-            const bool slice_left = ktest_random() % 2;
+            const bool preempted = ktest_random() % 2, has_run = ktest_random() % 4 != 0;
+            const bool is_alone = ktest_random() % 4 != 0, turn_left = ktest_random() % 2;
+            const bool is_new = !has_run && is_alone;
             l->l_priority = priorities[ktest_random() % std::size(priorities)];
             l->l_class = ktest_random() % 2 ? SCHED_FIFO : SCHED_OTHER;
             l->l_pflag = (preempted ? unsigned{LP_PREEMPTING} : 0) |
                          (ktest_random() % 2 ? unsigned{LP_BOUND} : 0);
-            l->l_rtime = is_new ? 0 : 1ull << 32;
-            l->l_turn = slice_left - curcpu()->ci_cctr_freq / hz * (sched_rrticks - 1);
+            l->l_proc->p_nlwps = is_alone ? 1 : 2;
+            l->l_rtime = has_run ? 1ull << 32 : 0;
+            l->l_turn = turn_left ? 0 : -used_ticks(sched_rrticks);
             sched_enqueue(l);
-            model_insert(l, l->l_class == SCHED_FIFO ? preempted
-                                                     : is_new || (preempted && slice_left));
+            model_insert(l,
+                         l->l_class == SCHED_FIFO ? preempted : is_new || (preempted && turn_left));
         }
         check_against_model();
     }
@@ -110,43 +123,61 @@ KTEST(best_thread_is_first_whatever_comes_and_goes)
     mutex_spin_exit(cpu.ci_schedstate.spc_mutex);
 }
 
-KTEST(round_robin_keeps_its_turn_until_the_slice_is_over)
+/* The more wait, the sooner that is over, but not with SCHED_RR. */
+KTEST(whoever_is_preempted_keeps_the_rest_of_his_turn)
 {
-    make_threads();
-    const unsigned now = getticks();
-    lwp &other = threads[0], &l = threads[1];
+    static constexpr struct {
+        int sched_class, others, turn;
+    } cases[] = {{SCHED_RR, 1, 10}, {SCHED_RR, 20, 10}, {SCHED_OTHER, 1, 5}, {SCHED_OTHER, 20, 1}};
 
-    other.l_class = l.l_class = SCHED_RR;
-    other.l_priority = l.l_priority = PRI_KTHREAD;
+    make_threads();
+    for (lwp &each : threads) {
+        each.l_priority = PRI_KTHREAD;
+        each.l_rtime = 1ull << 32;
+    }
+    lwp &l = threads[THREADS - 1];
     l.l_pflag = LP_PREEMPTING;
     mutex_spin_enter(cpu.ci_schedstate.spc_mutex);
-    for (int used : {0, sched_rrticks - 1, sched_rrticks, sched_rrticks + 1}) {
-        l.l_rticks = now - used;
-        sched_enqueue(&other);
-        sched_enqueue(&l);
-        KCHECK_EQ(head_of(PRI_KTHREAD), used < sched_rrticks ? &l : &other);
-        sched_dequeue(&l);
-        sched_dequeue(&other);
+    for (const auto &c : cases) {
+        l.l_class = c.sched_class;
+        for (int i = 0; i < c.others; i++)
+            sched_enqueue(&threads[i]);
+        for (int left : {4 * c.turn, 3, 1, -4}) { /* quarters of a tick */
+            const std::uint32_t turn = unsigned(left) * (used_ticks(1) / 4) - used_ticks(c.turn);
+            l.l_turn = turn;
+            sched_enqueue(&l);
+            KCHECK_EQ(head_of(PRI_KTHREAD), left > 2 ? &l : &threads[0]);
+            KCHECK_EQ(l.l_turn, left > 2 ? turn : 0u); /* or a new one */
+            sched_dequeue(&l);
+        }
+        for (int i = 0; i < c.others; i++)
+            sched_dequeue(&threads[i]);
     }
     mutex_spin_exit(cpu.ci_schedstate.spc_mutex);
 }
 
-/* Unless the one that begins them has become less urgent in between. */
+/* A process that has never run goes first, but not before elder siblings that have hardly run. */
 KTEST(processes_begun_in_one_go_keep_their_order)
 {
-    static constexpr int priority[] = {43, 43, 42}, first[] = {0, 0, 2};
-    static constinit proc processes[3] = {};
+    static constexpr struct {
+        pid_t parent;
+        int used, threads;
+    } begun[] = {{1, 4, 1}, {1, 5, 1}, {1, 4, 2}, {2, 4, 1},
+                 {1, 0, 1}, {1, 0, 1}, {3, 0, 1}, {3, 0, 1}};
+    static constexpr int order[] = {6, 7, 0, 4, 5, 1, 2, 3};
 
     make_threads();
     mutex_spin_enter(cpu.ci_schedstate.spc_mutex);
-    for (int i = 0; i < 3; i++) {
-        threads[i].l_proc = &processes[i];
-        threads[i].l_priority = priority[i];
+    for (unsigned i = 0; i < std::size(begun); i++) {
+        processes[i].p_ppid = begun[i].parent;
+        processes[i].p_nlwps = begun[i].threads;
+        threads[i].l_rtime = used_ticks(begun[i].used);
         sched_enqueue(&threads[i]);
-        KCHECK_EQ(head_of(priority[i]), &threads[first[i]]);
     }
-    for (int i = 0; i < 3; i++)
+    for (int i : order) {
+        KCHECK_EQ(head_of(0), &threads[i]);
         sched_dequeue(&threads[i]);
+    }
     mutex_spin_exit(cpu.ci_schedstate.spc_mutex);
 }
 

@@ -276,7 +276,6 @@ static void work_until_stop(void *which)
 
 static void compute(void *which)
 {
-    KCHECK_EQ(curlwp->l_turn, 0u); /* it has a whole slice */
     work_until_stop(which);
     kthread_exit(0);
 }
@@ -290,15 +289,18 @@ static void compute_in_call(void *which)
     end_process(0);
 }
 
-/* Somebody urgent ends the work after 20 slices, and runs for a moment after each pause. */
-static void let_them_work(unsigned pauses)
+/* Somebody urgent ends the work after some slices, and runs for a moment after each pause. */
+static void let_them_work(unsigned pauses, int slices)
 {
+    static int pause;
+
+    pause = slices * sched_rrticks / int(pauses);
     kthread_join(start(
         PRI_KTHREAD + 1, 0,
         [](void *argument) {
             const auto pauses = reinterpret_cast<std::uintptr_t>(argument);
             for (unsigned i = 0; i < pauses; i++)
-                kpause("alarm", false, 20 * sched_rrticks / int(pauses), nullptr);
+                kpause("alarm", false, pause, nullptr);
             stop = true;
             kthread_exit(0);
         },
@@ -323,7 +325,7 @@ KTEST(busy_threads_share_the_cpu)
     for (int flags : {0, int{KTHREAD_TS}}) {
         begin_work();
         lwp *threads[] = {start(PRI_NONE, flags, compute, 1), start(PRI_NONE, flags, compute, 2)};
-        let_them_work(1);
+        let_them_work(1, 20);
         for (lwp *l : threads)
             kthread_join(l);
         expect_equal_shares();
@@ -337,7 +339,7 @@ KTEST(who_has_slept_in_a_long_call_shares_the_cpu)
     run_process([] {
         const pid_t pids[] = {start_process(compute_in_call, reinterpret_cast<void *>(1)),
                               start_process(compute_in_call, reinterpret_cast<void *>(2))};
-        let_them_work(100);
+        let_them_work(500, 100);
         for (const pid_t pid : pids)
             KCHECK_EQ(wait_for(P_PID, pid).status, 0);
     });
@@ -370,7 +372,7 @@ KTEST(programs_that_compute_keep_nobody_in_a_file_system)
     run_process([] {
         const pid_t pids[] = {start_process(stay_in_file_system),
                               start_process(compute_in_call, reinterpret_cast<void *>(2))};
-        let_them_work(1);
+        let_them_work(1, 20);
         KCHECK(has_left);
         for (const pid_t pid : pids)
             KCHECK_EQ(wait_for(P_PID, pid).status, 0);

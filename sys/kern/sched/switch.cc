@@ -89,7 +89,7 @@ static inline void switch_time(lwp *l, lwp *next) UNCHECKED_LOCKS
 
     next->l_stime = l->l_stime;
     l->l_rticksum += ticks - l->l_rticks;
-    l->l_rticks = next->l_rticks = ticks;
+    next->l_rticks = ticks;
 }
 
 /* Whoever wants the mutex next would find it held by a thread that does not run. */

@@ -315,7 +315,6 @@ void lwp_startup(lwp *previous, lwp *l)
     KASSERTMSG(l == curlwp, "l %p curlwp %p prevlwp %p", (void *)l, (void *)curlwp,
                (void *)previous);
     switch_finish(previous);
-    l->l_turn = 0;      /* until now it told with whom it was begun */
     pcu_switchpoint(l); /* the registers that the new thread inherits are in memory; the units are
                            its creator's */
     spl0();

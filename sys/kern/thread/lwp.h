@@ -101,7 +101,7 @@ struct lwp_fresh {
     std::uint64_t l_rtime WRITES_GUARDED_BY(this); /* total run time: see kern/sched/run_time.h */
     /* What the CPU's counter showed when it was last charged. */
     std::uint32_t l_stime WRITES_GUARDED_BY(this);
-    /* `l_rtime` when its time slice began, and until it runs, its creator's; under `spc_mutex`. */
+    /* `l_rtime` when it woke, or last went to the back of its queue; under `spc_mutex`. */
     std::uint32_t l_turn;
     unsigned l_flag WRITES_GUARDED_BY(this);
     int l_class WRITES_GUARDED_BY(this);
@@ -118,7 +118,7 @@ struct lwp_fresh {
     int l_psid WRITES_GUARDED_BY(this);
     unsigned l_swtime WRITES_GUARDED_BY(this);
     unsigned l_slptime WRITES_GUARDED_BY(this);
-    unsigned l_rticks WRITES_GUARDED_BY(this); /* tick when it began to run, or to wait */
+    unsigned l_rticks WRITES_GUARDED_BY(this); /* tick when it was switched in */
     unsigned l_rticksum WRITES_GUARDED_BY(this);
     unsigned l_slpticks WRITES_GUARDED_BY(this); /* tick when it fell asleep */
     unsigned l_slpticksum WRITES_GUARDED_BY(this);

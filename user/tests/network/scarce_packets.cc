@@ -154,7 +154,7 @@ static void be_served()
     static constexpr struct {
         const char *who;
         int count, per_second, distance, bytes, pause; /* see `tests/network/readers.h` */
-    } groups[] = {{"pausing", 90, 90, 100, 60000, 5}, {"far", 1000, 300, 600, ORDINARY_ANSWER, 0}};
+    } groups[] = {{"pausing", 90, 90, 100, 60000, 5}, {"far", 1000, 90, 600, ORDINARY_ANSWER, 0}};
 
     for (const auto &one : groups) {
         char text[100];

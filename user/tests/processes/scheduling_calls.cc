@@ -510,6 +510,98 @@ static void jobs_in_the_background()
         continue;
 }
 
+static void work_for(int milliseconds)
+{
+    const long long end = nanoseconds((clockid_t)CLOCK_THREAD_CPUTIME_BIT) + milliseconds * 1000000;
+    while (nanoseconds((clockid_t)CLOCK_THREAD_CPUTIME_BIT) < end)
+        work(1000);
+}
+
+/* Somebody who has worked for half a second types on, and each key is answered at once. */
+static void keys_beside_busy_programs()
+{
+    pid_t busy[40];
+    int begin[2];
+
+    CHECK(pipe(begin) == 0);
+    const pid_t person = in_child([&] {
+        char byte;
+        work_for(500);
+        CHECK(read(begin[0], &byte, 1) == 1);
+        sleep_milliseconds(1000);
+        for (int i = 0; i < 10; i++) {
+            const long long start = nanoseconds();
+            sleep_milliseconds(200);
+            work(20000);
+            CHECK(nanoseconds() - start < 300000000);
+        }
+    });
+    sleep_milliseconds(600);
+    for (pid_t &each : busy)
+        each = in_child([] { compute(0); });
+    CHECK(write(begin[1], "", 1) == 1);
+    expect_success(person);
+    for (const pid_t each : busy)
+        kill(each, SIGKILL);
+    for (const pid_t each : busy)
+        CHECK(waitpid(each, nullptr, 0) == each);
+    close(begin[0]);
+    close(begin[1]);
+}
+
+/* A server gets more requests than it can answer. Others don't wait for them. */
+static void commands_beside_an_overloaded_server()
+{
+    const pid_t server = in_child([] {
+        for (int next = milliseconds();; next += 20) {
+            const int now = milliseconds();
+            if (next > now)
+                sleep_milliseconds(next - now);
+            while (waitpid(-1, nullptr, WNOHANG) > 0)
+                continue;
+            in_child([] { work_for(25); });
+        }
+    });
+    for (int i = 0; i < 30; i++) {
+        sleep_milliseconds(300);
+        const long long start = nanoseconds();
+        expect_success(in_child([] {
+            work_for(2);
+            sleep_milliseconds(1); /* until the disk has answered */
+            work_for(2);
+        }));
+        CHECK(nanoseconds() - start < 200000000);
+    }
+    end_child(server);
+}
+
+/* Two who take turns go on doing so, however often somebody more urgent interrupts them. */
+static void turns_of_real_time_threads()
+{
+    static thread crew[2];
+    static int until;
+    static long long used[2];
+    const lwpid_t self = thread_call(SYS__lwp_self);
+
+    until = milliseconds() + 2000;
+    CHECK(set(self, SCHED_FIFO, 20) == 0);
+    for (thread &each : crew) {
+        const auto compute_until = [](int number) {
+            while (milliseconds() < until)
+                work(1000);
+            used[number] = nanoseconds((clockid_t)CLOCK_THREAD_CPUTIME_BIT);
+        };
+        CHECK(start_thread(&each, compute_until, int(&each - crew)) == 0);
+        CHECK(set(each.id, SCHED_RR, 5) == 0);
+    }
+    while (milliseconds() < until)
+        sleep_milliseconds(20);
+    for (const thread &each : crew)
+        CHECK(join_thread(&each) == 0);
+    CHECK(used[0] > 500000000 && used[1] > 500000000);
+    CHECK(set(self, SCHED_OTHER, -1) == 0);
+}
+
 /* What is started in one go begins in that order, before jobs that compute already. */
 static void order_of_commands()
 {
@@ -624,12 +716,15 @@ static void told_in_time()
 int main()
 {
     idle_threads();
+    commands_beside_an_overloaded_server();
     waking_a_nice_process();
     nice_jobs();
     end_of_a_wait();
     jobs_in_the_background();
     order_of_commands();
     busy_server();
+    keys_beside_busy_programs();
+    turns_of_real_time_threads();
     told_in_time();
     CHECK(start_thread(&other, wait_for_end, 0) == 0);
     parameters();
