@@ -13,7 +13,7 @@ static void print(const char *format, long long since_1970)
     static constexpr char letters[] = "YmdHMSs";
     const calendar time(since_1970);
     const long long numbers[] = {time.year,   time.month,  time.day,  time.hour,
-                                time.minute, time.second, since_1970};
+                                 time.minute, time.second, since_1970};
 
     for (; *format; format++) {
         if (*format != '%')

@@ -158,7 +158,7 @@ static int tell_kerninfo(lwp *l, const compat_43_sys_getkerninfo_args *uap, std:
 
     switch (op & 0xff00) {
     case 0x0000: /* processes */
-        if ((op & 0xff) == 0) /* all of them */
+        if ((op & 0xff) == 0)
             return sysctl({CTL_KERN, 14, 0});
         return sysctl({CTL_KERN, 14, op & 0xff, uap->argument});
     case 0x0100: /* routes */

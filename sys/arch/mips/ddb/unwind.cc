@@ -229,7 +229,7 @@ bool db_find_return(unsigned outwards, db_return_place *place)
     return true;
 }
 
-/* From where the thread was switched away from; the one that the debugger has stopped, from there. */
+/* From where the thread was switched away from, or where the debugger has stopped it. */
 static void trace_thread(const lwp *l, db_printer print)
 {
     const auto *pcb_ = static_cast<const pcb *>(db_read(&l->l_addr));
