@@ -64,5 +64,5 @@ Ctrl-A for itself.
 Exit status: 0 when the kernel resets the board after a halt or a reboot, or the user
 quits; 1 when the kernel panics, hangs or does what a real board would not forgive, or an
 expected text never comes; 2 for a wrong command line or image; 3 when the limit is
-reached; 4 when a disk loses its power on request.
+reached, or the kernel waits for somebody to type; 4 when a disk loses its power on request.
 )";

@@ -1,5 +1,6 @@
 #include "ddb/entry.h"
 #include "arch/mips/cpu/primitives.h"
+#include "arch/mips/ddb/machine.h"
 #include "arch/mips/ddb/registers.h"
 #include "arch/mips/trap/trap.h"
 #include "ddb/access.h"
@@ -9,6 +10,7 @@
 #include "kern/process/proc.h"
 #include "kern/thread/lwp.h"
 #include "machine/thread.h"
+#include <climits>
 
 constinit int db_active = 0;
 constinit int db_trap_type = 0;
@@ -88,11 +90,13 @@ void db_panic()
         } else {
             in_traceback = true;
             printf("cpu%u: Begin traceback...\n", 0u);
+            stacktrace_frames = db_panicstackframes;
             stacktrace();
             printf("cpu%u: End traceback...\n", 0u);
             in_traceback = false;
         }
     }
+    stacktrace_frames = INT_MAX;
     if (db_onpanic > 0)
         cpu_Debugger();
 }

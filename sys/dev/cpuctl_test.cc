@@ -1,7 +1,7 @@
 #include "abi/cpuctl.h"
 #include "abi/errno.h"
 #include "dev/cpuctl.h"
-#include "kern/cpu/cpu.h"
+#include "kern/cpu/count.h"
 #include "kern/sync/mutex.h"
 #include "kern/test/ktest.h"
 #include "lib/libkern/string.h"
@@ -65,7 +65,7 @@ KTEST(only_cpu_is_first_in_everything)
 
 KTEST(counts_are_summed_at_most_once_a_tick_when_polled)
 {
-    static constexpr unsigned SUMS = CPU_COUNT_MAX - 1, SOME = 3;
+    static constexpr unsigned SUMS = CPU_COUNT_MAX - 1, SOME = CPU_COUNT_FORKS;
     const std::int64_t before = curcpu()->ci_data.cpu_counts[SOME];
 
     spl_guard closed(IPL_HIGH); /* the tick stands still */

@@ -84,7 +84,7 @@ void sysctl_vm_setup(sysctllog **)
         return sysctl_item{.number = number,
                            .name = name,
                            .type = CTLTYPE_INT,
-                           .flags = CTLFLAG_IMMEDIATE,
+                           .flags = CTLFLAG_IMMEDIATE | CTLFLAG_UNSIGNED,
                            .value = value};
     };
     const auto record = [](int number, const char *name, std::size_t size,

@@ -35,7 +35,8 @@ false; echo $?; x=$(false); echo $?
 sh -c 'exit 5'; echo $?; sh -c 'echo $# "$1" $0' name "two words" 3
 export E=5; F=6 sh -c 'echo $E $F'; echo "[$F]"
 sh -c 'for f in "$@"; do echo "[$f]"; done; shift; echo "$*"' name 1 "2  3" "" 4
-sh -c 'kill -9 $$'; echo $?; sh -c 'kill -INT $$'; echo $?
+sh -c 'for f in "${@}" "$@" end; do echo "[$f]"; done'
+sh -c 'kill -9 $$'; echo $?; sh -c 'kill -INT $$'; echo $?; sh -c 'kill -URG $$'; echo $?
 
 mkdir d; cd d; : > b; : > a; : > 'c d'; : > .h
 echo *; echo ? [!a]; echo "*" \* zz* .h*; v='a*'; echo $v "$v"; cd ..; echo d/*; echo */[a-b]

@@ -51,7 +51,8 @@ image::image(const std::string &path)
     struct stat status;
     if (file.number < 0 || fstat(file.number, &status) != 0)
         fail(path);
-    bytes_ = map(path, file.number, static_cast<std::uint64_t>(status.st_size), MAP_PRIVATE);
+    bytes_ = map(path, file.number, static_cast<std::uint64_t>(status.st_size),
+                 MAP_PRIVATE | MAP_NORESERVE);
 }
 
 image::~image()

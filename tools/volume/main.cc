@@ -33,7 +33,7 @@ Options:
   --version 1|2         of the format, normally 2
   --attributes          files can have extended attributes; only in version 2
   --block BYTES         4096 to 65536, normally 8192
-  --fragment BYTES      an eighth of a block or more, normally 1024
+  --fragment BYTES      an eighth of a block or more, normally that, and 1024 at least
   --size BYTES          of the volume, such as 64M; normally what the files need, and more
   --inodes N            at least so many
   --groups N            at least so many cylinder groups
@@ -76,6 +76,7 @@ static int make(std::span<char *> arguments)
 {
     volume::wishes wishes;
     std::vector<std::string> names;
+    wishes.layout.fragment = 0;
     for (std::size_t i = 0; i < arguments.size(); i++) {
         std::string_view option = arguments[i];
         if (!option.starts_with("--")) {
@@ -120,6 +121,8 @@ static int make(std::span<char *> arguments)
     }
     if (names.size() != 2)
         throw std::runtime_error("make needs a folder and an image");
+    if (wishes.layout.fragment == 0)
+        wishes.layout.fragment = std::max(1024u, wishes.layout.block / 8);
     volume::make_volume(names[0], names[1], wishes);
     return 0;
 }

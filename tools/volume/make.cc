@@ -267,7 +267,7 @@ static fs fitting_superblock(const tree &tree, geometry layout)
 
     /* Half as much again, and what the volume itself takes. */
     std::uint64_t wanted = needed_by(tree, layout) * 3 / 2 + (1 << 20);
-    for (std::uint64_t size = wanted;; size += size / 8) {
+    for (std::uint64_t size = wanted + layout.inodes * sizeof(ufs2_dinode);; size += size / 8) {
         fs sb = superblock(size / 65536 * 65536);
         if (std::uint64_t(sb.fs_dsize << sb.fs_fshift) >= wanted)
             return sb;
@@ -280,8 +280,11 @@ void make_volume(const std::string &folder, const std::string &image_path, wishe
     fs sb = fitting_superblock(tree, wishes.layout);
     std::uint64_t size = std::uint64_t(sb.fs_size << sb.fs_fshift) + wishes.journal_room;
     size = (size + 511) / 512 * 512;
+    const std::uint64_t whole = size + wishes.swap / 512 * 512;
+    if (whole / 512 > UINT32_MAX)
+        throw std::runtime_error("a disk's label has no room for such a size");
 
-    image disk(image_path, size + wishes.swap / 512 * 512);
+    image disk(image_path, whole);
     write_label(disk.bytes(), size);
     space space(disk.bytes(), sb);
     if (sb.fs_magic == FS_UFS1_MAGIC)

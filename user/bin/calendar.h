@@ -9,10 +9,11 @@ struct calendar {
     explicit calendar(long long since_1970)
     {
         constexpr int DAY = 24 * 60 * 60;
-        const auto in_day = unsigned(since_1970 % DAY);
+        const auto in_day = unsigned((since_1970 % DAY + DAY) % DAY);
 
         /* Years that begin in March end with the leap day; 400 of them always have 146097 days. */
-        const unsigned since = unsigned(since_1970 / DAY) + 719468; /* 1 March of the year 0 */
+        const auto days = int((since_1970 - in_day) / DAY);
+        const unsigned since = unsigned(days) + 719468; /* 1 March of the year 0 */
         const unsigned era = since / 146097, in_era = since % 146097;
         const unsigned whole = (in_era - in_era / 1460 + in_era / 36524 - in_era / 146096) / 365;
         const unsigned in_year = in_era - (365 * whole + whole / 4 - whole / 100);

@@ -8,12 +8,12 @@
 #include <climits>
 #include <time.h>
 
-static void print(const char *format, unsigned since_1970)
+static void print(const char *format, long long since_1970)
 {
     static constexpr char letters[] = "YmdHMSs";
     const calendar time(since_1970);
-    const unsigned numbers[] = {time.year,   time.month,  time.day,  time.hour,
-                                time.minute, time.second, since_1970};
+    const long long numbers[] = {time.year,   time.month,  time.day,  time.hour,
+                                 time.minute, time.second, since_1970};
 
     for (; *format; format++) {
         if (*format != '%')
@@ -23,7 +23,7 @@ static void print(const char *format, unsigned since_1970)
         else if (*format == 'T')
             print("%H:%M:%S", since_1970);
         else if (*format && strchr(letters, *format))
-            printf("%02u", numbers[strchr(letters, *format) - letters]);
+            printf("%02lld", numbers[strchr(letters, *format) - letters]);
         else
             errx(1, "%%%s: not known in a format", format);
     }
@@ -46,7 +46,7 @@ int main(int, char **words)
     }
     clock_gettime(CLOCK_REALTIME, &now);
     if (word && word[0] == '+') {
-        print(word + 1, unsigned(now.tv_sec));
+        print(word + 1, now.tv_sec);
         printf("\n");
     } else {
         printf("%s\n", time_text(now.tv_sec));

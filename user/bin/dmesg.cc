@@ -1,4 +1,4 @@
-/* dmesg: what the kernel has printed since it started. */
+/* dmesg: what the kernel has printed, before a restart, too, if the memory has kept it. */
 #include "options.h"
 #include "streams.h"
 #include <sys/sysctl.h>

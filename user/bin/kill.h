@@ -13,9 +13,14 @@ struct signal_name {
 };
 
 inline constexpr signal_name signal_names[] = {
-    {"HUP", SIGHUP},   {"INT", SIGINT},   {"QUIT", SIGQUIT}, {"ABRT", SIGABRT}, {"KILL", SIGKILL},
-    {"ALRM", SIGALRM}, {"TERM", SIGTERM}, {"STOP", SIGSTOP}, {"TSTP", SIGTSTP}, {"CONT", SIGCONT},
-    {"CHLD", SIGCHLD}, {"USR1", SIGUSR1}, {"USR2", SIGUSR2}, {"PIPE", SIGPIPE}, {"SEGV", SIGSEGV},
+    {"HUP", SIGHUP},   {"INT", SIGINT},     {"QUIT", SIGQUIT}, {"ABRT", SIGABRT},
+    {"KILL", SIGKILL}, {"ALRM", SIGALRM},   {"TERM", SIGTERM}, {"STOP", SIGSTOP},
+    {"TSTP", SIGTSTP}, {"CONT", SIGCONT},   {"CHLD", SIGCHLD}, {"USR1", SIGUSR1},
+    {"USR2", SIGUSR2}, {"PIPE", SIGPIPE},   {"SEGV", SIGSEGV}, {"ILL", SIGILL},
+    {"TRAP", SIGTRAP}, {"EMT", SIGEMT},     {"FPE", SIGFPE},   {"BUS", SIGBUS},
+    {"SYS", SIGSYS},   {"URG", SIGURG},     {"TTIN", SIGTTIN}, {"TTOU", SIGTTOU},
+    {"IO", SIGIO},     {"XCPU", SIGXCPU},   {"XFSZ", SIGXFSZ}, {"VTALRM", SIGVTALRM},
+    {"PROF", SIGPROF}, {"WINCH", SIGWINCH}, {"INFO", SIGINFO}, {"PWR", SIGPWR},
 };
 
 /* A number or a name, with or without SIG before it; -1: neither. */

@@ -76,7 +76,16 @@ static bool print_value(const int *path, unsigned length, const sysctlnode &node
         return false;
     switch (node.sysctl_flags & SYSCTL_TYPEMASK) {
     case CTLTYPE_INT:
-        printf(node.sysctl_flags & CTLFLAG_HEX ? "%s = %#x\n" : "%s = %d\n", name, value.number);
+        /* The messages that dmesg prints. */
+        if (size > sizeof(value.number)) {
+            sysctl(path, length, nullptr, &size, nullptr, 0);
+            print_record(name, nullptr, size);
+            break;
+        }
+        printf(node.sysctl_flags & CTLFLAG_HEX        ? "%s = %#x\n"
+               : node.sysctl_flags & CTLFLAG_UNSIGNED ? "%s = %u\n"
+                                                      : "%s = %d\n",
+               name, value.number);
         break;
     case CTLTYPE_QUAD:
         printf("%s = %lld\n", name, value.large);
@@ -129,7 +138,7 @@ static int set(const int *path, unsigned length, const sysctlnode &node, const c
         return -1;
     }
     if (!read_number(text, least, most, &number, 0)) {
-        errno = ERANGE;
+        errno = EINVAL;
         return -1;
     }
     const int word = int(number);

@@ -24,6 +24,9 @@ int written_text::format(const char *format, va_list args)
 
 void written_text::flush()
 {
+    /* Each further attempt would have the kernel complain about the full disk once more. */
+    if (fd_ == 1 && output_error == ENOSPC)
+        length_ = 0;
     for (unsigned done = 0; done < length_;) {
         const ssize_t count = write(fd_, text_ + done, length_ - done);
         if (count <= 0) {

@@ -22,7 +22,8 @@ static struct {
     char data[65536];
 } request;
 
-static void ask(int fd, const sockaddr_in &host, unsigned sequence, unsigned size)
+/* Gives the time at which the request went. */
+static std::int64_t ask(int fd, const sockaddr_in &host, unsigned sequence, unsigned size)
 {
     request.icmp = {.icmp_type = ICMP_ECHO};
     request.icmp.icmp_echo = {std::uint16_t(getpid()), std::uint16_t(sequence)};
@@ -30,9 +31,11 @@ static void ask(int fd, const sockaddr_in &host, unsigned sequence, unsigned siz
         request.data[i] = char(i + sequence);
     const int length = int(sizeof(icmp_header) + size);
     request.icmp.icmp_cksum = checksum(reinterpret_cast<char *>(&request), length);
+    const std::int64_t start = now_us();
     if (sendto(fd, &request, length, 0, reinterpret_cast<const sockaddr *>(&host), sizeof(host)) !=
         length)
         warn("%s", text_of(host.sin_addr));
+    return start;
 }
 
 static bool is_ours(const icmp_header &icmp, unsigned sequence)
@@ -42,9 +45,9 @@ static bool is_ours(const icmp_header &icmp, unsigned sequence)
 }
 
 /* True: the answer came, and is right. */
-static bool await_answer(int fd, unsigned sequence, unsigned size, unsigned patience)
+static bool await_answer(int fd, std::int64_t start, unsigned sequence, unsigned size,
+                         unsigned patience)
 {
-    const std::int64_t start = now_us();
     icmp_message message;
 
     while (receive_icmp(fd, start + patience * 1000, &message)) {
@@ -88,8 +91,8 @@ int main(int, char **words)
             const timespec pause = {.tv_nsec = 200'000'000};
             nanosleep(&pause, nullptr);
         }
-        ask(fd, host, sequence, size);
-        good += await_answer(fd, sequence, size, patience);
+        const std::int64_t start = ask(fd, host, sequence, size);
+        good += await_answer(fd, start, sequence, size, patience);
     }
     printf("%u sent, %u answered\n", count, good);
     return good != count;

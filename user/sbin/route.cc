@@ -203,7 +203,8 @@ static void print_interface(const rt_msghdr *message)
         printf(" link#%d %s", state->ifm_index, state->ifm_flags & IFF_UP ? "up" : "down");
 }
 
-static void print_change(const rt_msghdr *message)
+/* False: that was none. */
+static bool print_change(const rt_msghdr *message)
 {
     static constexpr struct {
         int type;
@@ -231,7 +232,9 @@ static void print_change(const rt_msghdr *message)
         printf("%s", kind.words);
         kind.print(message);
         printf("\n");
+        return true;
     }
+    return false;
 }
 
 /* For ever, if no number is given. */
@@ -243,10 +246,10 @@ static void watch(const char *count)
     const int routing = open_routing();
     route_message message;
 
-    for (; left != 0; left--) {
+    while (left != 0) {
         if (read(routing, &message, sizeof(message)) == -1)
             err(1, "changes");
-        print_change(&message.rtm);
+        left -= print_change(&message.rtm);
     }
 }
 

@@ -2,6 +2,7 @@
 #include "shell.h"
 #include <err.h>
 #include <errno.h>
+#include <initializer_list>
 #include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -127,8 +128,9 @@ const char *expansion::part(const char *at, bool quoted)
     }
     if (*at == '"' && !quoted) {
         /* No arguments are no field. */
-        if (strncmp(at, "\"$@\"", 4) == 0 && argument_count == 0 && to_ == divided)
-            return at + 4;
+        for (const char *const all : {"\"$@\"", "\"${@}\""})
+            if (argument_count == 0 && to_ == divided && strncmp(at, all, strlen(all)) == 0)
+                return at + strlen(all);
         started_ = true;
         for (at++; *at != '"';)
             at = part(at, true);

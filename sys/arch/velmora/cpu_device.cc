@@ -145,7 +145,6 @@ void cpu_attach_common(device *self, cpu_info *ci)
     evcnt_attach_dynamic(&ci->ci_ev_fpu_saves, EVCNT_TYPE_MISC, nullptr, name, "fpu saves");
     evcnt_attach_dynamic(&ci->ci_ev_dsp_loads, EVCNT_TYPE_MISC, nullptr, name, "dsp loads");
     evcnt_attach_dynamic(&ci->ci_ev_dsp_saves, EVCNT_TYPE_MISC, nullptr, name, "dsp saves");
-    evcnt_attach_dynamic(&ci->ci_ev_tlbmisses, EVCNT_TYPE_TRAP, nullptr, name, "tlb misses");
 }
 
 static int cpu_match(device *, cfdata *, void *)

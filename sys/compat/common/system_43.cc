@@ -158,6 +158,8 @@ static int tell_kerninfo(lwp *l, const compat_43_sys_getkerninfo_args *uap, std:
 
     switch (op & 0xff00) {
     case 0x0000: /* processes */
+        if ((op & 0xff) == 0)
+            return sysctl({CTL_KERN, 14, 0});
         return sysctl({CTL_KERN, 14, op & 0xff, uap->argument});
     case 0x0100: /* routes */
         return sysctl({CTL_NET, 34, 0, op >> 16 & 0xff, op & 0xff, uap->argument});

@@ -85,7 +85,7 @@ static int sysctl_hw_cnmagic(const sysctl_request *request, const sysctlnode *no
 {
     char magic[CN_MAGIC_SIZE] = "";
 
-    if (request->oldp)
+    if (request->oldp || !request->newp)
         if (int error = cn_get_magic(magic, sizeof(magic)))
             return error;
     int error = sysctl_lookup_in(request, node, magic);

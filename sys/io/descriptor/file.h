@@ -132,8 +132,11 @@ int fbadop_ioctl(file *, unsigned long, void *);
 int fbadop_stat(file *, struct stat *);
 int fbadop_close(file *);
 
-/* Who gets the signals of a file: a process, or the negative number of a group. 0: nobody. */
-int fsetown(pid_t *owner, unsigned long command, const void *data); /* EINVAL, ESRCH, EPERM */
+/*
+ * Who gets the signals of a file: a process, or the negative number of a group. 0: nobody. A group
+ * of another session is EPERM.
+ */
+int fsetown(pid_t *owner, unsigned long command, const void *data); /* EINVAL, ESRCH */
 int fgetown(pid_t owner, unsigned long command, void *data);
 void fownsignal(pid_t owner, int signal, int code, int band, void *object);
 }

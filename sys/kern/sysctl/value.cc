@@ -107,7 +107,7 @@ static int write_value(const sysctl_request *r, const sysctlnode *node, void *va
         return ENOMEM;
     if (int error = sysctl_copyin(r->l, r->newp, incoming.data(), r->newlen))
         return error;
-    if (type == CTLTYPE_STRING && incoming.data()[size - 1])
+    if (type == CTLTYPE_STRING && !memchr(incoming.data(), '\0', size))
         return EINVAL; /* no room for the terminator */
     if (type == CTLTYPE_BOOL)
         incoming.data()[0] = incoming.data()[0] != 0;

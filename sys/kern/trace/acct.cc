@@ -25,6 +25,7 @@
 #include "kern/time/clock/timecounter.h"
 #include "kern/time/clock/timespec.h"
 #include "kern/trace/syscalls.h"
+#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "uvm/uio.h"
 #include "vfs/mount/mount.h"
@@ -220,12 +221,10 @@ static void describe_usage(proc *p, acct_record *record)
         rulwps(p, &usage);
         calcru(p, &user, &system, nullptr, nullptr);
     }
-    const std::int64_t ticks =
-        (user.tv_sec + system.tv_sec) * hz + (user.tv_usec + system.tv_usec) / tick;
     record->ac_utime = acct_compress(user);
     record->ac_stime = acct_compress(system);
-    if (ticks > 0)
-        record->ac_mem = std::uint16_t((usage.ru_ixrss + usage.ru_idrss + usage.ru_isrss) / ticks);
+    record->ac_mem =
+        std::uint16_t(min(usage.ru_ixrss + usage.ru_idrss + usage.ru_isrss, UINT16_MAX));
     record->ac_io = acct_compress(std::uint64_t(usage.ru_inblock + usage.ru_oublock) * 64);
 }
 

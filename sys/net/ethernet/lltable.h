@@ -132,8 +132,9 @@ int lltable_sysctl_dump(int family, walkarg *);
 int lltable_dump_entry(const lltable *, const llentry *, walkarg *, const sockaddr *);
 
 /*
- * For the routing socket: add and delete entries. They expire at a second of the calendar, 0:
- * never. An index of 0 leaves the interface to the link-level address.
+ * For the routing socket: add and delete entries. At a second of the calendar, 0: never, the
+ * neighbour is asked whether it still has that address. An index of 0 leaves the interface to the
+ * link-level address.
  */
 int lla_rt_output(int type, int flags, time_t expire, const rt_addrinfo *, int index);
 }

@@ -1,6 +1,6 @@
 /*
  * Telling programs about routes, interfaces and their addresses: each change becomes a message to
- * all routing sockets.
+ * all routing sockets, but for routes that go with their interface.
  *
  * The functions may be called at the soft network level and below, and never sleep. Where memory
  * is short, or too many messages wait, a message is lost.

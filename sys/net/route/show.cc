@@ -12,8 +12,9 @@ static void show_address(const char *name, const sockaddr *address)
         db_printf("[NULL]");
         return;
     }
+    db_printf("[");
     for (int i = 0; i < address->sa_len; i++)
-        db_printf("%s%d", i ? "," : "[", bytes[i]);
+        db_printf("%s%d", i ? "," : "", bytes[i]);
     db_printf("]\n");
 }
 

@@ -47,6 +47,7 @@ static void pv_unlink(vm_page_md *md, pv_entry **link, pv_spares &spares)
     *link = pv->pv_next;
     spares.put(pv);
     md->mdpg_more--;
+    pmap_count(pmap_event::unmappings);
 }
 
 /* The embedded entry's mapping is gone; the next one takes its place. */
@@ -60,6 +61,8 @@ static void remove_first(vm_page_md *md, pv_spares &spares)
         pv_unlink(md, &first->pv_next, spares);
     } else {
         first->pv_pmap = nullptr;
+        pmap_count(pmap_event::primary_unmappings);
+        pmap_count(pmap_event::unmappings);
     }
 }
 

@@ -99,7 +99,7 @@ static void each_process_leaves_a_record()
         CHECK(used >= c.least_time && used <= c.most_time);
         CHECK(record.ac_etime >= used && record.ac_etime < 60 * 64);
         CHECK(record.ac_btime >= begin && record.ac_btime <= seconds());
-        CHECK(record.ac_uid == 0 && record.ac_gid == 0);
+        CHECK(record.ac_uid == 0 && record.ac_gid == 0 && record.ac_mem >= 16);
     }
     CHECK(read(fd, &record, sizeof(record)) == 0 && close(fd) == 0);
 }

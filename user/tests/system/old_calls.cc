@@ -346,6 +346,8 @@ static void the_system()
     memory[0] = 1;
     munmap(memory, PAGE);
 
+    CHECK(compat_43_getkerninfo(0, nullptr, &size, 0) == size && size > 0); /* all processes */
+    size = 0;
     CHECK(compat_43_getkerninfo(0x6500, nullptr, &size, 0) == size && size > 94);
     room = size - 1;
     CHECK(compat_43_getkerninfo(0x6500, page, &room, 0) == -1 && errno == ENOMEM);

@@ -1,5 +1,6 @@
 /* Settings of the kernel that check what they are given. */
 #include "abi/sysctl.h"
+#include "abi/uvmexp.h"
 #include "as_user.h"
 #include <string.h>
 #include <sys/sysctl.h>
@@ -115,7 +116,9 @@ static void set_names()
         size = sizeof(after);
         CHECK(sysctl(path, length, after, &size, nullptr, 0) == 0);
         CHECK(strcmp(after, "/tmp/%p.core") == 0);
-        CHECK(set(before, strlen(before) + 1) == 0);
+        memset(after, 'x', sizeof(after)); /* whatever stands behind the text */
+        memcpy(after, before, strlen(before) + 1);
+        CHECK(set(after, sizeof(after)) == 0);
     }
 }
 
@@ -135,6 +138,17 @@ static void move_clock()
     expect_error(
         1000, "kern.rtc_offset", [] { return sysctl(path, length, nullptr, nullptr, &length, 4); },
         EPERM);
+}
+
+static void read_counts()
+{
+    uvmexp counts;
+    std::size_t size = sizeof(counts);
+
+    choose("vm.uvmexp");
+    CHECK(sysctl(path, length, &counts, &size, nullptr, 0) == 0);
+    CHECK(counts.ctxswitch > 0 && counts.traps > 0 && counts.intrs > 0 && counts.softints > 0);
+    CHECK(counts.syscalls > 100);
 }
 
 static void read_times()
@@ -158,6 +172,7 @@ int main()
     compare_numbers();
     set_names();
     move_clock();
+    read_counts();
     read_times();
     return failed_checks != 0;
 }

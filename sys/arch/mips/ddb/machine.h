@@ -16,6 +16,9 @@ struct db_return_place {
 };
 bool db_find_return(unsigned outwards, db_return_place *);
 
+/* No more calls than that are printed: fewer while the system panics. */
+extern int stacktrace_frames;
+
 /* The calls of the stopped thread; of a process by its number; or, with 'a', of a thread. */
 void db_stack_trace_print(std::uint32_t address, bool have_address, std::uint32_t count,
                           const char *modifier, db_printer);

@@ -17,10 +17,13 @@
 #include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "machine/thread.h"
+#include <climits>
 
 extern "C" char edata[];
 
 static constexpr int MAX_FRAMES = 101;
+
+constinit int stacktrace_frames = INT_MAX;
 
 struct call_frame {
     std::uint32_t pc;
@@ -180,7 +183,7 @@ void stacktrace_subr(std::uint32_t a0, std::uint32_t a1, std::uint32_t a2, std::
 {
     call_frame frame = {.pc = pc, .sp = sp, .ra = ra, .a = {a0, a1, a2, a3}};
 
-    for (int count = 0; unwind_frame(&frame, print); count++) {
+    for (int count = 0; count < stacktrace_frames && unwind_frame(&frame, print); count++) {
         if (frame.ra == frame.pc && frame.size == 0) {
             print("stacktrace: loop!\n");
             return;
@@ -226,13 +229,15 @@ bool db_find_return(unsigned outwards, db_return_place *place)
     return true;
 }
 
-/* A thread that does not run, from where it was switched away from. */
+/* From where the thread was switched away from, or where the debugger has stopped it. */
 static void trace_thread(const lwp *l, db_printer print)
 {
     const auto *pcb_ = static_cast<const pcb *>(db_read(&l->l_addr));
     std::uint32_t word[14];
 
     print("at %p\n", static_cast<const void *>(pcb_));
+    if (db_active && l == curlwp)
+        return db_stack_trace_print(0, false, 0, "", print);
     db_read_bytes(reinterpret_cast<std::uintptr_t>(pcb_->pcb_context.val), sizeof(word),
                   reinterpret_cast<char *>(word));
     stacktrace_subr(0, 0, 0, 0, reinterpret_cast<std::uint32_t>(cpu_switchto), word[L_SP],

@@ -43,7 +43,7 @@ void lim_privatise(proc *); /* takes p_lock; may sleep */
 /* The name is the record's from then on, and was allocated with that size. */
 void lim_setcorename(proc *, char *name, std::size_t length);
 
-/* May lower the limits that are asked for. EINVAL, EPERM. */
+/* May lower the limits that are asked for, or raise them to whole pages. EINVAL, EPERM. */
 int dosetrlimit(lwp *, proc *, int which, rlimit *, limit_half = limit_half::both);
 }
 
