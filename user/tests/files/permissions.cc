@@ -32,6 +32,7 @@ constexpr int NOT_ASKED = -1; /* it would be done */
 static pid_t sibling;  /* of the ordinary user */
 static pid_t stranger; /* of somebody else, in the same session */
 static pid_t outsider; /* the same, in a session of its own */
+static pid_t servant;  /* of the superuser, acting for the ordinary user */
 
 static int error_of(int result)
 {
@@ -203,6 +204,7 @@ static constexpr struct {
 
     {"signal one's other process", [] { return error_of(kill(sibling, SIGUSR1)); }, 0, 0},
     {"signal a stranger", [] { return error_of(kill(stranger, SIGUSR1)); }, 0, EPERM},
+    {"signal the superuser's servant", [] { return error_of(kill(servant, SIGUSR1)); }, 0, EPERM},
     {"signal process 1", [] { return error_of(kill(1, 0)); }, 0, EPERM},
     {"read its own processor time",
      [] {
@@ -235,14 +237,14 @@ static void ask_as(uid_t uid)
 }
 
 /* A process that has become somebody else, and ignores what it is told. */
-static pid_t start_idle(uid_t uid, bool own_session = false)
+static pid_t start_idle(uid_t uid, bool own_session = false, bool for_good = true)
 {
     const pid_t pid = started(fork());
     if (pid == 0) {
         signal(SIGUSR1, SIG_IGN);
         if (own_session)
             setsid();
-        setuid(uid);
+        for_good ? setuid(uid) : seteuid(uid);
         kill(getpid(), SIGSTOP);
         for (;;)
             pause();
@@ -313,6 +315,7 @@ int main()
     sibling = start_idle(USER);
     stranger = start_idle(STRANGER);
     outsider = start_idle(STRANGER, true);
+    servant = start_idle(USER, false, false);
     ask_as(USER); /* first, while there is something to change */
     ask_as(0);
     move_end_of_stack();
