@@ -188,6 +188,16 @@ static constexpr struct {
     {"become the superuser", [] { return error_of(setuid(0)); }, 0, EPERM},
     {"act as the superuser", [] { return error_of(seteuid(0)); }, 0, EPERM},
     {"become a stranger", [] { return error_of(setuid(STRANGER)); }, 0, EPERM},
+    {"act as oneself for a while",
+     [] { return error_of(setreuid(USER, 0) ?: setreuid(-1, USER) ?: seteuid(0)); }, 0, EPERM},
+    {"act as oneself for good",
+     [] { return error_of(setreuid(USER, 0) ?: setreuid(USER, USER) ?: seteuid(0)); }, EPERM,
+     EPERM},
+    {"the same with a group",
+     [] {
+         return error_of(setregid(5, 6) ?: setregid(5, 5) ?: setreuid(USER, USER) ?: setegid(6));
+     },
+     EPERM, EPERM},
     {"log in", [] { return error_of(__setlogin("somebody")); }, 0, EPERM},
 
     {"see kernel addresses", see_kernel_address, 0, EPERM},

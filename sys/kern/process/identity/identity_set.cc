@@ -129,17 +129,18 @@ static int change_ids(lwp *l, const id_kind &kind, const three_ids &wanted, unsi
     return 0;
 }
 
-/* A process that gives up its real id for good gives up the saved one too. */
+/* Whoever names a real id, or becomes somebody else than that, does so for good. */
 static int change_real_and_effective(lwp *l, const id_kind &kind, std::uint32_t real,
                                      std::uint32_t effective)
 {
     const std::uint32_t now = kind.real(cred_of(l));
+    const bool for_good = real != UNCHANGED || (effective != UNCHANGED && effective != now);
 
     if (real == UNCHANGED)
         real = now;
     if (effective == UNCHANGED)
         effective = kind.effective(cred_of(l));
-    return change_ids(l, kind, {real, effective, real == now ? UNCHANGED : effective}, 0x737);
+    return change_ids(l, kind, {real, effective, for_good ? effective : UNCHANGED}, 0x737);
 }
 
 int do_setresuid(lwp *l, uid_t real, uid_t effective, uid_t saved, unsigned flags)
