@@ -188,6 +188,14 @@ static constexpr struct {
     {"become the superuser", [] { return error_of(setuid(0)); }, 0, EPERM},
     {"act as the superuser", [] { return error_of(seteuid(0)); }, 0, EPERM},
     {"become a stranger", [] { return error_of(setuid(STRANGER)); }, 0, EPERM},
+    {"become nobody",
+     [] {
+         for (auto become : {setuid, seteuid, setgid, setegid})
+             if (const int error = error_of(become(-1)); error != EINVAL)
+                 return error;
+         return EINVAL;
+     },
+     EINVAL, EINVAL},
     {"act as oneself for a while",
      [] { return error_of(setreuid(USER, 0) ?: setreuid(-1, USER) ?: seteuid(0)); }, 0, EPERM},
     {"act as oneself for good",
