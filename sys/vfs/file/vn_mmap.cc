@@ -145,7 +145,9 @@ int vn_mmap(file *fp, off_t *offset, std::size_t size, int prot, int *flags, int
             return error;
         *advice = UVM_ADVICE_RANDOM;
     } else {
-        if (int error = VOP_MMAP(vp, prot, curlwp->l_cred))
+        /* Only what reaches the file counts, now or after another mprotect(). */
+        const int writable = shared ? *maxprot & VM_PROT_WRITE : 0;
+        if (int error = VOP_MMAP(vp, (prot & ~VM_PROT_WRITE) | writable, curlwp->l_cred))
             return error;
         vref(vp);
         *object = &vp->v_uobj;

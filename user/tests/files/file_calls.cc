@@ -292,6 +292,9 @@ static constexpr struct {
     /* The right to run as somebody else ends with changes. */
     {"write a set-id file",
      [] { return long(write(open("set-id", O_WRONLY), "x", 1) == 1 ? mode_of("set-id") : -1); }},
+    {"cut a set-id file", [] { return long(truncate("set-id", 1) ?: mode_of("set-id")); }},
+    {"empty a set-id file",
+     [] { return long(opened("set-id", O_WRONLY | O_TRUNC) ?: mode_of("set-id")); }},
     {"give a set-id file to a group",
      [] {
          return long(chown("my-dir/set-id", uid_t(-1), OTHER_GROUP) ?: mode_of("my-dir/set-id"));
