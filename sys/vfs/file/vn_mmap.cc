@@ -47,11 +47,9 @@ int vn_marktext(vnode *vp)
 /* Everything that the file's state and flags allow. */
 static int find_maxprot(file *fp, vnode *vp, int prot, bool shared, int *maxprot)
 {
-    *maxprot = VM_PROT_EXECUTE;
-    if (fp->f_flag & FREAD)
-        *maxprot |= VM_PROT_READ;
-    else if (prot & VM_PROT_READ)
+    if (!(fp->f_flag & FREAD)) /* processors show what they let a program write */
         return EACCES;
+    *maxprot = VM_PROT_READ | VM_PROT_EXECUTE;
     if (!shared) {
         *maxprot |= VM_PROT_WRITE;
         return 0;

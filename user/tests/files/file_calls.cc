@@ -9,6 +9,7 @@
 #include <initializer_list>
 #include <stdio.h>
 #include <string.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -303,6 +304,12 @@ static constexpr struct {
      [] { return long(chown("set-id", STRANGER, STRANGERS) ?: mode_of("set-id")); }},
     {"rename a set-id file",
      [] { return long(rename("my-dir/set-id", "my-dir/new") ?: mode_of("my-dir/new")); }},
+
+    {"map a file that is open only for writing",
+     [] {
+         const int fd = open("shared", O_WRONLY);
+         return long(mmap(nullptr, 1, PROT_WRITE, MAP_SHARED, fd, 0) == MAP_FAILED ? -1 : 0);
+     }},
 
     /* Times. */
     {"set times", [] { return long(set_times("mine", 0, 999999999)); }},
