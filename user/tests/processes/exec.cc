@@ -541,6 +541,15 @@ static void lend_rights()
     copy_self("/tmp/privileged", 04755);
     CHECK(run_as_somebody("/tmp/privileged", "rights") == 0);
     CHECK(end_of(order_signals) == 0);
+    /* A child without them finds no program by them. */
+    CHECK(chmod("/tmp/privileged", 0700) == 0);
+    CHECK(end_of([] {
+              const posix_spawnattr_t attributes = {.sa_flags = POSIX_SPAWN_RESETIDS};
+              setreuid(100, 0);
+              errno = posix_spawn(nullptr, "/tmp/privileged", nullptr, &attributes, no_environment,
+                                  no_environment);
+          }) == -EACCES);
+    CHECK(chmod("/tmp/privileged", 04755) == 0);
     /* Nobody can be told what it is called. */
     CHECK(end_of([] {
               setuid(100);
