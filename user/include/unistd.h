@@ -65,6 +65,8 @@ int issetugid();
 int setuid(uid_t);
 int setgid(gid_t);
 int seteuid(uid_t);
+int setreuid(uid_t real, uid_t effective);
+int setregid(gid_t real, gid_t effective);
 int setegid(gid_t);
 }
 

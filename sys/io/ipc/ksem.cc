@@ -23,6 +23,7 @@
 #include "machine/atomic.h"
 #include "machine/copy.h"
 #include "uvm/uio.h"
+#include "vfs/name/cwd.h"
 #include <climits>
 #include <utility>
 
@@ -158,7 +159,7 @@ static int ksem_listener_cb(kauth_cred *cred, std::uint64_t action, void *, void
     if (action != KAUTH_SYSTEM_SEMAPHORE)
         return KAUTH_RESULT_DEFER;
     const bool allowed = (kauth_cred_geteuid(cred) == ks->ks_uid && (ks->ks_mode & 0200)) ||
-                         (kauth_cred_getegid(cred) == ks->ks_gid && (ks->ks_mode & 0020)) ||
+                         (kauth_cred_groupmember(cred, ks->ks_gid) == 0 && (ks->ks_mode & 0020)) ||
                          (ks->ks_mode & 0002);
     return allowed ? KAUTH_RESULT_ALLOW : KAUTH_RESULT_DEFER;
 }
@@ -303,7 +304,7 @@ static int ksem_create(lwp *l, const ksem_path &path, mode_t mode, unsigned valu
 {
     if (!path.can_be_created())
         return EINVAL;
-    ksem *ks = ksem_new(l, mode, value);
+    ksem *ks = ksem_new(l, mode & ~l->l_proc->p_cwdi->cwdi_cmask, value);
     ks->ks_namelen = path.size;
     ks->ks_name = kmem_alloc_array<char>(path.size);
     memcpy(ks->ks_name, path.text, path.size);

@@ -122,6 +122,9 @@ int exec_mark_program(lwp *l, exec_image *epp)
         return error;
     if (int error = VOP_GETATTR(vp, epp->ep_vap, cred_of(l)))
         return error;
+    constexpr mode_t readable = 0444; /* by everybody: then no server has to be asked */
+    if ((epp->ep_vap->va_mode & readable) != readable && VOP_ACCESS(vp, VREAD, cred_of(l)) != 0)
+        epp->ep_flags |= EXEC_UNREADABLE;
     if (vp->v_mount->mnt_flag & MNT_NOSUID)
         epp->ep_vap->va_mode &= ~(S_ISUID | S_ISGID);
     return 0;

@@ -86,6 +86,7 @@ struct exec_image {
 /* `ep_flags`. */
 enum : unsigned {
     EXEC_INDIRECT = 0x1,          /* the file is run by the interpreter that it names */
+    EXEC_UNREADABLE = 0x2,        /* the caller may run the file, but not read it */
     EXEC_SKIP_ARGV0 = 0x8,        /* others have taken the place of the caller's first argument */
     EXEC_HEADER_CLOBBERED = 0x10, /* a format has dealt with the file; no other one is to try */
     EXEC_FORCE_AUXV = 0x40,       /* tell a program about itself even without an interpreter */

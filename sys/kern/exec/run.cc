@@ -150,6 +150,12 @@ static int settle_identity(lwp *l, const execve_data *data, bool *changes)
         mutex_guard guard(*p->p_lock);
         p->p_flag &= ~PK_SUGID;
     }
+    {
+        mutex_guard guard(*p->p_lock);
+        p->p_flag &= ~PK_UNREADABLE;
+        if (data->ed_image.ep_flags & EXEC_UNREADABLE)
+            p->p_flag |= PK_UNREADABLE;
+    }
 
     const uid_t uid = kauth_cred_geteuid(l->l_cred);
     const gid_t gid = kauth_cred_getegid(l->l_cred);

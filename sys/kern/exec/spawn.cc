@@ -1,7 +1,8 @@
 /*
  * posix_spawn(): a child that never runs its parent's program. It uses the parent's memory until it
- * has some of its own, and stays in the kernel until then: it finds the program, does what it is
- * told to do with its attributes and descriptors, and executes the program like any other process.
+ * has some of its own, and stays in the kernel until then: it does what it is told to do with its
+ * attributes, finds the program, does what it is told to do with its descriptors, and executes the
+ * program like any other process.
  *
  * The parent sleeps meanwhile. An open can take as long as somebody else likes, so both have
  * nothing in hand before the child really begins with the program. A child that fails says so and
@@ -188,11 +189,8 @@ static int apply_file_action(lwp *l, user_ptr<const file_action> from)
     }
 }
 
-static int prepare_child(lwp *l, const spawn_exec_data *data)
+static int apply_file_actions(lwp *l, const spawn_exec_data *data)
 {
-    if (data->sed_has_attributes)
-        if (int error = apply_attributes(l, data->sed_attributes))
-            return error;
     for (unsigned i = 0; i < data->sed_nactions; i++)
         if (int error = apply_file_action(l, data->sed_actions + i))
             return error;
@@ -202,9 +200,12 @@ static int prepare_child(lwp *l, const spawn_exec_data *data)
 /* Nothing can be left behind by a signal: the child looks for them only when it has let go. */
 static int run_program(lwp *l, const spawn_exec_data *data, execve_data *program)
 {
-    int error = execve_find(l, data->sed_request, program);
+    /* First of all, as they may say in whose name the program is looked for. */
+    int error = data->sed_has_attributes ? apply_attributes(l, data->sed_attributes) : 0;
     if (error == 0)
-        error = prepare_child(l, data);
+        error = execve_find(l, data->sed_request, program);
+    if (error == 0)
+        error = apply_file_actions(l, data);
     if (error == 0) {
         error = execve_loadvm(l, data->sed_request, program);
         if (error == 0)

@@ -94,7 +94,7 @@ int vmcmd_map_pagedvn(lwp *l, vmcmd *command)
         return EIO; /* somebody has revoked the file */
     if ((command->ev_offset | command->ev_addr | command->ev_len) & PAGE_MASK)
         return EINVAL;
-    if (int error = VOP_MMAP(vp, prot, cred_of(l)))
+    if (int error = VOP_MMAP(vp, prot & ~VM_PROT_WRITE, cred_of(l)))
         return error;
     if (!(vp->v_vflag & VV_MAPPED)) {
         vnode_lock_guard guard(vp);

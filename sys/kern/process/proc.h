@@ -58,8 +58,9 @@ enum : unsigned {
     PK_NOCLDWAIT = 0x20000,
     PK_32 = 0x40000,
     PK_CLDSIGIGN = 0x80000,
-    PK_SERVES = 0x100000,   /* a mounted volume: its users wait for the process */
-    PK_MARKER = 0x80000000, /* a place in a list, never a process */
+    PK_SERVES = 0x100000,     /* a mounted volume: its users wait for the process */
+    PK_UNREADABLE = 0x200000, /* its user may run the program, but not read it */
+    PK_MARKER = 0x80000000,   /* a place in a list, never a process */
 };
 
 /* `p_sflag` */

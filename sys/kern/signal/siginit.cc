@@ -32,6 +32,17 @@ static int sigacts_ctor(void *, void *object, unsigned)
     return 0;
 }
 
+/* Is the process the user's? One that only acts for him at the moment is not. */
+static bool is_own(const kauth_cred *cred, const kauth_cred *target)
+{
+    const uid_t real = kauth_cred_getuid(target), saved = kauth_cred_getsvuid(target);
+
+    for (const uid_t uid : {kauth_cred_getuid(cred), kauth_cred_geteuid(cred)})
+        if (uid == real || uid == saved)
+            return true;
+    return false;
+}
+
 /* Users may signal their own processes, and anybody may continue those of his session. */
 static int signal_listener_cb(kauth_cred *cred, std::uint64_t, void *, void *arg0, void *arg1,
                               void *, void *)
@@ -39,7 +50,7 @@ static int signal_listener_cb(kauth_cred *cred, std::uint64_t, void *, void *arg
     auto *p = static_cast<proc *>(arg0);
     const int sig = reinterpret_cast<std::intptr_t>(arg1);
 
-    if (kauth_cred_uidmatch(cred, p->p_cred) ||
+    if (is_own(cred, p->p_cred) ||
         (sig == SIGCONT && curlwp->l_proc->p_pgrp->pg_session == p->p_pgrp->pg_session))
         return KAUTH_RESULT_ALLOW;
     return KAUTH_RESULT_DEFER;

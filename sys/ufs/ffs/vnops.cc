@@ -128,7 +128,7 @@ static constexpr vnodeopv_entry_desc file_entries[] = {
     vop<genfs_poll>,
     vop<genfs_kqfilter>,
     vop<genfs_revoke>,
-    vop<genfs_mmap>,
+    vop<ufs_mmap>,
     vop<ffs_fsync>,
     vop<genfs_seek>,
     vop<ufs_remove>,

@@ -210,6 +210,27 @@ static int set_file_mode(vnode *vp, mode_t mode, kauth_cred *cred)
     return 0;
 }
 
+/* Whoever changes a program without being allowed to make it privileged takes that from it. */
+static int drop_privileges(vnode *vp, kauth_cred *cred)
+{
+    inode *ip = VTOI(vp);
+    ufs2_dinode &din = ip->i_din;
+    mode_t mode = din.mode;
+    for (const mode_t bit : {mode_t{S_ISUID}, mode_t{S_ISGID}})
+        if (mode & bit &&
+            kauth_authorize_vnode(cred, KAUTH_VNODE_CHANGE_MODE, vp, nullptr,
+                                  genfs_can_chmod(vp, cred, din.uid, din.gid, bit)) != 0)
+            mode &= ~bit;
+    if (mode == din.mode)
+        return 0;
+    journal_transaction transaction(vp->v_mount);
+    if (transaction.error())
+        return transaction.error();
+    din.mode = mode;
+    ip->i_state |= IN_CTIME_DUE;
+    return ffs_log_update(vp, 0);
+}
+
 static int set_size(vnode *vp, std::uint64_t size, kauth_cred *cred)
 {
     switch (vp->v_type) {
@@ -220,7 +241,11 @@ static int set_size(vnode *vp, std::uint64_t size, kauth_cred *cred)
     case VFIFO:
         return 0;
     case VREG:
-        return VTOI(vp)->i_din.flags & SF_SNAPSHOT ? EPERM : ufs_truncate_retry(vp, 0, size, cred);
+        if (VTOI(vp)->i_din.flags & SF_SNAPSHOT)
+            return EPERM;
+        if (int error = ufs_truncate_retry(vp, 0, size, cred))
+            return error;
+        return drop_privileges(vp, cred);
     default:
         return EOPNOTSUPP;
     }
@@ -306,6 +331,22 @@ int ufs_setattr(vop_setattr_args *ap)
     if (VTOI(ap->a_vp)) /* not revoked while it was cut */
         ufs_enter_id(ap->a_vp);
     return error;
+}
+
+/* Nobody hears of writes to memory: a file that can be changed that way counts as changed. */
+int ufs_mmap(vop_mmap_args *ap)
+{
+    vnode *vp = ap->a_vp;
+    auto is_privileged = [vp] { return VTOI(vp) && VTOI(vp)->i_din.mode & (S_ISUID | S_ISGID); };
+    if (!(ap->a_prot & VM_PROT_WRITE))
+        return 0;
+    {
+        vnode_lock_guard guard(vp, LK_SHARED);
+        if (!is_privileged())
+            return 0;
+    }
+    vnode_lock_guard guard(vp);
+    return is_privileged() ? drop_privileges(vp, ap->a_cred) : 0;
 }
 
 int ufs_readlink(vop_readlink_args *ap)

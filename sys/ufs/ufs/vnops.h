@@ -19,6 +19,7 @@ int ufs_accessx(vop_accessx_args *);
 int ufs_access(vnode *, int accmode, kauth_cred *); /* the same, for the volume's own use */
 int ufs_getattr(vop_getattr_args *);
 int ufs_setattr(vop_setattr_args *);
+int ufs_mmap(vop_mmap_args *);
 int ufs_readlink(vop_readlink_args *);
 int ufs_strategy(vop_strategy_args *);
 int ufs_print(vop_print_args *);

@@ -47,11 +47,9 @@ int vn_marktext(vnode *vp)
 /* Everything that the file's state and flags allow. */
 static int find_maxprot(file *fp, vnode *vp, int prot, bool shared, int *maxprot)
 {
-    *maxprot = VM_PROT_EXECUTE;
-    if (fp->f_flag & FREAD)
-        *maxprot |= VM_PROT_READ;
-    else if (prot & VM_PROT_READ)
+    if (!(fp->f_flag & FREAD)) /* processors show what they let a program write */
         return EACCES;
+    *maxprot = VM_PROT_READ | VM_PROT_EXECUTE;
     if (!shared) {
         *maxprot |= VM_PROT_WRITE;
         return 0;
@@ -145,7 +143,9 @@ int vn_mmap(file *fp, off_t *offset, std::size_t size, int prot, int *flags, int
             return error;
         *advice = UVM_ADVICE_RANDOM;
     } else {
-        if (int error = VOP_MMAP(vp, prot, curlwp->l_cred))
+        /* Only what reaches the file counts, now or after another mprotect(). */
+        const int writable = shared ? *maxprot & VM_PROT_WRITE : 0;
+        if (int error = VOP_MMAP(vp, (prot & ~VM_PROT_WRITE) | writable, curlwp->l_cred))
             return error;
         vref(vp);
         *object = &vp->v_uobj;

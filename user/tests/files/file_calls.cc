@@ -9,6 +9,7 @@
 #include <initializer_list>
 #include <stdio.h>
 #include <string.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -292,6 +293,9 @@ static constexpr struct {
     /* The right to run as somebody else ends with changes. */
     {"write a set-id file",
      [] { return long(write(open("set-id", O_WRONLY), "x", 1) == 1 ? mode_of("set-id") : -1); }},
+    {"cut a set-id file", [] { return long(truncate("set-id", 1) ?: mode_of("set-id")); }},
+    {"empty a set-id file",
+     [] { return long(opened("set-id", O_WRONLY | O_TRUNC) ?: mode_of("set-id")); }},
     {"give a set-id file to a group",
      [] {
          return long(chown("my-dir/set-id", uid_t(-1), OTHER_GROUP) ?: mode_of("my-dir/set-id"));
@@ -300,6 +304,12 @@ static constexpr struct {
      [] { return long(chown("set-id", STRANGER, STRANGERS) ?: mode_of("set-id")); }},
     {"rename a set-id file",
      [] { return long(rename("my-dir/set-id", "my-dir/new") ?: mode_of("my-dir/new")); }},
+
+    {"map a file that is open only for writing",
+     [] {
+         const int fd = open("shared", O_WRONLY);
+         return long(mmap(nullptr, 1, PROT_WRITE, MAP_SHARED, fd, 0) == MAP_FAILED ? -1 : 0);
+     }},
 
     /* Times. */
     {"set times", [] { return long(set_times("mine", 0, 999999999)); }},

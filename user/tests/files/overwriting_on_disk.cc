@@ -49,6 +49,22 @@ static void lose_privileges()
         CHECK(write_at(0, 10) == 10);
     });
     CHECK((status().st_mode & 07777) == 0777);
+
+    /* By a mapping, too, but for who only has a copy, or could give them back. */
+    static constexpr struct {
+        int uid, kind;
+        mode_t left;
+    } cases[] = {{0, MAP_SHARED, 06777}, {100, MAP_PRIVATE, 06777}, {100, MAP_SHARED, 0777}};
+    CHECK(fchmod(fd, 06777) == 0);
+    for (const auto &c : cases) {
+        in_child([&] {
+            CHECK(setgid(c.uid) == 0 && setuid(c.uid) == 0 && (fd = open("file", O_RDWR)) >= 0);
+            void *memory = mmap(nullptr, 10, PROT_READ, c.kind, fd, 0);
+            CHECK(mprotect(memory, 10, PROT_READ | PROT_WRITE) == 0);
+            *static_cast<volatile char *>(memory) = 1;
+        });
+        CHECK((status().st_mode & 07777) == c.left);
+    }
 }
 
 static void keep_to_the_limit()

@@ -32,6 +32,7 @@ constexpr int NOT_ASKED = -1; /* it would be done */
 static pid_t sibling;  /* of the ordinary user */
 static pid_t stranger; /* of somebody else, in the same session */
 static pid_t outsider; /* the same, in a session of its own */
+static pid_t servant;  /* of the superuser, acting for the ordinary user */
 
 static int error_of(int result)
 {
@@ -187,6 +188,24 @@ static constexpr struct {
     {"become the superuser", [] { return error_of(setuid(0)); }, 0, EPERM},
     {"act as the superuser", [] { return error_of(seteuid(0)); }, 0, EPERM},
     {"become a stranger", [] { return error_of(setuid(STRANGER)); }, 0, EPERM},
+    {"become nobody",
+     [] {
+         for (auto become : {setuid, seteuid, setgid, setegid})
+             if (const int error = error_of(become(-1)); error != EINVAL)
+                 return error;
+         return EINVAL;
+     },
+     EINVAL, EINVAL},
+    {"act as oneself for a while",
+     [] { return error_of(setreuid(USER, 0) ?: setreuid(-1, USER) ?: seteuid(0)); }, 0, EPERM},
+    {"act as oneself for good",
+     [] { return error_of(setreuid(USER, 0) ?: setreuid(USER, USER) ?: seteuid(0)); }, EPERM,
+     EPERM},
+    {"the same with a group",
+     [] {
+         return error_of(setregid(5, 6) ?: setregid(5, 5) ?: setreuid(USER, USER) ?: setegid(6));
+     },
+     EPERM, EPERM},
     {"log in", [] { return error_of(__setlogin("somebody")); }, 0, EPERM},
 
     {"see kernel addresses", see_kernel_address, 0, EPERM},
@@ -203,6 +222,7 @@ static constexpr struct {
 
     {"signal one's other process", [] { return error_of(kill(sibling, SIGUSR1)); }, 0, 0},
     {"signal a stranger", [] { return error_of(kill(stranger, SIGUSR1)); }, 0, EPERM},
+    {"signal the superuser's servant", [] { return error_of(kill(servant, SIGUSR1)); }, 0, EPERM},
     {"signal process 1", [] { return error_of(kill(1, 0)); }, 0, EPERM},
     {"read its own processor time",
      [] {
@@ -235,14 +255,14 @@ static void ask_as(uid_t uid)
 }
 
 /* A process that has become somebody else, and ignores what it is told. */
-static pid_t start_idle(uid_t uid, bool own_session = false)
+static pid_t start_idle(uid_t uid, bool own_session = false, bool for_good = true)
 {
     const pid_t pid = started(fork());
     if (pid == 0) {
         signal(SIGUSR1, SIG_IGN);
         if (own_session)
             setsid();
-        setuid(uid);
+        for_good ? setuid(uid) : seteuid(uid);
         kill(getpid(), SIGSTOP);
         for (;;)
             pause();
@@ -313,6 +333,7 @@ int main()
     sibling = start_idle(USER);
     stranger = start_idle(STRANGER);
     outsider = start_idle(STRANGER, true);
+    servant = start_idle(USER, false, false);
     ask_as(USER); /* first, while there is something to change */
     ask_as(0);
     move_end_of_stack();

@@ -196,7 +196,10 @@ static void files_of_others()
     CHECK(end_of(crash) == CRASHED && rmdir("cores.core") == 0);
 }
 
-/* A program that runs with its owner's rights. Its memory may show what only he should see. */
+/*
+ * A program that runs with its owner's rights, or that others may only run. Its memory may show
+ * what only he should see.
+ */
 static void crash_with_rights()
 {
     const char *const arguments[] = {"cores", "crash", nullptr};
@@ -218,7 +221,7 @@ static void changed_identity()
     static constexpr struct {
         gid_t group;
         mode_t mode;
-    } programs[] = {{0, 04755}, {9, 02755}};
+    } programs[] = {{0, 04755}, {9, 02755}, {0, 0711}};
 
     CHECK(chmod(".", 0777) == 0);
     for (const auto &p : programs) {

@@ -186,7 +186,8 @@ static int look_at_state()
 /* Somebody else's rights, and no way to be told what to write into. */
 static int look_at_rights()
 {
-    int wrong = 0;
+    static volatile char data[2 * 8192] = {1}; /* enough for a part of the file to be mapped */
+    int wrong = data[0] == 1 ? 0 : 4;
     if (getuid() != 100 || geteuid() != 0 || !issetugid())
         wrong |= 1;
     for (int fd = 0; fd < 3; fd++)
@@ -540,6 +541,15 @@ static void lend_rights()
     copy_self("/tmp/privileged", 04755);
     CHECK(run_as_somebody("/tmp/privileged", "rights") == 0);
     CHECK(end_of(order_signals) == 0);
+    /* A child without them finds no program by them. */
+    CHECK(chmod("/tmp/privileged", 0700) == 0);
+    CHECK(end_of([] {
+              const posix_spawnattr_t attributes = {.sa_flags = POSIX_SPAWN_RESETIDS};
+              setreuid(100, 0);
+              errno = posix_spawn(nullptr, "/tmp/privileged", nullptr, &attributes, no_environment,
+                                  no_environment);
+          }) == -EACCES);
+    CHECK(chmod("/tmp/privileged", 04755) == 0);
     /* Nobody can be told what it is called. */
     CHECK(end_of([] {
               setuid(100);
@@ -551,6 +561,11 @@ static void lend_rights()
     take_rights_back();
     CHECK(chown("/tmp/privileged", STRANGER, 0) == 0 && chmod("/tmp/privileged", 04755) == 0);
     CHECK(run_as_somebody("/tmp/privileged", "lock") == 0);
+    /* Each process has a copy of the data; the file does not change by that. */
+    struct stat st;
+    CHECK(chmod("/tmp/privileged", 02755) == 0);
+    CHECK(run_as_somebody("/tmp/privileged", "nothing") == 0);
+    CHECK(stat("/tmp/privileged", &st) == 0 && (st.st_mode & 07777) == 02755);
     unlink("/tmp/script");
     unlink("/tmp/privileged");
 }

@@ -344,6 +344,15 @@ static void trace_as_user()
     CHECK(error_of(PT_DETACH, mine, PT_HERE) == 0);
     CHECK(error_of(PT_CONTINUE, mine, PT_HERE) == EPERM);
     end_child(mine);
+
+    /* A program that only the superuser may read. */
+    const traced hidden = start_traced([] {
+        const char *const arguments[] = {"hello", nullptr};
+        return execve("/bin/hello", arguments, arguments + 1);
+    });
+    CHECK(hidden.next_stop() == SIGTRAP);
+    CHECK(hidden.ask(PT_GET_REGS, vaddr_t(&handled)) == EPERM);
+    CHECK(hidden.ask(PT_KILL) == 0 && hidden.wait() == killed_by(SIGKILL));
 }
 
 static void ask_without_right()
@@ -356,12 +365,14 @@ static void ask_without_right()
     for (int request : {-1, 3, 6, 28, 32, 37, 0x7fffffff})
         CHECK(error_of(request, sleeper) == EINVAL);
 
+    CHECK(chmod("/bin/hello", 0711) == 0);
     expect_success(in_child([=] {
         CHECK(setuid(USER) == 0);
         CHECK(error_of(PT_ATTACH, changed) == EPERM); /* it may still know what it learnt before */
         execve("/bin/tracing", arguments, arguments + 2);
         CHECK(!"started");
     }));
+    CHECK(chmod("/bin/hello", 0755) == 0);
     /* One that stands still for its own debugger, and for nobody else. */
     const traced child = start_traced([] { return 0; });
     expect_success(in_child([=] {

@@ -7,6 +7,7 @@
 #include "settings.h"
 #include "threads.h"
 #include <fcntl.h>
+#include <grp.h>
 #include <initializer_list>
 #include <mqueue.h>
 #include <poll.h>
@@ -227,6 +228,14 @@ static int create_semaphore(const char *path)
     return sem == SEM_FAILED ? errno : sem_close(sem);
 }
 
+/* As an ordinary user. */
+static int open_in_groups(gid_t first, gid_t second)
+{
+    const gid_t groups[] = {first, second};
+    CHECK(setgroups(2, groups) == 0 && setgid(first) == 0 && setuid(100) == 0);
+    return sem_open(name, 0) == SEM_FAILED ? -1 : 0;
+}
+
 static void semaphore_names()
 {
     const int before = setting("kern.posix.semcnt");
@@ -267,9 +276,16 @@ static void semaphore_names()
     CHECK(error_as(100, [] { return sem_open(name, 0) == SEM_FAILED ? -1 : 0; }) == EACCES);
     CHECK(error_as(100, [] { return sem_unlink(name); }) == EACCES);
     CHECK(sem_close(sem) == 0 && sem_unlink(name) == 0);
+    const mode_t mask = umask(0);
     sem = sem_open(name, O_CREAT, 0602, 0);
     CHECK(error_as(100, [] { return sem_open(name, 0) == SEM_FAILED ? -1 : 0; }) == 0);
     CHECK(sem_close(sem) == 0 && sem_unlink(name) == 0);
+    umask(02);
+    sem = sem_open(name, O_CREAT, 0622, 0);
+    CHECK(error_as(0, [] { return open_in_groups(5, 6); }) == EACCES);
+    CHECK(error_as(0, [] { return open_in_groups(5, 0); }) == 0);
+    CHECK(sem_close(sem) == 0 && sem_unlink(name) == 0);
+    umask(mask);
 
     /* One user cannot take all the names. */
     CHECK(error_as(100, [] {

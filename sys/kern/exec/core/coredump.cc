@@ -93,7 +93,7 @@ static int choose_name(core_io *io, const char *pattern)
         return EFBIG;
     io->io_cred = curlwp->l_cred;
     kauth_cred_hold(io->io_cred);
-    io->io_setid = p->p_flag & PK_SUGID;
+    io->io_setid = p->p_flag & (PK_SUGID | PK_UNREADABLE);
     if (io->io_setid) {
         if (!security_setidcore_dump)
             return EPERM;

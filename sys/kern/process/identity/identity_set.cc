@@ -129,17 +129,24 @@ static int change_ids(lwp *l, const id_kind &kind, const three_ids &wanted, unsi
     return 0;
 }
 
-/* A process that gives up its real id for good gives up the saved one too. */
+/* Whoever names a real id, or becomes somebody else than that, does so for good. */
 static int change_real_and_effective(lwp *l, const id_kind &kind, std::uint32_t real,
                                      std::uint32_t effective)
 {
     const std::uint32_t now = kind.real(cred_of(l));
+    const bool for_good = real != UNCHANGED || (effective != UNCHANGED && effective != now);
 
     if (real == UNCHANGED)
         real = now;
     if (effective == UNCHANGED)
         effective = kind.effective(cred_of(l));
-    return change_ids(l, kind, {real, effective, real == now ? UNCHANGED : effective}, 0x737);
+    return change_ids(l, kind, {real, effective, for_good ? effective : UNCHANGED}, 0x737);
+}
+
+/* To one that a program names: nobody has the id that stands for none. */
+static int change_to(lwp *l, const id_kind &kind, const three_ids &wanted, unsigned flags)
+{
+    return wanted.effective == UNCHANGED ? EINVAL : change_ids(l, kind, wanted, flags);
 }
 
 int do_setresuid(lwp *l, uid_t real, uid_t effective, uid_t saved, unsigned flags)
@@ -154,12 +161,12 @@ int do_setresgid(lwp *l, gid_t real, gid_t effective, gid_t saved, unsigned flag
 
 int sys_setuid(lwp *l, const sys_setuid_args *uap, register_t *)
 {
-    return do_setresuid(l, uap->uid, uap->uid, uap->uid, 0x222);
+    return change_to(l, users, {uap->uid, uap->uid, uap->uid}, 0x222);
 }
 
 int sys_seteuid(lwp *l, const sys_seteuid_args *uap, register_t *)
 {
-    return do_setresuid(l, UNCHANGED, uap->uid, UNCHANGED, 0x006);
+    return change_to(l, users, {UNCHANGED, uap->uid, UNCHANGED}, 0x006);
 }
 
 int sys_setreuid(lwp *l, const sys_setreuid_args *uap, register_t *)
@@ -169,12 +176,12 @@ int sys_setreuid(lwp *l, const sys_setreuid_args *uap, register_t *)
 
 int sys_setgid(lwp *l, const sys_setgid_args *uap, register_t *)
 {
-    return do_setresgid(l, uap->gid, uap->gid, uap->gid, 0x222);
+    return change_to(l, groups, {uap->gid, uap->gid, uap->gid}, 0x222);
 }
 
 int sys_setegid(lwp *l, const sys_setegid_args *uap, register_t *)
 {
-    return do_setresgid(l, UNCHANGED, uap->gid, UNCHANGED, 0x006);
+    return change_to(l, groups, {UNCHANGED, uap->gid, UNCHANGED}, 0x006);
 }
 
 int sys_setregid(lwp *l, const sys_setregid_args *uap, register_t *)

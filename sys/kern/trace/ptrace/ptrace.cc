@@ -200,8 +200,8 @@ static int ptrace_listener_cb(kauth_cred *cred, std::uint64_t, void *, void *tar
 
     if (!rule)
         return KAUTH_RESULT_DEFER;
-    const bool is_own =
-        kauth_cred_getuid(cred) == kauth_cred_getuid(p->p_cred) && (p->p_flag & PK_SUGID) == 0;
+    const bool is_own = kauth_cred_getuid(cred) == kauth_cred_getuid(p->p_cred) &&
+                        (p->p_flag & (PK_SUGID | PK_UNREADABLE)) == 0;
     return is_own || (rule->needs & OWN) == 0 ? KAUTH_RESULT_ALLOW : KAUTH_RESULT_DEFER;
 }
 
