@@ -61,9 +61,9 @@ int ptrace_skip_call(ptrace_request &r)
     return 0;
 }
 
-static bool can_go_on(const lwp *l)
+static bool can_go_on(const lwp *l) REQUIRES(l->l_proc->p_lock)
 {
-    return lwp_alive(l) && l->l_stat != LSSUSPENDED &&
+    return lwp_runs_program(l) && l->l_stat != LSSUSPENDED &&
            (l->l_flag & (LW_DBGSUSPEND | LW_WSUSPEND)) == 0;
 }
 
