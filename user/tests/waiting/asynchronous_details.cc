@@ -8,6 +8,7 @@
 #include <aio.h>
 #include <fcntl.h>
 #include <pty.h>
+#include <sched.h>
 #include <signal.h>
 #include <string.h>
 #include <sys/ioctl.h>
@@ -257,6 +258,25 @@ static void worker_does_not_count()
     expect_waits(" [pause] ");
 }
 
+/* The requests of a real-time program are as urgent as it is. */
+static void urgent_requests()
+{
+    expect_success(in_child([] {
+        static constexpr sched_param urgent = {20}, less = {10};
+        CHECK(thread_call(SYS__sched_setparam, 0, 0, SCHED_FIFO, &urgent) == 0);
+        begin();
+        CHECK(start_thread(
+                  &helper,
+                  [](int) {
+                      for (;;)
+                          continue;
+                  },
+                  0, LWP_DETACHED) == 0);
+        CHECK(thread_call(SYS__sched_setparam, 0, helper.id, SCHED_FIFO, &less) == 0);
+        CHECK(write(fds[1], "abc", 3) == 3 && suspend(&first, &MOMENT) == 0);
+    }));
+}
+
 /* With requests in the queue and one being carried out; the last one belongs to a list. */
 static void leave_requests()
 {
@@ -320,6 +340,7 @@ int main(int count, char **arguments)
     sent_off();
     broken_pipe();
     worker_does_not_count();
+    urgent_requests();
     endings();
     print(failed_checks, " failed checks");
     return failed_checks != 0;
