@@ -99,8 +99,9 @@ static void let_go_of_traced(proc *p) REQUIRES(p->p_lock, proc_lock)
         lwp_unlock(&l);
     }
     proc_reparent(p, parent ? parent : initproc);
-    p->p_slflag &= ~(PSL_TRACED | PSL_TRACEDCHILD); /* not before: nobody hangs up on its group */
-    cv_broadcast(&debugger->p_waitcv);              /* another thread may wait for just this one */
+    /* Not before: nobody hangs up on its group. */
+    p->p_slflag &= ~(PSL_TRACED | PSL_TRACEDCHILD | PTRACE_EVENTS);
+    cv_broadcast(&debugger->p_waitcv); /* another thread may wait for just this one */
 }
 
 int ptrace_continue(ptrace_request &r)
