@@ -207,6 +207,18 @@ static void change_limit_of_time()
         CHECK(used.tv_sec == time_t(limit));
     };
     expect_success(in_child([] {
+        /* None of them for a whole second, but together for nearly one. */
+        static thread crew[4];
+        const auto compute = [](int) {
+            timespec used;
+            do
+                clock_gettime(CLOCK_THREAD_CPUTIME_BIT, &used);
+            while (used.tv_nsec < 240000000);
+            sleep_milliseconds(1000000);
+        };
+        for (thread &each : crew)
+            CHECK(start_thread(&each, compute, 0) == 0);
+        sleep_milliseconds(1500);
         signal(SIGXCPU, [](int) { warnings = warnings + 1; });
         use_time_until_warned(1);
         use_time_until_warned(2);
