@@ -68,8 +68,13 @@ int aio_procinit(lwp *l)
     p->p_aio = aio;
 
     lwp *worker = aio->aio_worker;
+    {
+        const mutex_guard process_guard(*p->p_lock);
+        worker->l_prflag |= LPR_WORKER;
+    }
     lwp_lock(worker);
-    worker->l_priority = PRI_USER_BEST;
+    if (worker->l_class == SCHED_OTHER) /* otherwise it is as urgent as its creator */
+        worker->l_priority = PRI_USER_BEST;
     lwp_unlock(worker);
     lwp_start(worker, 0);
     return 0;

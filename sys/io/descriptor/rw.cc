@@ -38,7 +38,8 @@ static bool has_to_stop()
 
 bool writes_on_after_stop(int error, bool moved)
 {
-    return error == ERESTART && moved && curlwp->l_fd->fd_refcnt == 1 && has_to_stop() &&
+    const unsigned own = curproc()->p_aio ? 2 : 1; /* the worker closes no descriptors */
+    return error == ERESTART && moved && curlwp->l_fd->fd_refcnt == own && has_to_stop() &&
            stop_here(error) == 0;
 }
 

@@ -10,6 +10,7 @@
 #include "kern/process/proc.h"
 #include "kern/sched/usage.h"
 #include "kern/signal/sigacts.h"
+#include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "machine/thread.h"
@@ -95,11 +96,10 @@ static proc *most_interesting(const pgrp *group) REQUIRES(proc_lock)
     return pick;
 }
 
-/* Where it is, or what it waits for. Returns how much CPU it used lately. */
-static unsigned add_thread(bounded_text &text, lwp *l)
+/* Where it is, or what it waits for. */
+static void add_thread(bounded_text &text, lwp *l)
 {
     lwp_lock(l);
-    const unsigned used = l->l_pctcpu;
     switch (l->l_stat) {
     case LSRUN:
         text.add("%#x", unsigned(cpu_lwp_pc(l)));
@@ -112,7 +112,6 @@ static unsigned add_thread(bounded_text &text, lwp *l)
         break;
     }
     lwp_unlock(l);
-    return used;
 }
 
 static void round_to_hundredths(timeval *time)
@@ -138,10 +137,16 @@ static void add_process(bounded_text &text, proc *p) REQUIRES(p->p_lock)
     timeval user, system;
 
     text.add(" cmd: %s %d [", p->p_comm, p->p_pid);
+    const char *between = "";
     for (lwp &l : p->p_lwps) {
-        used += add_thread(text, &l);
-        text.add("%s", p->p_lwps.next(&l) ? " " : "] ");
+        used += l.l_pctcpu;
+        if (!lwp_runs_program(&l))
+            continue;
+        text.add("%s", between);
+        add_thread(text, &l);
+        between = " ";
     }
+    text.add("] ");
     calcru(p, &user, &system, nullptr, nullptr);
     round_to_hundredths(&user);
     round_to_hundredths(&system);

@@ -6,6 +6,7 @@
 #include "kern/process/proc.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/timer/timeout.h"
 #include "machine/copy.h"
 #include "uvm/uio.h"
 
@@ -175,7 +176,7 @@ int sys___futex(lwp *, const sys___futex_args *uap, register_t *retval)
     switch (uap->op & ~(FUTEX_PRIVATE_FLAG | FUTEX_CLOCK_REALTIME)) {
     case FUTEX_WAIT:
         return futex_func_wait(uap->uaddr, shared, uap->val, FUTEX_BITSET_MATCH_ANY,
-                               {clock, false, limit});
+                               {clock_of_limit(clock, 0), false, limit});
     case FUTEX_WAIT_BITSET:
         if (uap->val3 == 0)
             return EINVAL;

@@ -27,8 +27,8 @@ static int set_params(proc *p, lwp *l, int policy, int priority)
 {
     const int sched_class = policy == SCHED_NONE ? l->l_class : policy;
 
-    if (sched_class == SCHED_OTHER && priority != SCHED_PRI_NONE)
-        return EINVAL;
+    if (sched_class == SCHED_OTHER) /* goes by use, and programs give back what they were told */
+        priority = SCHED_PRI_NONE;
     const int wanted =
         priority != SCHED_PRI_NONE ? PRI_REALTIME + priority : priority_in_class(l, sched_class);
     /* Listeners may take locks, which nobody can with the thread's own. */

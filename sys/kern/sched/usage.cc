@@ -57,11 +57,11 @@ static std::uint32_t decay_share(std::uint32_t share)
     return std::uint64_t{share} * ccpu >> FSHIFT;
 }
 
-/* The thread's second; returns the whole seconds that it has run in its life. */
-static std::int64_t visit_thread(lwp *l, unsigned clock, unsigned *runnable)
+/* The thread's second; returns how long it has run in its life, in steps of the CPU's counter. */
+static std::uint64_t visit_thread(lwp *l, unsigned clock, unsigned *runnable)
 {
     lwp_lock(l);
-    const std::int64_t seconds = l->l_rtime / curcpu()->ci_cctr_freq;
+    const std::uint64_t counts = l->l_rtime;
     l->l_swtime++;
     sched_lwp_stats(l);
     *runnable += is_load(l);
@@ -71,7 +71,7 @@ static std::int64_t visit_thread(lwp *l, unsigned clock, unsigned *runnable)
         l->l_pctcpu += (FSCALE - ccpu) * ((ticks << FSHIFT) / clock) >> FSHIFT;
     }
     lwp_unlock(l);
-    return seconds;
+    return counts;
 }
 
 /*
@@ -103,19 +103,21 @@ static int visit_process(proc *p, unsigned clock, unsigned *runnable)
     static constinit bool went_backwards = false;
     mutex_guard guard(*p->p_lock);
 
-    std::int64_t seconds = p->p_rtime.sec;
+    std::uint64_t counts = 0;
     for (lwp &l : p->p_lwps)
         if ((l.l_flag & LW_IDLE) == 0)
-            seconds += visit_thread(&l, clock, runnable);
+            counts += visit_thread(&l, clock, runnable);
     p->p_pctcpu = decay_share(p->p_pctcpu);
 
-    if (seconds < 0) {
+    bintime ran = bintime_of(counts, curcpu()->ci_cctr_freq);
+    bintime_add(&ran, &p->p_rtime);
+    if (ran.sec < 0) {
         if (!went_backwards)
             printf("WARNING: negative runtime; monotonic clock has gone backwards\n");
         went_backwards = true;
         return 0;
     }
-    return p->p_flag & PK_SYSTEM ? 0 : sched_limit_signal(p, seconds); /* whatever its limits are */
+    return p->p_flag & PK_SYSTEM ? 0 : sched_limit_signal(p, ran.sec); /* whatever its limits are */
 }
 
 static void update_load(unsigned runnable)

@@ -124,7 +124,7 @@ static int count_new_lwp(lwp *creator, proc *p, uid_t uid)
     const int count = chglwpcnt(uid, 1);
     rlimit *limit = &p->p_limit->pl_rlimit[RLIMIT_NTHR];
 
-    if (std::uint64_t(count) <= limit->rlim_cur ||
+    if (std::uint64_t(count) <= min(limit->rlim_cur, std::uint64_t(maxlwp)) ||
         kauth_authorize_process(creator->l_cred, KAUTH_PROCESS_RLIMIT, p,
                                 KAUTH_ARG(KAUTH_REQ_PROCESS_RLIMIT_EXCEED), limit,
                                 KAUTH_ARG(RLIMIT_NTHR)) == 0)

@@ -58,8 +58,12 @@ void lwp_unstop(lwp *l) REQUIRES(l->l_proc->p_lock, proc_lock) EXCLUDES(l);
 void lwp_end_stop(lwp *l) RELEASES(l) REQUIRES(l->l_proc->p_lock);
 
 lwp *lwp_find(proc *p, lwpid_t) REQUIRES(p->p_lock);
-lwp *lwp_find_first(proc *p) REQUIRES(p->p_lock);
 bool lwp_alive(const lwp *);
+
+/* Threads that run the program: not the worker that carries out its asynchronous I/O. */
+bool lwp_runs_program(const lwp *l) REQUIRES(l->l_proc->p_lock); /* and lives */
+lwp *lwp_find_first(proc *p) REQUIRES(p->p_lock);
+int lwp_count(const proc *p) REQUIRES(p->p_lock); /* but for those on their way out */
 
 void lwp_addref(lwp *l) REQUIRES(l->l_proc->p_lock);
 void lwp_delref(lwp *);

@@ -80,7 +80,8 @@ enum : unsigned {
 
 /* `l_prflag`, under `p_lock`. */
 enum : unsigned {
-    LPR_WAITS = 0x1, /* sleeps until another thread has ended: see lwp_tell_waiters() */
+    LPR_WAITS = 0x1,  /* sleeps until another thread has ended: see lwp_tell_waiters() */
+    LPR_WORKER = 0x2, /* carries out asynchronous I/O, and never runs the program */
     LPR_CRMOD = 0x100,
     LPR_DETACHED = 0x800000,
     LPR_DRAINING = 0x80000000,

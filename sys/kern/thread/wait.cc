@@ -21,13 +21,23 @@ bool lwp_alive(const lwp *l)
     }
 }
 
+bool lwp_runs_program(const lwp *l)
+{
+    return lwp_alive(l) && (l->l_prflag & LPR_WORKER) == 0;
+}
+
 lwp *lwp_find_first(proc *p)
 {
     KASSERT(mutex_owned(p->p_lock));
     for (lwp &l : p->p_lwps)
-        if (lwp_alive(&l))
+        if (lwp_runs_program(&l))
             return &l;
     return nullptr;
+}
+
+int lwp_count(const proc *p)
+{
+    return p->p_nlwps - p->p_nzlwps - (p->p_aio != nullptr);
 }
 
 lwp *lwp_find(proc *p, lwpid_t lid)
@@ -101,11 +111,11 @@ static look look_for(lwp *l, proc *p, lwpid_t lid, lwpid_t *departed, bool exiti
  */
 static bool everybody_waits(const proc *p, const lwp *last) REQUIRES(p->p_lock)
 {
-    if (p->p_nlwpwait != p->p_nlwps - p->p_nzlwps)
+    if (p->p_nlwpwait != lwp_count(p))
         return false;
     for (const lwp &l : p->p_lwps) {
         const bool sleeps = (l.l_prflag & LPR_WAITS) && l.l_wchan == &p->p_lwpcv;
-        if (!sleeps && l.l_stat != LSZOMB && &l != last)
+        if (!sleeps && l.l_stat != LSZOMB && &l != last && (l.l_prflag & LPR_WORKER) == 0)
             return false;
     }
     return true;

@@ -7,6 +7,7 @@
 #include "kern/process/identity/uidinfo.h"
 #include "kern/process/limits/limits.h"
 #include "kern/process/proc.h"
+#include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
 #include "vfs/vnode/vnode_impl.h"
 #include <array>
@@ -155,9 +156,9 @@ static lockf *find_blocker(const lockf *request) REQUIRES(lockf_lock)
 static lockf *awaited_lock(proc *p) REQUIRES(lockf_lock)
 {
     mutex_guard guard(*p->p_lock);
-    if (p->p_nlwps > 1)
+    lwp *l = lwp_find_first(p);
+    if (!l || lwp_count(p) > 1)
         return nullptr;
-    lwp *l = p->p_lwps.first();
     lwp_lock(l);
     const bool waits = l->l_wchan && l->l_wmesg == lockstr;
     auto *request = waits ? record_of<lockf, &lockf::lf_cv>(

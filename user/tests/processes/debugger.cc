@@ -5,6 +5,7 @@
 #include "arch/mips/trap/branch.h"
 #include "threads.h"
 #include "traced.h"
+#include <aio.h>
 #include <string.h>
 
 static constexpr unsigned BREAKPOINT =
@@ -205,6 +206,28 @@ static void follow_calls()
     CHECK(skipped == 1 && before >= 2 && stop == ended_with(3));
 }
 
+/* The worker for a program's requests is none of its threads. */
+static void leave_worker_alone()
+{
+    static int first;
+    const traced child = start_traced([] {
+        static aiocb request = {.aio_buf = vaddr_t(sums), .aio_fildes = -1};
+        first = thread_call(SYS__lwp_self);
+        CHECK(aio_read(&request) == 0);
+        kill(getpid(), SIGUSR1);
+        return failed_checks;
+    });
+    ptrace_lwpinfo info = {};
+
+    CHECK(child.next_stop() == SIGUSR1);
+    const lwpid_t thread = child.read(vaddr_t(&first));
+    CHECK(child.get().pc() == child.get(thread).pc());
+    CHECK(child.ask(PT_LWP_INFO, &info) == 0 && info.pl_lwpid == thread);
+    CHECK(child.ask(PT_LWP_INFO, &info) == 0 && info.pl_lwpid == 0);
+    CHECK(child.ask(PT_SUSPEND, 0, thread) == 0 && child.go_on() == EDEADLK);
+    CHECK(child.ask(PT_RESUME, 0, thread) == 0 && child.next_stop() == ended_with(0));
+}
+
 int main()
 {
     set_breakpoints();
@@ -212,5 +235,6 @@ int main()
     follow_fork();
     follow_program();
     follow_calls();
+    leave_worker_alone();
     return failed_checks != 0;
 }

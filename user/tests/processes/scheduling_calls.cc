@@ -43,13 +43,14 @@ static int get(lwpid_t lid, pid_t pid = 0)
 static void parameters()
 {
     const lwpid_t self = thread_call(SYS__lwp_self);
+    const int shared = get(self);
     static constexpr struct {
         int policy, priority, error, then;
     } steps[] = {
         {SCHED_RR, 10, 0, 2010},       {SCHED_NONE, 63, 0, 2063},
         {SCHED_FIFO, -1, 0, 1063},     {SCHED_NONE, 64, -EINVAL, 1063},
         {3, 5, -EINVAL, 1063},         {-2, 5, -EINVAL, 1063},
-        {SCHED_RR, -2, -EINVAL, 1063}, {SCHED_OTHER, 10, -EINVAL, 1063},
+        {SCHED_RR, -2, -EINVAL, 1063}, {SCHED_OTHER, 64, -EINVAL, 1063},
         {SCHED_FIFO, 0, 0, 1000},
     };
 
@@ -58,7 +59,9 @@ static void parameters()
         CHECK(get(self) == step.then);
     }
     CHECK(set(self, SCHED_OTHER, -1) == 0 && get(self) < 64);
-    CHECK(set(self, SCHED_NONE, 5) == -EINVAL);
+    /* Back to what it was told, of which the priority is the kernel's own business. */
+    CHECK(set(self, SCHED_FIFO, 5) == 0 && set(self, SCHED_OTHER, shared) == 0 && get(self) < 64);
+    CHECK(set(self, SCHED_NONE, shared) == 0 && get(self) < 64);
     CHECK(set(self, -1, -1, 99999) == 0);
     CHECK(set(0, SCHED_RR, 1, 99999) == -ESRCH && set(99999, SCHED_RR, 1) == -ESRCH);
     CHECK(get(0, 99999) == -ESRCH && get(0, -1) == -EINVAL && get(-1) == -EINVAL);

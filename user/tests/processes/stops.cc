@@ -467,6 +467,12 @@ static void write_all_in_spite_of_stops()
         ssize_t (*call)();
     } calls[] = {
         {have_pipe, write_all},
+        {have_pipe,
+         [] {
+             static aiocb request = {.aio_buf = vaddr_t(bytes), .aio_fildes = -1};
+             CHECK(aio_read(&request) == 0);
+             return write_all();
+         }},
         {have_terminal, write_all},
         {have_sockets, write_all},
         {have_sockets, [] { return send(fds[1], bytes, sizeof(bytes), 0); }},

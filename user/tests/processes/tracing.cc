@@ -310,6 +310,31 @@ static void trace_failing_spawn()
     unlink(fifo);
 }
 
+/* What one debugger has asked for is not for the next one. */
+static void change_debuggers()
+{
+    static int child_of_traced;
+    static const sigset_t all = {{~0u, ~0u, ~0u, ~0u}};
+    unsigned events = PTRACE_FORK;
+    sigset_t pass = all;
+    const traced first = start_traced([] {
+        child_of_traced = start_sleeper();
+        kill(getpid(), SIGSTOP);
+        pause();
+        return 0;
+    });
+    CHECK(first.ask(PT_SET_PASS, &all) == 0 && first.next_stop() == SIGSTOP);
+    const traced second(int(first.read(vaddr_t(&child_of_traced))));
+    CHECK(second.ask(PT_ATTACH) == 0 && second.wait() == SIGSTOP);
+    CHECK(second.ask(PT_GET_PASS, &pass) == 0 && !sigismember(&pass, SIGUSR1));
+    CHECK(second.ask(PT_KILL) == 0 && second.wait() == killed_by(SIGKILL));
+
+    CHECK(first.ask(PT_SET_EVENTS, &events) == 0 && first.ask(PT_DETACH, PT_HERE) == 0);
+    CHECK(first.ask(PT_ATTACH) == 0 && first.wait() == SIGSTOP);
+    CHECK(first.ask(PT_GET_EVENTS, &events) == 0 && events == 0);
+    CHECK(first.ask(PT_KILL) == 0 && first.wait() == killed_by(SIGKILL));
+}
+
 /* The child becomes its parent's parent, but only for the kernel. */
 static void trace_parent()
 {
@@ -548,6 +573,7 @@ int main(int, char **arguments)
     trace_and_ignore();
     lose_awaited_child();
     trace_failing_spawn();
+    change_debuggers();
     trace_parent();
     ask_without_right();
     ask_for_bad_memory();

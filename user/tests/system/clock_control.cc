@@ -154,22 +154,28 @@ static void set_clock_forward()
 /* Who sleeps for some time does so whatever the time of day becomes. */
 static void set_clock_while_somebody_sleeps()
 {
-    static volatile int slept;
-    static thread sleeper;
+    static int word;
+    static volatile int slept[2];
+    static thread sleepers[2];
+    static constexpr timespec time = {0, 200000000};
+    static constexpr void (*sleep[])() = {
+        [] { CHECK(thread_call(SYS_clock_nanosleep, CLOCK_REALTIME, 0, &time, nullptr) == 0); },
+        [] { CHECK(futex(&word, FUTEX_WAIT | FUTEX_CLOCK_REALTIME, 0, &time) == -ETIMEDOUT); }};
     timespec past, other;
     clock_gettime(CLOCK_REALTIME, &past);
     for (const int step : {5000, -5000}) {
-        const auto sleep = [](int length) {
+        const auto measure = [](int i) {
             const int start = milliseconds();
-            const timespec time = {0, length * 1000000};
-            CHECK(thread_call(SYS_clock_nanosleep, CLOCK_REALTIME, 0, &time, nullptr) == 0);
-            slept = milliseconds() - start;
+            sleep[i]();
+            slept[i] = milliseconds() - start;
         };
-        CHECK(start_thread(&sleeper, sleep, 200) == 0);
+        for (int i = 0; i < 2; i++)
+            CHECK(start_thread(&sleepers[i], measure, i) == 0);
         sleep_milliseconds(50);
         other = {past.tv_sec + step, 0};
         CHECK(thread_call(SYS_clock_settime, CLOCK_REALTIME, &other) == 0);
-        CHECK(join_thread(&sleeper) == 0 && slept >= 200 && slept < 1000);
+        for (int i = 0; i < 2; i++)
+            CHECK(join_thread(&sleepers[i]) == 0 && slept[i] >= 200 && slept[i] < 1000);
     }
     CHECK(thread_call(SYS_clock_settime, CLOCK_REALTIME, &past) == 0);
 }
@@ -201,6 +207,18 @@ static void change_limit_of_time()
         CHECK(used.tv_sec == time_t(limit));
     };
     expect_success(in_child([] {
+        /* None of them for a whole second, but together for nearly one. */
+        static thread crew[4];
+        const auto compute = [](int) {
+            timespec used;
+            do
+                clock_gettime(CLOCK_THREAD_CPUTIME_BIT, &used);
+            while (used.tv_nsec < 240000000);
+            sleep_milliseconds(1000000);
+        };
+        for (thread &each : crew)
+            CHECK(start_thread(&each, compute, 0) == 0);
+        sleep_milliseconds(1500);
         signal(SIGXCPU, [](int) { warnings = warnings + 1; });
         use_time_until_warned(1);
         use_time_until_warned(2);

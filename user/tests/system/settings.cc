@@ -2,6 +2,7 @@
 #include "abi/sysctl.h"
 #include "abi/uvmexp.h"
 #include "as_user.h"
+#include "threads.h"
 #include <string.h>
 #include <sys/sysctl.h>
 #include <time.h>
@@ -165,6 +166,30 @@ static void read_times()
     CHECK(sysctl(path, length + 1, times, &size, nullptr, 0) == -1 && errno == ENOENT);
 }
 
+static int threads_wanted;
+
+static int start_threads()
+{
+    static thread crew[5];
+    for (int i = 0; i < threads_wanted; i++)
+        if ((errno = -start_thread(&crew[i], nullptr, 0, LWP_SUSPENDED)) != 0)
+            return -1;
+    return 0;
+}
+
+/* What one user may have, beside the first threads of his programs. */
+static void limit_threads()
+{
+    choose("kern.maxlwp");
+    const int before = get(), few = 4;
+    CHECK(set(&few, sizeof(few)) == 0);
+    for (threads_wanted = 4; threads_wanted <= 5; threads_wanted++) {
+        expect_error(1000, "threads", start_threads, threads_wanted > few ? EAGAIN : 0);
+        expect_error(0, "threads", start_threads, 0);
+    }
+    CHECK(set(&before, sizeof(before)) == 0);
+}
+
 int main()
 {
     set_numbers();
@@ -174,5 +199,6 @@ int main()
     move_clock();
     read_counts();
     read_times();
+    limit_threads();
     return failed_checks != 0;
 }

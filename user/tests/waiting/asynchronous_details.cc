@@ -7,8 +7,11 @@
 #include "threads.h"
 #include <aio.h>
 #include <fcntl.h>
+#include <pty.h>
+#include <sched.h>
 #include <signal.h>
 #include <string.h>
+#include <sys/ioctl.h>
 
 static constexpr timespec MOMENT = {0, 50000000};
 
@@ -193,6 +196,87 @@ static void broken_pipe()
     close(fds[1]);
 }
 
+static int lock_byte(int fd, int at)
+{
+    struct flock lock = {};
+    lock.l_type = F_WRLCK;
+    lock.l_whence = SEEK_SET;
+    lock.l_start = at;
+    lock.l_len = 1;
+    return fcntl(fd, F_SETLKW, &lock) == 0 ? 0 : errno;
+}
+
+/* What its threads wait for, as ^T tells it. */
+static void expect_waits(const char *expected)
+{
+    static char line[200];
+    static int ends[2];
+    CHECK(openpty(&ends[0], &ends[1], nullptr, nullptr, nullptr) == 0);
+    const pid_t pid = in_child([&] {
+        CHECK(setsid() > 0 && ioctl(ends[1], TIOCSCTTY, 0) == 0);
+        begin();
+        CHECK(start_thread(
+                  &helper, [](int) {}, 0) == 0);
+        pause();
+    });
+    sleep_milliseconds(200);
+    CHECK(write(ends[0], "\x14", 1) == 1 && read(ends[0], line, sizeof(line) - 1) > 0);
+    CHECK(strstr(line, expected));
+    end_child(pid);
+    close(ends[0]);
+    close(ends[1]);
+}
+
+/* The worker is no thread of the program: who waits for others in vain hears of it all the same. */
+static void worker_does_not_count()
+{
+    const int file = open("requests.test", O_RDWR | O_CREAT, 0600);
+    CHECK(lock_byte(file, 0) == 0);
+    const pid_t other = in_child([=] {
+        begin();
+        CHECK(start_thread(
+                  &helper, [](int) {}, 0) == 0);
+        CHECK(lock_byte(file, 1) == 0 && lock_byte(file, 0) == 0);
+    });
+    sleep_milliseconds(100);
+    CHECK(lock_byte(file, 1) == EDEADLK);
+    close(file);
+    expect_success(other);
+    unlink("requests.test");
+
+    expect_success(in_child([] {
+        static thread third;
+        const auto wait_for = [](int id) { thread_call(SYS__lwp_wait, id, nullptr); };
+        const lwpid_t self = thread_call(SYS__lwp_self);
+        begin();
+        CHECK(thread_call(SYS__lwp_suspend, self) == -EDEADLK);
+        start_helper(wait_for, self);
+        CHECK(start_thread(&third, wait_for, helper.id) == 0);
+        sleep_milliseconds(20);
+        CHECK(join_thread(&third) == -EDEADLK);
+    }));
+    expect_waits(" [pause] ");
+}
+
+/* The requests of a real-time program are as urgent as it is. */
+static void urgent_requests()
+{
+    expect_success(in_child([] {
+        static constexpr sched_param urgent = {20}, less = {10};
+        CHECK(thread_call(SYS__sched_setparam, 0, 0, SCHED_FIFO, &urgent) == 0);
+        begin();
+        CHECK(start_thread(
+                  &helper,
+                  [](int) {
+                      for (;;)
+                          continue;
+                  },
+                  0, LWP_DETACHED) == 0);
+        CHECK(thread_call(SYS__sched_setparam, 0, helper.id, SCHED_FIFO, &less) == 0);
+        CHECK(write(fds[1], "abc", 3) == 3 && suspend(&first, &MOMENT) == 0);
+    }));
+}
+
 /* With requests in the queue and one being carried out; the last one belongs to a list. */
 static void leave_requests()
 {
@@ -255,6 +339,8 @@ int main(int count, char **arguments)
     stopped();
     sent_off();
     broken_pipe();
+    worker_does_not_count();
+    urgent_requests();
     endings();
     print(failed_checks, " failed checks");
     return failed_checks != 0;

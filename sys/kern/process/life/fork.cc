@@ -199,6 +199,7 @@ static void create_locks(proc *child, proc *parent, int flags)
 static void inherit_what_changed(proc *child, const proc *parent) HAS_IT_ALONE
 {
     child->p_sigctx = parent->p_sigctx;
+    child->p_sigctx.ps_sigpass = {}; /* is between the parent and its debugger */
     child->p_flag |=
         parent->p_flag & (PK_SUGID | PK_UNREADABLE | PK_NOCLDWAIT | PK_CLDSIGIGN | PK_32);
     child->p_sflag |= parent->p_sflag & PS_NOCLDSTOP;

@@ -100,6 +100,7 @@ static void read_report()
 {
     static constinit wrusage used;
     static constinit siginfo_t info;
+    static constinit rusage all, later;
     const pid_t child = start_process(sleep_and_dump_core);
     int pid, status;
     rusage children;
@@ -113,9 +114,15 @@ static void read_report()
 
     /* The sleeps of the grandchild are its parent's children's, and with it become ours. */
     KCHECK(used.wru_children.ru_nvcsw >= 2);
-    KCHECK(used.wru_self.ru_nvcsw > used.wru_children.ru_nvcsw);
+    KCHECK(used.wru_self.ru_nvcsw > 0);
     KCHECK_EQ(getrusage1(curlwp->l_proc, RUSAGE_CHILDREN, &children), 0);
-    KCHECK_EQ(children.ru_nvcsw, used.wru_self.ru_nvcsw);
+    KCHECK_EQ(children.ru_nvcsw, used.wru_self.ru_nvcsw + used.wru_children.ru_nvcsw);
+
+    /* The older call tells the sum. */
+    pid = start_process(sleep_and_dump_core);
+    KCHECK_EQ(do_sys_wait(&pid, &status, 0, &all), 0);
+    KCHECK_EQ(getrusage1(curlwp->l_proc, RUSAGE_CHILDREN, &later), 0);
+    KCHECK_EQ(later.ru_nvcsw - children.ru_nvcsw, all.ru_nvcsw);
 }
 
 KTEST(the_parent_is_told_how_a_child_ended_and_what_it_used)

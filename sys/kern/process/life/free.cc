@@ -38,9 +38,9 @@ static void settle_usage(proc *p, const lwp *l, wrusage *wru) REQUIRES(proc_lock
     used->p_ru.ru_nvcsw += l->l_ncsw - l->l_nivcsw;
     used->p_ru.ru_nivcsw += l->l_nivcsw;
     ruadd(&used->p_ru, &l->l_ru);
-    ruadd(&used->p_ru, &used->p_cru);
     if (wru)
         *wru = {used->p_ru, used->p_cru};
+    ruadd(&used->p_ru, &used->p_cru);
     mutex_guard guard(*parent->p_lock);
     ruadd(&parent->p_stats->p_cru, &used->p_ru);
 }

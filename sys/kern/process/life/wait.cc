@@ -265,8 +265,10 @@ int do_sys_wait(int *pid, int *status, int options, rusage *ru)
     }
     const int error = do_sys_waitid(idtype, id, pid, status, options | WEXITED | WTRAPPED,
                                     ru ? &wru : nullptr, nullptr);
-    if (ru)
+    if (ru) {
         *ru = wru.wru_self;
+        ruadd(ru, &wru.wru_children);
+    }
     return error;
 }
 

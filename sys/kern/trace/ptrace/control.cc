@@ -61,9 +61,9 @@ int ptrace_skip_call(ptrace_request &r)
     return 0;
 }
 
-static bool can_go_on(const lwp *l)
+static bool can_go_on(const lwp *l) REQUIRES(l->l_proc->p_lock)
 {
-    return lwp_alive(l) && l->l_stat != LSSUSPENDED &&
+    return lwp_runs_program(l) && l->l_stat != LSSUSPENDED &&
            (l->l_flag & (LW_DBGSUSPEND | LW_WSUSPEND)) == 0;
 }
 
@@ -99,8 +99,9 @@ static void let_go_of_traced(proc *p) REQUIRES(p->p_lock, proc_lock)
         lwp_unlock(&l);
     }
     proc_reparent(p, parent ? parent : initproc);
-    p->p_slflag &= ~(PSL_TRACED | PSL_TRACEDCHILD); /* not before: nobody hangs up on its group */
-    cv_broadcast(&debugger->p_waitcv);              /* another thread may wait for just this one */
+    /* Not before: nobody hangs up on its group. */
+    p->p_slflag &= ~(PSL_TRACED | PSL_TRACEDCHILD | PTRACE_EVENTS);
+    cv_broadcast(&debugger->p_waitcv); /* another thread may wait for just this one */
 }
 
 int ptrace_continue(ptrace_request &r)

@@ -7,12 +7,6 @@
 #include "kern/trace/ptrace/ptrace.h"
 #include "machine/copy.h"
 
-/* They are flags of the process, too, with the same values. */
-static constexpr unsigned EVENTS = PTRACE_FORK | PTRACE_VFORK | PTRACE_VFORK_DONE |
-                                   PTRACE_LWP_CREATE | PTRACE_LWP_EXIT | PTRACE_POSIX_SPAWN;
-static_assert(EVENTS == (PSL_TRACEFORK | PSL_TRACEVFORK | PSL_TRACEVFORK_DONE |
-                         PSL_TRACELWP_CREATE | PSL_TRACELWP_EXIT | PSL_TRACESPAWN));
-
 int ptrace_set_events(ptrace_request &r)
 {
     unsigned events;
@@ -22,7 +16,7 @@ int ptrace_set_events(ptrace_request &r)
     if (int error = copyin(user_ptr<unsigned>(r.address), &events))
         return error;
     mutex_guard guard(*r.target->p_lock);
-    r.target->p_slflag = (r.target->p_slflag & ~EVENTS) | (events & EVENTS);
+    r.target->p_slflag = (r.target->p_slflag & ~PTRACE_EVENTS) | (events & PTRACE_EVENTS);
     return 0;
 }
 
@@ -30,7 +24,7 @@ int ptrace_get_events(ptrace_request &r)
 {
     if (r.data != sizeof(unsigned))
         return EINVAL;
-    return copyout(r.target->p_slflag & EVENTS, user_ptr<unsigned>(r.address));
+    return copyout(r.target->p_slflag & PTRACE_EVENTS, user_ptr<unsigned>(r.address));
 }
 
 static sigctx read_context(proc *p)

@@ -14,6 +14,12 @@ struct modinfo;
 
 extern const modinfo ptrace_common_modinfo, ptrace_modinfo;
 
+/* What a debugger can ask to be told of: flags of the process, too, with the same values. */
+inline constexpr unsigned PTRACE_EVENTS = PTRACE_FORK | PTRACE_VFORK | PTRACE_VFORK_DONE |
+                                          PTRACE_LWP_CREATE | PTRACE_LWP_EXIT | PTRACE_POSIX_SPAWN;
+static_assert(PTRACE_EVENTS == (PSL_TRACEFORK | PSL_TRACEVFORK | PSL_TRACEVFORK_DONE |
+                                PSL_TRACELWP_CREATE | PSL_TRACELWP_EXIT | PSL_TRACESPAWN));
+
 /* A request on its way. */
 struct ptrace_request {
     lwp *l; /* the debugger's */

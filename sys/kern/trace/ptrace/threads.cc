@@ -19,7 +19,7 @@ static int next_thread(proc *p, lwpid_t after, lwp **next) REQUIRES(p->p_lock)
             return ESRCH;
         l = threads::next(l);
     }
-    while (l && (!lwp_alive(l) || (l->l_flag & LW_SYSTEM)))
+    while (l && (!lwp_runs_program(l) || (l->l_flag & LW_SYSTEM)))
         l = threads::next(l);
     *next = l;
     return 0;
