@@ -287,14 +287,25 @@ int kpsignal2(proc *p, ksiginfo *ksi)
     return sig == SIGKILL ? 0 : error;
 }
 
-void psignal(proc *p, int sig)
+static void send_number(proc *p, lwpid_t lid, int sig) REQUIRES(proc_lock)
 {
     ksiginfo ksi;
 
     ksi_without_info(&ksi, sig);
     ksi.ksi_flags = KSI_EMPTY;
+    ksi.ksi_lid = lid;
     mutex_guard guard(*p->p_lock);
     kpsignal2(p, &ksi);
+}
+
+void psignal(proc *p, int sig)
+{
+    send_number(p, 0, sig);
+}
+
+void psignal_thread(lwp *l, int sig)
+{
+    send_number(l->l_proc, l->l_lid, sig);
 }
 
 void kpsignal(proc *p, ksiginfo *ksi, void *data)

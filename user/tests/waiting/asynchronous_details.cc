@@ -9,6 +9,7 @@
 #include <fcntl.h>
 #include <signal.h>
 #include <string.h>
+#include <sys/resource.h>
 
 static constexpr timespec MOMENT = {0, 50000000};
 
@@ -193,6 +194,23 @@ static void broken_pipe()
     close(fds[1]);
 }
 
+/* A file that grows too long is the program's, though the thread that writes blocks all signals. */
+static void beyond_the_limit()
+{
+    expect_success(in_child([] {
+        const rlimit limit = {0, 0};
+        const timespec now = {};
+        sigset_t set = {};
+
+        sigaddset(&set, SIGXFSZ);
+        CHECK(sigprocmask(SIG_BLOCK, &set, nullptr) == 0 && setrlimit(RLIMIT_FSIZE, &limit) == 0);
+        first = request(open("requests.test", O_RDWR | O_CREAT, 0600), LIO_WRITE);
+        CHECK(aio_write(&first) == 0 && suspend(&first, nullptr) == 0);
+        CHECK(aio_error(&first) == EFBIG && sigtimedwait(&set, nullptr, &now) == SIGXFSZ);
+    }));
+    unlink("requests.test");
+}
+
 /* With requests in the queue and one being carried out; the last one belongs to a list. */
 static void leave_requests()
 {
@@ -255,6 +273,7 @@ int main(int count, char **arguments)
     stopped();
     sent_off();
     broken_pipe();
+    beyond_the_limit();
     endings();
     print(failed_checks, " failed checks");
     return failed_checks != 0;
