@@ -113,10 +113,16 @@ static void cancelling()
 static void limits()
 {
     static aiocb many[513];
+    const timespec now = {};
+    sigset_t set = {};
+    int told = 0;
 
+    sigaddset(&set, SIGRTMIN);
+    CHECK(sigprocmask(SIG_BLOCK, &set, nullptr) == 0);
     begin();
     for (int i = 0; i < 512; i++) {
         many[i] = request(fds[1], LIO_WRITE);
+        many[i].aio_sigevent = {.sigev_notify = SIGEV_SIGNAL, .sigev_signo = SIGRTMIN};
         CHECK(aio_write(&many[i]) == 0);
     }
     many[512] = request(fds[1], LIO_WRITE);
@@ -124,6 +130,9 @@ static void limits()
     CHECK(aio_error(&many[512]) == EAGAIN);
     CHECK(aio_cancel(fds[1], nullptr) == AIO_CANCELED);
     CHECK(aio_error(&many[0]) == ECANCELED && aio_error(&many[511]) == ECANCELED);
+    while (sigtimedwait(&set, nullptr, &now) == SIGRTMIN)
+        told++;
+    CHECK(told == 512);
     end();
 
     CHECK(change_setting("kern.aio_listio_max", setting("kern.aio_max") + 1) == EINVAL);
