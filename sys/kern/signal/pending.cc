@@ -88,6 +88,7 @@ int sigput(sigpend *sp, proc *p, int sig, ksiginfo *ksi)
     }
     ksi->ksi_flags |= KSI_QUEUED;
     siginfo_queue_of(sp).push_back(ksi);
+    sp->sp_timers |= ksi->ksi_timer;
     return 0;
 }
 
@@ -111,6 +112,7 @@ static bool take_info(sigpend *sp, ksiginfo *info, int sig)
             return true;
         first = &ksi;
         siginfo_queue_of(sp).remove(first);
+        sp->sp_timers &= ~first->ksi_timer;
         first->ksi_flags &= ~KSI_QUEUED;
         if (info) {
             copy_words<sizeof(*info) / 4>(info, first);
@@ -148,6 +150,7 @@ void sigclear(sigpend *sp, const sigset_t *mask, ksiginfo_queue *dead)
         if (mask && !sigismember(mask, ksi.ksi_info._signo))
             continue;
         siginfo_queue_of(sp).remove(&ksi);
+        sp->sp_timers &= ~ksi.ksi_timer;
         dead->push_back(&ksi);
     }
 }
