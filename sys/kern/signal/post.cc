@@ -210,6 +210,12 @@ static bool is_blocked(const proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
     return true;
 }
 
+/* Whether it will do nothing by default now, as a program holds it back or waits for it. */
+static bool is_held_back(proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
+{
+    return is_blocked(p, sig, lid) || find_waiter(p, sig, lid);
+}
+
 int kpsignal2(proc *p, ksiginfo *ksi)
 {
     const int sig = ksi->ksi_info._signo;
@@ -244,9 +250,10 @@ int kpsignal2(proc *p, ksiginfo *ksi)
         if (ignored &&
             !(sig_is_default(action_of(p, sig)) && (blocked || find_waiter(p, sig, lid))))
             return 0;
-        if (by_default && (prop & SIGP_TTYSTOP) && p->p_pgrp->pg_jobc == 0)
+        if (by_default && (prop & SIGP_TTYSTOP) && p->p_pgrp->pg_jobc == 0 &&
+            !is_held_back(p, sig, lid))
             return 0; /* no parent would continue the process */
-        if (by_default && (prop & SIGP_KILL) && p->p_nice > NZERO)
+        if (by_default && (prop & SIGP_KILL) && p->p_nice > NZERO && !is_held_back(p, sig, lid))
             p->p_nice = NZERO;
     }
     if (prop & SIGP_CONT)

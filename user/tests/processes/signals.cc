@@ -247,12 +247,12 @@ static void interrupted_calls()
     CHECK(waitpid(pid, nullptr, 0) == pid);
 }
 
-/* A signal that does nothing by itself can be waited for, once it is blocked. */
+/* A signal that does nothing by itself here can be waited for, once it is blocked. */
 static void wait_for_signals()
 {
     const timespec moment = {0, 30000000}, limit = {2, 0};
 
-    for (int signal : {SIGCHLD, SIGCONT}) {
+    for (int signal : {SIGCHLD, SIGCONT, SIGTSTP}) {
         sigset_t set, old;
         siginfo_t info;
 
@@ -261,8 +261,8 @@ static void wait_for_signals()
         CHECK(sigprocmask(SIG_BLOCK, &set, &old) == 0);
         const pid_t pid = started(fork());
         if (pid == 0) {
-            if (signal == SIGCONT)
-                kill(getppid(), SIGCONT);
+            if (signal != SIGCHLD)
+                kill(getppid(), signal);
             _exit(0);
         }
         nanosleep(&moment, nullptr);
@@ -270,6 +270,22 @@ static void wait_for_signals()
         CHECK(waitpid(pid, nullptr, 0) == pid);
         CHECK(sigprocmask(SIG_SETMASK, &old, nullptr) == 0);
     }
+}
+
+/* The end of a process does not wait for others, but one that is blocked is no end. */
+static void stay_nice()
+{
+    int status;
+    const pid_t pid = started(fork());
+    if (pid == 0) {
+        sigset_t set;
+        sigemptyset(&set);
+        sigaddset(&set, SIGTERM);
+        sigprocmask(SIG_BLOCK, &set, nullptr);
+        CHECK(setpriority(PRIO_PROCESS, 0, 5) == 0 && kill(getpid(), SIGTERM) == 0);
+        _exit(getpriority(PRIO_PROCESS, 0));
+    }
+    CHECK(waitpid(pid, &status, 0) == pid && WIFEXITED(status) && WEXITSTATUS(status) == 5);
 }
 
 /* Who is to go on need not stop any more. */
@@ -352,6 +368,7 @@ int main()
 {
     catch_and_block();
     wait_for_signals();
+    stay_nice();
     exchange_stacks();
     continue_before_a_stop();
     stop_after_a_wait();
