@@ -170,7 +170,7 @@ static next_step change_stopped_process(proc *p, bool traced, bool by_default, s
         if (prop & SIGP_CONT) {
             p->p_xsig = SIGCONT;
             p->p_sflag |= PS_CONTINUED;
-            child_psignal(p, 0);
+            child_psignal(p, stops_for_debugger(p) ? 0u : unsigned{PS_NOCLDSTOP});
             cv_broadcast(&p->p_pptr->p_waitcv);
             if (P_ZOMBIE(p))
                 return next_step::nothing; /* the process's lock was given up for the parent's */

@@ -181,6 +181,8 @@ static void survive_overrun()
 static void stop_and_continue()
 {
     int status = 0;
+    const int before = caught;
+    handle(SIGCHLD, note_signal, SA_NOCLDSTOP);
     const pid_t pid = started(fork());
     if (pid == 0)
         for (;;) {
@@ -199,6 +201,8 @@ static void stop_and_continue()
         CHECK(WIFCONTINUED(status));
         print("continued");
     }
+    CHECK(caught == before);
+    set_default(SIGCHLD);
     /* Killed while it is stopped. */
     CHECK(kill(pid, SIGSTOP) == 0);
     CHECK(waitpid(pid, &status, WUNTRACED) == pid && WIFSTOPPED(status));
