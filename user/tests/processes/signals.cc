@@ -248,6 +248,20 @@ static void interrupted_calls()
     CHECK(last_signal == SIGCHLD && sender == pid);
     print("some seconds were left: ", rest.tv_sec == 4);
     set_default(SIGCHLD);
+
+    /* A limit is the program's: what is left of it is told to nobody. */
+    sigset_t none;
+    timespec limit = {5, 0};
+    sigemptyset(&none);
+    handle(SIGUSR1, note_signal);
+    const pid_t waker = started(fork());
+    if (waker == 0) {
+        nanosleep(&moment, nullptr);
+        kill(getppid(), SIGUSR1);
+        _exit(0);
+    }
+    CHECK(sigtimedwait(&none, nullptr, &limit) == -1 && limit.tv_sec == 5);
+    CHECK(waitpid(waker, nullptr, 0) == waker);
     CHECK(waitpid(pid, nullptr, 0) == pid);
 }
 
