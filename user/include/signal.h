@@ -16,18 +16,25 @@ int kill(int pid, int signal);
 int sigprocmask(int how, const sigset_t *, sigset_t *old);
 int sigpending(sigset_t *);
 int sigsuspend(const sigset_t *mask);
-int sigtimedwait(const sigset_t *, siginfo_t *, const timespec *limit);
 int sigaltstack(const stack_t *, stack_t *old);
 
 /* The call itself also takes where a handler returns to, and what it finds there. */
 int set_action(int signal, const struct sigaction *, struct sigaction *old, void (*back)(),
                int version) asm("sigaction");
+/* The call itself leaves in the limit what is left of it. */
+int take_signal(const sigset_t *, siginfo_t *, timespec *limit) asm("sigtimedwait");
 void return_from_handler();
 }
 
 inline int sigaction(int signal, const struct sigaction *action, struct sigaction *old)
 {
     return set_action(signal, action, old, return_from_handler, 2);
+}
+
+inline int sigtimedwait(const sigset_t *set, siginfo_t *info, const timespec *limit)
+{
+    timespec left = limit ? *limit : timespec{};
+    return take_signal(set, info, limit ? &left : nullptr);
 }
 
 inline void signal(int signal, void (*handler)(int))

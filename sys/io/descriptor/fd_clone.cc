@@ -14,6 +14,7 @@ int fd_clone(file *fp, unsigned fd, int flags, const fileops *operations, void *
     fp->f_data = data;
     fd_set_exclose(curlwp, fd, flags & O_CLOEXEC);
     curlwp->l_dupfd = fd;
+    file_opened_async(fp);
     fd_affix(curproc(), fp, fd);
     return EMOVEFD;
 }

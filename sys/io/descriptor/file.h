@@ -139,6 +139,7 @@ int fbadop_close(file *);
 int fsetown(pid_t *owner, unsigned long command, const void *data); /* EINVAL, ESRCH */
 int fgetown(pid_t owner, unsigned long command, void *data);
 void fownsignal(pid_t owner, int signal, int code, int band, void *object);
+void file_opened_async(file *); /* tell its object, if O_ASYNC was among the flags of the open */
 }
 
 extern list<file, &file::f_list> filehead GUARDED_BY(filelist_lock);

@@ -57,6 +57,14 @@ void fownsignal(pid_t owner, int signal, int code, int band, void *object)
     }
 }
 
+void file_opened_async(file *fp)
+{
+    int on = 1;
+
+    if (fp->f_flag & FASYNC)
+        fp->f_ops->fo_ioctl(fp, FIOASYNC, &on); /* many have no signals, and open all the same */
+}
+
 /*
  * The lowest descriptor of a process for an open file, known by its private data; -1: there is
  * none, the process is on its way out, or its table is busy. Who watches a process has the table

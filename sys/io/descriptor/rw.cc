@@ -21,7 +21,7 @@ static constexpr std::size_t LONGEST = 0x7fffffff; /* the result has a sign */
         return 0;
     if (direction == UIO_WRITE && error == EPIPE && !(fp->f_flag & FNOSIGPIPE)) {
         mutex_guard guard(proc_lock);
-        psignal(curproc(), SIGPIPE);
+        psignal_thread(curlwp, SIGPIPE);
     }
     return error;
 }

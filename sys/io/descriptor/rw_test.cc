@@ -238,11 +238,11 @@ KTEST(ioctl_knows_what_all_files_have)
     fd_putfile(fd);
 }
 
-/* Which signal a transfer that fails with EPIPE brings; it stays pending. */
+/* Which signal a transfer that fails with EPIPE brings its thread; it stays pending. */
 static int signal_of_transfer(unsigned file_flags, bool write)
 {
     static memory_file memory;
-    proc *p = curlwp->l_proc;
+    lwp *l = curlwp;
     register_t moved;
     char byte = 0;
 
@@ -252,9 +252,9 @@ static int signal_of_transfer(unsigned file_flags, bool write)
     memory.error = 0;
     KCHECK_EQ(close_fd(fd), 0);
 
-    mutex_guard guard(*p->p_lock);
-    const int sig = firstsig(&p->p_sigpend.sp_set);
-    p->p_sigpend.sp_set = {};
+    mutex_guard guard(*l->l_proc->p_lock);
+    const int sig = firstsig(&l->l_sigpend.sp_set);
+    l->l_sigpend.sp_set = {};
     return sig;
 }
 

@@ -11,6 +11,7 @@
 #include "kern/alloc/pool.h"
 #include "kern/auth/kauth.h"
 #include "kern/base/system.h"
+#include "kern/hook/hooks.h"
 #include "kern/hook/module.h"
 #include "kern/process/identity/uidinfo.h"
 #include "kern/process/life/specific.h"
@@ -486,12 +487,25 @@ static constexpr syscall_patch mqueue_syscalls[] = {
 
 static constinit kauth_listener *mq_listener = nullptr;
 
+static constinit hook_entry *mqueue_exec_hook = nullptr;
+
+/* The new program may have the old one's descriptors, but has not asked for signals. */
+static void mqueue_exec(proc *p, void *)
+{
+    if (!proc_getspecific(p, mqueue_process_key))
+        return;
+    for (int fd = read_unlocked(p->p_fd->fd_lastfile); fd >= 0; fd--)
+        if (const fd_guard fp(fd); mqueue_of(fp, 0))
+            mqueue_process_closes(p, fp);
+}
+
 static int mqueue_init() REQUIRES(kernconfig)
 {
     mutex_init(&mqlist_lock, MUTEX_DEFAULT, IPL_NONE);
     mqueue_messages_init();
     proc_specific_key_create(&mqueue_process_key, mqueue_process_ends);
     mq_listener = kauth_listen_scope("org.quarix.kauth.system", mq_listener_cb, nullptr);
+    mqueue_exec_hook = exechook_establish(mqueue_exec, nullptr);
     return syscall_establish(nullptr, mqueue_syscalls);
 }
 
@@ -504,6 +518,7 @@ static int mqueue_fini() REQUIRES(kernconfig)
         KASSERT(error == 0);
         return EBUSY;
     }
+    exechook_disestablish(mqueue_exec_hook);
     kauth_unlisten_scope(std::exchange(mq_listener, nullptr));
     proc_specific_key_delete(mqueue_process_key);
     mqueue_messages_fini();

@@ -18,7 +18,7 @@ void pipe_tell(pipe *selp, pipe *sigp, int code)
 
     selnotify(&selp->pipe_sel, band, NOTE_SUBMIT);
     if (sigp && (sigp->pipe_state & PIPE_ASYNC))
-        fownsignal(sigp->pipe_pgid, SIGIO, code, band, selp);
+        fownsignal(sigp->pipe_pgid, SIGIO, code, band, sigp);
 }
 
 static bool is_open(const pipe *end) REQUIRES(lock_of(end))

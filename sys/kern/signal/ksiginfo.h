@@ -15,6 +15,7 @@ enum : std::uint32_t {
 struct ksiginfo {
     std::uint32_t ksi_flags;
     tailq_link<ksiginfo> ksi_list;
+    std::uint32_t ksi_timer; /* the bit of the process's timer that sends it, or 0 */
     siginfo_data ksi_info;
     lwpid_t ksi_lid; /* for this thread; 0: for the process */
 };

@@ -14,8 +14,8 @@
 
 constinit pool_cache_of<ksiginfo> *ksiginfo_cache = nullptr;
 
-/* What a sender can pin in the kernel's memory. */
-static constexpr int QUEUE_LIMIT = 32;
+/* What others can pin in the kernel's memory, and what the process itself. */
+static constexpr int QUEUE_LIMIT = 32, OWN_LIMIT = 1024;
 
 /* The record of a thread or process holds the bare words, which need no constructor. */
 static ksiginfo_queue &siginfo_queue_of(sigpend *sp)
@@ -52,6 +52,13 @@ void ksiginfo_queue_drain(ksiginfo_queue *queue)
     }
 }
 
+/* The end of what the process has asked for: it was promised a signal for each. */
+static bool is_promised(const ksiginfo &ksi)
+{
+    const int code = ksi.ksi_info._code;
+    return code == SI_TIMER || code == SI_ASYNCIO || code == SI_MESGQ;
+}
+
 int sigput(sigpend *sp, proc *p, int sig, ksiginfo *ksi)
 {
     int queued = 0;
@@ -62,8 +69,9 @@ int sigput(sigpend *sp, proc *p, int sig, ksiginfo *ksi)
     KASSERT((ksi->ksi_flags & KSI_FROMPOOL) != 0);
     KASSERT((ksi->ksi_flags & KSI_QUEUED) == 0);
 
+    const bool promised = is_promised(*ksi);
     for (ksiginfo &other : siginfo_queue_of(sp)) {
-        queued++;
+        queued += is_promised(other) == promised;
         if (other.ksi_info._signo == sig && sig < SIGRTMIN) {
             other.ksi_info = ksi->ksi_info;
             if ((ksi->ksi_flags & KSI_SHOWN) == 0)
@@ -71,7 +79,7 @@ int sigput(sigpend *sp, proc *p, int sig, ksiginfo *ksi)
             return 0;
         }
     }
-    if (queued >= QUEUE_LIMIT) {
+    if (queued >= (promised ? OWN_LIMIT : QUEUE_LIMIT)) {
         static constexpr timeval interval = {10, 0};
         static constinit timeval last_complaint = {};
         if (ratecheck(&last_complaint, &interval))
@@ -80,6 +88,7 @@ int sigput(sigpend *sp, proc *p, int sig, ksiginfo *ksi)
     }
     ksi->ksi_flags |= KSI_QUEUED;
     siginfo_queue_of(sp).push_back(ksi);
+    sp->sp_timers |= ksi->ksi_timer;
     return 0;
 }
 
@@ -103,6 +112,7 @@ static bool take_info(sigpend *sp, ksiginfo *info, int sig)
             return true;
         first = &ksi;
         siginfo_queue_of(sp).remove(first);
+        sp->sp_timers &= ~first->ksi_timer;
         first->ksi_flags &= ~KSI_QUEUED;
         if (info) {
             copy_words<sizeof(*info) / 4>(info, first);
@@ -140,6 +150,7 @@ void sigclear(sigpend *sp, const sigset_t *mask, ksiginfo_queue *dead)
         if (mask && !sigismember(mask, ksi.ksi_info._signo))
             continue;
         siginfo_queue_of(sp).remove(&ksi);
+        sp->sp_timers &= ~ksi.ksi_timer;
         dead->push_back(&ksi);
     }
 }

@@ -170,7 +170,7 @@ static next_step change_stopped_process(proc *p, bool traced, bool by_default, s
         if (prop & SIGP_CONT) {
             p->p_xsig = SIGCONT;
             p->p_sflag |= PS_CONTINUED;
-            child_psignal(p, 0);
+            child_psignal(p, stops_for_debugger(p) ? 0u : unsigned{PS_NOCLDSTOP});
             cv_broadcast(&p->p_pptr->p_waitcv);
             if (P_ZOMBIE(p))
                 return next_step::nothing; /* the process's lock was given up for the parent's */
@@ -210,6 +210,12 @@ static bool is_blocked(const proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
     return true;
 }
 
+/* Whether it will do nothing by default now, as a program holds it back or waits for it. */
+static bool is_held_back(proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
+{
+    return is_blocked(p, sig, lid) || find_waiter(p, sig, lid);
+}
+
 int kpsignal2(proc *p, ksiginfo *ksi)
 {
     const int sig = ksi->ksi_info._signo;
@@ -244,9 +250,10 @@ int kpsignal2(proc *p, ksiginfo *ksi)
         if (ignored &&
             !(sig_is_default(action_of(p, sig)) && (blocked || find_waiter(p, sig, lid))))
             return 0;
-        if (by_default && (prop & SIGP_TTYSTOP) && p->p_pgrp->pg_jobc == 0)
+        if (by_default && (prop & SIGP_TTYSTOP) && p->p_pgrp->pg_jobc == 0 &&
+            !is_held_back(p, sig, lid))
             return 0; /* no parent would continue the process */
-        if (by_default && (prop & SIGP_KILL) && p->p_nice > NZERO)
+        if (by_default && (prop & SIGP_KILL) && p->p_nice > NZERO && !is_held_back(p, sig, lid))
             p->p_nice = NZERO;
     }
     if (prop & SIGP_CONT)
@@ -287,14 +294,25 @@ int kpsignal2(proc *p, ksiginfo *ksi)
     return sig == SIGKILL ? 0 : error;
 }
 
-void psignal(proc *p, int sig)
+static void send_number(proc *p, lwpid_t lid, int sig) REQUIRES(proc_lock)
 {
     ksiginfo ksi;
 
     ksi_without_info(&ksi, sig);
     ksi.ksi_flags = KSI_EMPTY;
+    ksi.ksi_lid = lid;
     mutex_guard guard(*p->p_lock);
     kpsignal2(p, &ksi);
+}
+
+void psignal(proc *p, int sig)
+{
+    send_number(p, 0, sig);
+}
+
+void psignal_thread(lwp *l, int sig)
+{
+    send_number(l->l_proc, l->l_lid, sig);
 }
 
 void kpsignal(proc *p, ksiginfo *ksi, void *data)

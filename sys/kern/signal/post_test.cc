@@ -197,13 +197,13 @@ static void stop_with_deaf_thread()
     KCHECK_EQ(p->p_nrlwps, 2);
     KCHECK_EQ(firstsig(&p->p_sigpend.sp_set), 0);
 
-    /* A parent may want to hear of the end of a stop, but not of its start. */
+    /* A parent may only want to hear of stops and their ends when it asks. */
     handle(SIGCHLD, SA_NOCLDSTOP);
     KCHECK_EQ(send(pid, SIGSTOP), 0);
     KCHECK_EQ(status_of(pid, WSTOPPED), W_STOPCODE(SIGSTOP));
-    KCHECK_EQ(take_news(), 0);
     KCHECK_EQ(send(pid, SIGCONT), 0);
-    KCHECK_EQ(take_news(), CLD_CONTINUED);
+    KCHECK_EQ(status_of(pid, WCONTINUED), W_CONTINUED);
+    KCHECK_EQ(take_news(), 0);
 
     KCHECK_EQ(send(pid, SIGSTOP), 0);
     KCHECK_EQ(status_of(pid, WSTOPPED), W_STOPCODE(SIGSTOP));

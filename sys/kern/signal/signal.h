@@ -29,6 +29,7 @@ extern const std::uint32_t sigprop[NSIG];
 
 /* `data` may be null; `checkctty`: only who has a terminal. */
 void psignal(proc *, int sig) REQUIRES(proc_lock);
+void psignal_thread(lwp *, int sig) REQUIRES(proc_lock); /* who has caused it by a call */
 void kpsignal(proc *, ksiginfo *, void *data) REQUIRES(proc_lock);
 void pgsignal(pgrp *group, int sig, int checkctty) REQUIRES(proc_lock);
 void killproc(proc *, const char *why) REQUIRES(proc_lock);

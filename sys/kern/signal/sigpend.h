@@ -10,6 +10,7 @@ struct sigpend {
     ksiginfo *sp_info_first;
     ksiginfo **sp_info_last;
     sigset_t sp_set;
+    std::uint32_t sp_timers; /* those with a record here: see `ksi_timer` */
 };
 
 /* Forget them all. */

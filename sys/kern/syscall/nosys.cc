@@ -7,7 +7,7 @@
 int sys_nosys(lwp *l, const void *, register_t *)
 {
     mutex_guard guard(proc_lock);
-    psignal(proc_of(l), SIGSYS);
+    psignal_thread(l, SIGSYS);
     return ENOSYS;
 }
 

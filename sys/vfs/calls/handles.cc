@@ -132,6 +132,7 @@ int sys___fhopen40(lwp *l, const sys___fhopen40_args *uap, register_t *retval)
     if (int error = open_setfp(l, fp, opened, fd, flags))
         return error;
     VOP_UNLOCK(opened);
+    file_opened_async(fp);
     *retval = fd;
     fd_affix(proc_of(l), fp, fd);
     return 0;

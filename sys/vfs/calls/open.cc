@@ -94,6 +94,7 @@ int do_open(lwp *l, vnode *directory, pathbuf *path, int open_flags, int mode, i
     if (int error = open_setfp(l, fp, vp, index, flags))
         return error;
     VOP_UNLOCK(vp);
+    file_opened_async(fp);
     *fd = index;
     fd_affix(proc_of(l), fp, index);
     return 0;

@@ -5,6 +5,7 @@
 #include "abi/signal.h"
 #include "abi/stat.h"
 #include "abi/ttycom.h"
+#include "io/aio/aio.h"
 #include "kern/auth/cred.h"
 #include "kern/base/assert.h"
 #include "kern/process/limits/limits.h"
@@ -254,8 +255,13 @@ int enforce_rlimit_fsize(vnode *vp, uio *uio, int ioflag)
         return 0;
     if (limit == RLIM_INFINITY)
         return EFBIG; /* no file can be so large */
+    /* What the worker writes was asked for by others, and it takes no signals. */
+    const bool is_worker = p->p_aio && p->p_aio->aio_worker == curlwp;
     mutex_guard guard(proc_lock);
-    psignal(p, SIGXFSZ);
+    if (is_worker)
+        psignal(p, SIGXFSZ);
+    else
+        psignal_thread(curlwp, SIGXFSZ);
     return EFBIG;
 }
 

@@ -116,15 +116,21 @@ static void times()
 
 static void owners()
 {
-    static int signals = 0;
+    static int signals = 0, told;
     int fds[2];
 
     CHECK(pipe(fds) == 0);
-    signal(SIGIO, [](int) { signals++; });
+    struct sigaction action = {};
+    action.sa_sigaction = [](int, siginfo_t *info, void *) {
+        signals++;
+        told = info->_info._reason._poll._fd;
+    };
+    action.sa_flags = SA_SIGINFO;
+    CHECK(sigaction(SIGIO, &action, nullptr) == 0);
     CHECK(fcntl(fds[0], F_SETOWN, getpid()) == 0 && fcntl(fds[0], F_GETOWN) == getpid());
     CHECK(fcntl(fds[0], F_SETFL, O_ASYNC) == 0 && (fcntl(fds[0], F_GETFL) & O_ASYNC));
     write(fds[1], "x", 1);
-    CHECK(signals == 1);
+    CHECK(signals == 1 && told == fds[0]);
     CHECK(fcntl(fds[0], F_SETFL, 0) == 0);
     write(fds[1], "x", 1);
     CHECK(signals == 1);
@@ -132,8 +138,14 @@ static void owners()
     /* Who writes hears of the room that a reader makes. */
     char byte;
     CHECK(fcntl(fds[1], F_SETOWN, getpid()) == 0 && fcntl(fds[1], F_SETFL, O_ASYNC) == 0);
-    CHECK(read(fds[0], &byte, 1) == 1 && signals == 2);
+    CHECK(read(fds[0], &byte, 1) == 1 && signals == 2 && told == fds[1]);
     CHECK(fcntl(fds[1], F_SETFL, 0) == 0 && read(fds[0], &byte, 1) == 1 && signals == 2);
+
+    /* An open can ask for it, too. */
+    CHECK(mkfifo("details.test", 0600) == 0);
+    const int fifo = open("details.test", O_RDWR | O_ASYNC);
+    CHECK(fcntl(fifo, F_SETOWN, getpid()) == 0 && write(fifo, "x", 1) == 1 && signals == 3);
+    CHECK(close(fifo) == 0 && unlink("details.test") == 0);
 }
 
 static void files()

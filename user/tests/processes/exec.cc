@@ -158,6 +158,7 @@ static int look_at_state()
     sigset_t mask;
     int wrong = 0;
 
+    mq_send(22, "x", 1, 0); /* which the old program wanted to hear of */
     if (in_data != 1234 || in_bss != 0)
         wrong |= 1;
     if (close(20) == 0 || close(21) != 0)
@@ -309,6 +310,9 @@ static void keep_what_belongs_to_the_process()
               dup2(1, 20);
               dup2(1, 21);
               fcntl(20, F_SETFD, FD_CLOEXEC);
+              const sigevent event = {.sigev_notify = SIGEV_SIGNAL, .sigev_signo = SIGUSR1};
+              dup2(mq_open("/left", O_CREAT | O_WRONLY, 0600, nullptr), 22);
+              CHECK(mq_unlink("/left") == 0 && mq_notify(22, &event) == 0);
               signal(SIGUSR1, [](int) {});
               signal(SIGUSR2, SIG_IGN);
               sigaddset(&blocked, SIGHUP);

@@ -181,6 +181,8 @@ static void survive_overrun()
 static void stop_and_continue()
 {
     int status = 0;
+    const int before = caught;
+    handle(SIGCHLD, note_signal, SA_NOCLDSTOP);
     const pid_t pid = started(fork());
     if (pid == 0)
         for (;;) {
@@ -199,6 +201,8 @@ static void stop_and_continue()
         CHECK(WIFCONTINUED(status));
         print("continued");
     }
+    CHECK(caught == before);
+    set_default(SIGCHLD);
     /* Killed while it is stopped. */
     CHECK(kill(pid, SIGSTOP) == 0);
     CHECK(waitpid(pid, &status, WUNTRACED) == pid && WIFSTOPPED(status));
@@ -244,15 +248,29 @@ static void interrupted_calls()
     CHECK(last_signal == SIGCHLD && sender == pid);
     print("some seconds were left: ", rest.tv_sec == 4);
     set_default(SIGCHLD);
+
+    /* A limit is the program's: what is left of it is told to nobody. */
+    sigset_t none;
+    timespec limit = {5, 0};
+    sigemptyset(&none);
+    handle(SIGUSR1, note_signal);
+    const pid_t waker = started(fork());
+    if (waker == 0) {
+        nanosleep(&moment, nullptr);
+        kill(getppid(), SIGUSR1);
+        _exit(0);
+    }
+    CHECK(sigtimedwait(&none, nullptr, &limit) == -1 && limit.tv_sec == 5);
+    CHECK(waitpid(waker, nullptr, 0) == waker);
     CHECK(waitpid(pid, nullptr, 0) == pid);
 }
 
-/* A signal that does nothing by itself can be waited for, once it is blocked. */
+/* A signal that does nothing by itself here can be waited for, once it is blocked. */
 static void wait_for_signals()
 {
     const timespec moment = {0, 30000000}, limit = {2, 0};
 
-    for (int signal : {SIGCHLD, SIGCONT}) {
+    for (int signal : {SIGCHLD, SIGCONT, SIGTSTP}) {
         sigset_t set, old;
         siginfo_t info;
 
@@ -261,8 +279,8 @@ static void wait_for_signals()
         CHECK(sigprocmask(SIG_BLOCK, &set, &old) == 0);
         const pid_t pid = started(fork());
         if (pid == 0) {
-            if (signal == SIGCONT)
-                kill(getppid(), SIGCONT);
+            if (signal != SIGCHLD)
+                kill(getppid(), signal);
             _exit(0);
         }
         nanosleep(&moment, nullptr);
@@ -270,6 +288,22 @@ static void wait_for_signals()
         CHECK(waitpid(pid, nullptr, 0) == pid);
         CHECK(sigprocmask(SIG_SETMASK, &old, nullptr) == 0);
     }
+}
+
+/* The end of a process does not wait for others, but one that is blocked is no end. */
+static void stay_nice()
+{
+    int status;
+    const pid_t pid = started(fork());
+    if (pid == 0) {
+        sigset_t set;
+        sigemptyset(&set);
+        sigaddset(&set, SIGTERM);
+        sigprocmask(SIG_BLOCK, &set, nullptr);
+        CHECK(setpriority(PRIO_PROCESS, 0, 5) == 0 && kill(getpid(), SIGTERM) == 0);
+        _exit(getpriority(PRIO_PROCESS, 0));
+    }
+    CHECK(waitpid(pid, &status, 0) == pid && WIFEXITED(status) && WEXITSTATUS(status) == 5);
 }
 
 /* Who is to go on need not stop any more. */
@@ -352,6 +386,7 @@ int main()
 {
     catch_and_block();
     wait_for_signals();
+    stay_nice();
     exchange_stacks();
     continue_before_a_stop();
     stop_after_a_wait();

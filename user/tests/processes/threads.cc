@@ -3,9 +3,11 @@
 #include "abi/lwpctl.h"
 #include "children.h"
 #include <errno.h>
+#include <fcntl.h>
 #include <initializer_list>
 #include <signal.h>
 #include <string.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -254,6 +256,44 @@ static void signals_for_one_thread()
     CHECK(thread_call(SYS__lwp_kill, first.id, SIGUSR1) == -ESRCH);
 }
 
+/* Whether one comes to the current thread, which blocks it, when the call fails. */
+template <class... Arguments>
+static void cause_signal(int signal, int error, Arguments... call)
+{
+    const timespec now = {};
+    sigset_t set = {};
+
+    sigaddset(&set, signal);
+    CHECK(thread_call(call...) == -error);
+    CHECK(thread_call(SYS_sigtimedwait, &set, nullptr, &now) == signal);
+}
+
+static void cause_signals(int)
+{
+    constexpr int ABSENT = 11; /* no call has this number */
+    int fds[2];
+
+    pipe(fds);
+    close(fds[0]);
+    const int file = open("threads.test", O_RDWR | O_CREAT, 0600);
+    cause_signal(SIGPIPE, EPIPE, SYS_write, fds[1], "x", 1);
+    cause_signal(SIGXFSZ, EFBIG, SYS_write, file, "xx", 2);
+    cause_signal(SIGSYS, ENOSYS, ABSENT);
+}
+
+/* A thread that blocks what its own calls bring does not end the others, which do not. */
+static void signals_for_ones_own_calls()
+{
+    expect_success(in_child([] {
+        const rlimit limit = {1, 1};
+        sigset_t all;
+        sigfillset(&all);
+        CHECK(setrlimit(RLIMIT_FSIZE, &limit) == 0);
+        CHECK(start_thread(&first, cause_signals, 0, 0, &all) == 0 && join_thread(&first) == 0);
+    }));
+    CHECK(unlink("threads.test") == 0);
+}
+
 /* One that all others block waits for a thread that does not. */
 static void new_thread_takes_what_is_pending()
 {
@@ -365,6 +405,7 @@ int main()
     waking_up();
     closing_what_another_one_reads();
     signals_for_one_thread();
+    signals_for_ones_own_calls();
     new_thread_takes_what_is_pending();
     waiting_for_idle_signals();
     identity();

@@ -12,6 +12,7 @@
 #include <signal.h>
 #include <string.h>
 #include <sys/ioctl.h>
+#include <sys/resource.h>
 
 static constexpr timespec MOMENT = {0, 50000000};
 
@@ -115,10 +116,16 @@ static void cancelling()
 static void limits()
 {
     static aiocb many[513];
+    const timespec now = {};
+    sigset_t set = {};
+    int told = 0;
 
+    sigaddset(&set, SIGRTMIN);
+    CHECK(sigprocmask(SIG_BLOCK, &set, nullptr) == 0);
     begin();
     for (int i = 0; i < 512; i++) {
         many[i] = request(fds[1], LIO_WRITE);
+        many[i].aio_sigevent = {.sigev_notify = SIGEV_SIGNAL, .sigev_signo = SIGRTMIN};
         CHECK(aio_write(&many[i]) == 0);
     }
     many[512] = request(fds[1], LIO_WRITE);
@@ -126,6 +133,9 @@ static void limits()
     CHECK(aio_error(&many[512]) == EAGAIN);
     CHECK(aio_cancel(fds[1], nullptr) == AIO_CANCELED);
     CHECK(aio_error(&many[0]) == ECANCELED && aio_error(&many[511]) == ECANCELED);
+    while (sigtimedwait(&set, nullptr, &now) == SIGRTMIN)
+        told++;
+    CHECK(told == 512);
     end();
 
     CHECK(change_setting("kern.aio_listio_max", setting("kern.aio_max") + 1) == EINVAL);
@@ -277,6 +287,23 @@ static void urgent_requests()
     }));
 }
 
+/* A file that grows too long is the program's, though the thread that writes blocks all signals. */
+static void beyond_the_limit()
+{
+    expect_success(in_child([] {
+        const rlimit limit = {0, 0};
+        const timespec now = {};
+        sigset_t set = {};
+
+        sigaddset(&set, SIGXFSZ);
+        CHECK(sigprocmask(SIG_BLOCK, &set, nullptr) == 0 && setrlimit(RLIMIT_FSIZE, &limit) == 0);
+        first = request(open("requests.test", O_RDWR | O_CREAT, 0600), LIO_WRITE);
+        CHECK(aio_write(&first) == 0 && suspend(&first, nullptr) == 0);
+        CHECK(aio_error(&first) == EFBIG && sigtimedwait(&set, nullptr, &now) == SIGXFSZ);
+    }));
+    unlink("requests.test");
+}
+
 /* With requests in the queue and one being carried out; the last one belongs to a list. */
 static void leave_requests()
 {
@@ -341,6 +368,7 @@ int main(int count, char **arguments)
     broken_pipe();
     worker_does_not_count();
     urgent_requests();
+    beyond_the_limit();
     endings();
     print(failed_checks, " failed checks");
     return failed_checks != 0;

@@ -133,6 +133,42 @@ static void timers_of_its_own()
     CHECK(timer_create(CLOCK_MONOTONIC, &event, &first) == -1 && errno == EINVAL);
 }
 
+static timer_t begin_timer(int value)
+{
+    const itimerspec soon = {{0, 0}, {0, MS}};
+    const timespec moment = {0, 30 * MS};
+    sigevent event = {};
+    timer_t timer;
+
+    event.sigev_notify = SIGEV_SIGNAL;
+    event.sigev_signo = SIGRTMIN;
+    event.sigev_value.sival_int = value;
+    CHECK(timer_create(CLOCK_MONOTONIC, &event, &timer) == 0);
+    CHECK(timer_settime(timer, 0, &soon, nullptr) == 0);
+    nanosleep(&moment, nullptr);
+    return timer;
+}
+
+/* The signal of each one waits, though all have the same number; also in a place that was free. */
+static void one_number_for_all()
+{
+    const timespec now = {};
+    sigset_t set;
+    siginfo_t info;
+    bool told[4] = {};
+
+    sigemptyset(&set);
+    sigaddset(&set, SIGRTMIN);
+    CHECK(sigprocmask(SIG_BLOCK, &set, nullptr) == 0);
+    begin_timer(0);
+    begin_timer(1);
+    CHECK(timer_delete(begin_timer(2)) == 0);
+    begin_timer(3);
+    while (sigtimedwait(&set, &info, &now) == SIGRTMIN)
+        told[info.si_value.sival_int] = true;
+    CHECK(told[0] && told[1] && told[3]);
+}
+
 int main()
 {
     struct sigaction action = {};
@@ -144,6 +180,7 @@ int main()
 
     clocks_of_a_process();
     timers_of_its_own();
+    one_number_for_all();
 
     /* Those that are left go with the process. */
     timer_t timer;

@@ -27,6 +27,12 @@ struct ptimer {
     bool pt_queued;
 };
 
+/* Of a timer that a program has made, among those whose signals wait. */
+constexpr std::uint32_t ptimer_bit(timer_t id)
+{
+    return 1u << (id - TIMER_MIN);
+}
+
 struct ptimers {
     itimer_list pts_virtual;
     itimer_list pts_prof;

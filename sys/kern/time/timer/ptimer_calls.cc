@@ -44,6 +44,14 @@ static int delete_timer(timer_t id)
     return 0;
 }
 
+/* What the last one with this number has sent may still wait. */
+static void begin_without_signal(timer_t id)
+{
+    proc *p = curproc();
+    const mutex_guard guard(*p->p_lock);
+    p->p_sigpend.sp_timers &= ~ptimer_bit(id);
+}
+
 int sys_timer_create(lwp *, const sys_timer_create_args *uap, register_t *)
 {
     sigevent event;
@@ -55,6 +63,7 @@ int sys_timer_create(lwp *, const sys_timer_create_args *uap, register_t *)
     }
     if (int error = timer_create1(uap->clock_id, uap->evp ? &event : nullptr, &id))
         return error;
+    begin_without_signal(id);
     const int error = copyout(id, uap->timerid);
     if (error)
         delete_timer(id); /* nobody else would */
