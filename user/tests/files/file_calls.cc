@@ -257,6 +257,12 @@ static constexpr struct {
          CHECK(link("mine", "my-dir/new") == 0 && link("mine", "sticky/new") == 0);
          return long(rename("my-dir/new", "sticky/new") ?: stat("mine", &st) ?: st.st_nlink);
      }},
+    {"rename it from an open directory",
+     [] {
+         CHECK(link("mine", "my-dir/new") == 0 && link("mine", "sticky/new") == 0);
+         return long(renameat(open("my-dir", O_RDONLY), "new", AT_FDCWD, "sticky/new")
+                         ?: stat("mine", &st) ?: st.st_nlink);
+     }},
     {"rename out of a sticky directory",
      [] { return long(rename("sticky/strangers", "my-dir/new")); }},
     {"rename in one", [] { return long(rename("sticky/strangers", "sticky/new")); }},
