@@ -33,6 +33,7 @@ static constexpr struct {
     {"closed/file", S_IFREG | 0666, 0},
     {"unlisted", S_IFDIR | 0711, 0},
     {"unlisted/file", S_IFREG | 0644, 0},
+    {"unlisted/dir", S_IFDIR | 0755, 0},
     {"my-dir", S_IFDIR | 0755, USER},
     {"my-dir/strangers", S_IFREG | 0600, STRANGER},
     {"my-dir/set-id", S_IFREG | 02755, USER},
@@ -329,6 +330,10 @@ static constexpr struct {
     {"go to none", [] { return long(fchdir(-1)); }},
     {"go to a closed directory", [] { return long(chdir("closed")); }},
     {"go to an unlisted one", [] { return long(chdir("unlisted")); }},
+    {"tell the place below an unlisted one",
+     [] {
+         return long(chdir("unlisted/dir") ?: getcwd(text, sizeof(text)) ? 0 : -1);
+     }},
     {"have a root", [] { return long(chroot("dir")); }},
     {"tell the place in too little room", [] { return long(getcwd(text, 1) ? 0 : -1); }},
 };
