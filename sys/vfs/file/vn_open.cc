@@ -12,7 +12,7 @@
 
 int vn_writechk(vnode *vp)
 {
-    return vp->v_iflag & VI_TEXT ? ETXTBSY : 0;
+    return vp->v_iflag & (VI_TEXT | VI_SWAP) ? ETXTBSY : 0;
 }
 
 int vn_openchk(vnode *vp, kauth_cred *cred, int flags)
