@@ -1,8 +1,10 @@
 /* The board's watchdog, by way of the device that programs use. */
 #include "abi/wdog.h"
+#include "dev/switch/cons.h"
 #include "dev/sysmon/sysmon.h"
 #include "dev/sysmon/wdog.h"
 #include "io/descriptor/open_flags.h"
+#include "kern/base/printf.h"
 #include "kern/base/system.h"
 #include "kern/hook/hooks.h"
 #include "kern/process/proc.h"
@@ -16,6 +18,7 @@
 #include "machine/machdep.h"
 #include "uvm/mman/mmap.h"
 #include <initializer_list>
+#include <utility>
 
 static const dev_t watchdogs = makedev(74, SYSMON_MINOR_WDOG);
 
@@ -65,20 +68,70 @@ KTEST(the_kernel_tickles_in_time)
     pass(2);
 }
 
-/* As in a crash dump. */
+/* While disks are written, and in a crash dump. */
 KTEST(on_the_way_down_nobody_waits_for_a_program_to_tickle)
 {
     KCHECK_EQ(set_mode(mode(WDOG_MODE_UTICKLE, 1)), 0);
+    shutting_down = 1;
+    pass(3);
     {
         const spl_guard closed(IPL_HIGH);
-        shutting_down = 1;
         for (int i = 0; i < 6; i++) {
             delay(500'000);
             docritpollhooks();
         }
-        shutting_down = 0;
     }
+    shutting_down = 0;
     KCHECK_EQ(set_mode(mode(WDOG_MODE_DISARMED, 1)), 0);
+}
+
+/* The program may have been about to. */
+KTEST_PANICS(the_way_down_begins_with_a_tickle, "tickled by the kernel")
+{
+    static sysmon_wdog watchdog = {
+        .smw_name = "last",
+        .smw_setmode = [](sysmon_wdog *) { return 0; },
+        .smw_tickle =
+            [](sysmon_wdog *) {
+                printf("tickled by the kernel");
+                return 0;
+            },
+    };
+    KCHECK_EQ(sysmon_wdog_register(&watchdog), 0);
+    KCHECK_EQ(set_mode(mode(WDOG_MODE_UTICKLE, 100, "last")), 0);
+    kern_reboot(HOWTO_NOSYNC, nullptr);
+}
+
+/* The console has one key at once, and the next after four seconds. */
+static int slow_key(dev_t)
+{
+    static int asked = 0;
+    if (asked++ > 0)
+        delay(500'000);
+    return asked == 1 || asked == 9 ? 'x' : -1;
+}
+
+KTEST(who_has_stopped_the_system_at_the_console_has_time_to_read)
+{
+    static consdev person = {.cn_getc = slow_key};
+    KCHECK_EQ(set_mode(mode(WDOG_MODE_UTICKLE, 1)), 0);
+    consdev *console = std::exchange(cn_tab, &person);
+    cnpollc(1);
+    cngetc();
+    cngetc();
+    cnpollc(0);
+    cn_tab = console;
+    KCHECK_EQ(set_mode(mode(WDOG_MODE_DISARMED, 1)), 0);
+}
+
+/* As after a panic. */
+KTEST_PANICS(a_prompt_that_nobody_answers_is_reset, "the watchdog reset the board")
+{
+    static consdev nobody = {.cn_getc = [](dev_t) { return -1; }};
+    KCHECK_EQ(set_mode(mode(WDOG_MODE_UTICKLE, 1)), 0);
+    cn_tab = &nobody;
+    cnpollc(1);
+    cngetc();
 }
 
 KTEST(a_program_tickles_until_it_closes_the_device)
