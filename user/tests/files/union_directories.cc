@@ -37,10 +37,27 @@ static void change_names(int)
     }
 }
 
+/* The open directory stays what it is, and can be listed once more. */
+static void list_again()
+{
+    struct stat before, after;
+    shared = open(".", O_RDONLY);
+    CHECK(fstat(shared, &before) == 0);
+    for (int times = 1; times <= 2; times++) {
+        CHECK(lseek(shared, 0, SEEK_SET) == 0);
+        read_to_end(0);
+        read_to_end(0);
+        CHECK(above == times && below == times);
+    }
+    CHECK(fstat(shared, &after) == 0 && after.st_dev == before.st_dev);
+    CHECK(close(shared) == 0);
+}
+
 static int read_together()
 {
     static thread readers[READERS], changer;
     close(open("above", O_CREAT | O_RDWR, 0644));
+    list_again();
     is_over = false;
     CHECK(start_thread(&changer, change_names, 0) == 0);
     for (int round = 0; round < ROUNDS; round++) {
