@@ -102,13 +102,13 @@ KTEST_PANICS(the_way_down_begins_with_a_tickle, "tickled by the kernel")
     kern_reboot(HOWTO_NOSYNC, nullptr);
 }
 
-/* The console has one key at once, and the next after four seconds. */
+/* The console has one key at once, and the next after two seconds. */
 static int slow_key(dev_t)
 {
     static int asked = 0;
     if (asked++ > 0)
         delay(500'000);
-    return asked == 1 || asked == 9 ? 'x' : -1;
+    return asked == 1 || asked == 5 ? 'x' : -1;
 }
 
 KTEST(who_has_stopped_the_system_at_the_console_has_time_to_read)

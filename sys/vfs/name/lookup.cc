@@ -100,7 +100,7 @@ static int ask_file_system(namei_state &, search_directory &, vnode **found);
 
 /*
  * The locked root of a union mount lacks a name that is to be created. If what it covers has the
- * name, the search goes on there, unless nothing could be done with that anyway.
+ * name, the search goes on there. But over a volume that can only be read, all is created above.
  */
 static void look_below(namei_state &state, search_directory &dir)
 {

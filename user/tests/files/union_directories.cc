@@ -60,7 +60,7 @@ static bool is_on_disk(const char *path)
     return here.st_dev == there.st_dev;
 }
 
-/* What is below has its name already. Only what begins anew hides it. */
+/* A name that is below is taken. Only a file that begins anew may hide another. */
 static void use_names_below()
 {
     struct stat st;
