@@ -7,7 +7,6 @@
  */
 #pragma once
 
-#include "dev/switch/cons.h"
 #include "kern/base/debugger.h"
 #include <cstddef>
 #include <cstdint>
@@ -45,8 +44,6 @@ inline bool cn_check_magic(cnm_state *m, int code)
     if (m->cnm_state != CN_MAGIC_LAST)
         return false;
     m->cnm_state = 0;
-    cn_attended = true;
     console_debugger();
-    cn_attended = false;
     return true;
 }

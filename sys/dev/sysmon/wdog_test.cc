@@ -4,6 +4,7 @@
 #include "dev/sysmon/sysmon.h"
 #include "dev/sysmon/wdog.h"
 #include "io/descriptor/open_flags.h"
+#include "kern/base/debugger.h"
 #include "kern/base/printf.h"
 #include "kern/base/system.h"
 #include "kern/hook/hooks.h"
@@ -102,36 +103,40 @@ KTEST_PANICS(the_way_down_begins_with_a_tickle, "tickled by the kernel")
     kern_reboot(HOWTO_NOSYNC, nullptr);
 }
 
-/* The console has one key at once, and the next after two seconds. */
+/* Whoever types thinks for two seconds before each line. */
 static int slow_key(dev_t)
 {
-    static int asked = 0;
-    if (asked++ > 0)
-        delay(500'000);
-    return asked == 1 || asked == 5 ? 'x' : -1;
+    static const char *next = "x    y    s\n    c\n"; /* a blank: no key for half a second */
+    if (*next != ' ')
+        return *next++;
+    next++;
+    delay(500'000);
+    return -1;
 }
 
 KTEST(who_has_stopped_the_system_at_the_console_has_time_to_read)
 {
-    static consdev person = {.cn_getc = slow_key};
+    consdev person = *cn_tab;
+    person.cn_getc = slow_key;
     KCHECK_EQ(set_mode(mode(WDOG_MODE_UTICKLE, 1)), 0);
     consdev *console = std::exchange(cn_tab, &person);
     cnpollc(1);
     cngetc();
     cngetc();
     cnpollc(0);
+    cpu_Debugger(); /* a step, and on */
     cn_tab = console;
     KCHECK_EQ(set_mode(mode(WDOG_MODE_DISARMED, 1)), 0);
 }
 
-/* As after a panic. */
-KTEST_PANICS(a_prompt_that_nobody_answers_is_reset, "the watchdog reset the board")
+KTEST_PANICS(a_panic_that_nobody_looks_into_ends_with_a_reset, "the watchdog reset the board")
 {
-    static consdev nobody = {.cn_getc = [](dev_t) { return -1; }};
+    consdev nobody = *cn_tab;
+    nobody.cn_getc = [](dev_t) { return -1; };
     KCHECK_EQ(set_mode(mode(WDOG_MODE_UTICKLE, 1)), 0);
     cn_tab = &nobody;
-    cnpollc(1);
-    cngetc();
+    db_onpanic = 1;
+    panic("left alone");
 }
 
 KTEST(a_program_tickles_until_it_closes_the_device)
