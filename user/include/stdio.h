@@ -19,6 +19,7 @@ int vsnprintf(char *, std::size_t, const char *format, va_list)
     __attribute__((format(printf, 3, 0)));
 
 int rename(const char *from, const char *to) asm("__posix_rename");
+int renameat(int fd1, const char *from, int fd2, const char *to);
 }
 
 inline int fflush(FILE *)

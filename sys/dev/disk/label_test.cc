@@ -74,6 +74,35 @@ KTEST(a_label_outlasts_its_last_close)
     }
 }
 
+/* But for the whole disk, which is open for whoever wants to change the label. */
+KTEST(a_new_label_leaves_open_partitions_where_they_are)
+{
+    static constexpr struct {
+        int part;
+        std::uint32_t size, offset;
+        int error;
+    } cases[] = {
+        {0, 1000, 101, EBUSY}, {0, 999, 100, EBUSY},   {0, 1000, 100, 0},
+        {1, 800, 1200, 0},     {RAW_PART, 1999, 0, 0},
+    };
+    memory_disk *md = create_memory_disk(SECTORS, 512);
+    const disklabel usual = usual_label(md);
+    memcpy(md->bytes + 64, &usual, sizeof(usual));
+    KCHECK_EQ(open_partition(md, RAW_PART), 0);
+    KCHECK_EQ(open_partition(md, 0), 0);
+    for (const auto &c : cases)
+        for (const unsigned long command : {DIO_SETLABEL, DIO_WRITELABEL}) {
+            disklabel label = usual;
+            label.d_partitions[c.part].p_size = c.size;
+            label.d_partitions[c.part].p_offset = c.offset;
+            seal(&label);
+            KCHECK_EQ(ask(md, command, &label), c.error);
+        }
+    close_partition(md, 0);
+    close_partition(md, RAW_PART);
+    remove_memory_disk(md);
+}
+
 /* Whoever plugs in a disk chooses every bit of its label. */
 KTEST(no_label_can_do_harm)
 {

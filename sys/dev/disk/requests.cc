@@ -16,7 +16,9 @@ static int set_label(dk_softc *sc, dev_t dev, disklabel *wanted, bool write)
     mutex_guard guard(dk->dk_openlock);
 
     sc->sc_flags |= DKF_LABELUPDATE;
-    int error = setdisklabel(dk->dk_label, wanted, 0, dk->dk_cpulabel);
+    /* The whole disk is where it is, whatever the label says. */
+    const unsigned open = dk->dk_openmask & ~(1u << RAW_PART);
+    int error = setdisklabel(dk->dk_label, wanted, open, dk->dk_cpulabel);
     if (error == 0 && write)
         error = writedisklabel(MAKEDISKDEV(major(dev), DISKUNIT(dev), RAW_PART),
                                dk->dk_driver->d_strategy, dk->dk_label, dk->dk_cpulabel);

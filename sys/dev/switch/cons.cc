@@ -4,6 +4,7 @@
 #include "machine/ipl.h"
 
 constinit consdev *cn_tab = nullptr;
+constinit bool cn_attended = false;
 
 static constinit int polling = 0;
 
@@ -20,6 +21,7 @@ int cngetc()
     int c;
     while ((c = cn_tab->cn_getc(cn_tab->cn_dev)) < 0)
         docritpollhooks();
+    cn_attended = polling > 0;
     return c;
 }
 
@@ -42,6 +44,8 @@ void cnpollc(int on)
     int others = on ? polling++ : --polling;
     if (others == 0 && cn_tab->cn_pollc)
         cn_tab->cn_pollc(cn_tab->cn_dev, on);
+    if (polling == 0)
+        cn_attended = false;
 }
 
 static void cons_ring_bell()

@@ -26,7 +26,8 @@ enum {
 };
 
 extern "C" {
-extern consdev *cn_tab; /* null: no console */
+extern consdev *cn_tab;  /* null: no console */
+extern bool cn_attended; /* it is polled, and somebody is there who types */
 
 void cn_set_tab(consdev *);
 int cngetc(); /* waits for a character */

@@ -1,5 +1,6 @@
 #include "dev/sysmon/wdog.h"
 #include "abi/wdog.h"
+#include "dev/switch/cons.h"
 #include "dev/sysmon/sysmon.h"
 #include "io/descriptor/open_flags.h"
 #include "kern/alloc/kmem.h"
@@ -98,12 +99,11 @@ static int arm_watchdog(sysmon_wdog *smw) REQUIRES(sysmon_wdog_mtx)
         return error;
     sysmon_armed_wdog = smw;
     sysmon_wdog_ref(smw);
-    if ((smw->smw_mode & WDOG_MODE_MASK) == WDOG_MODE_KTICKLE)
-        tickle_in_time(smw);
+    tickle_in_time(smw);
     return 0;
 }
 
-static int disarm_watchdog(sysmon_wdog *smw, int old_mode) REQUIRES(sysmon_wdog_mtx)
+static int disarm_watchdog(sysmon_wdog *smw) REQUIRES(sysmon_wdog_mtx)
 {
     if (sysmon_armed_wdog != smw)
         return EINVAL;
@@ -111,8 +111,7 @@ static int disarm_watchdog(sysmon_wdog *smw, int old_mode) REQUIRES(sysmon_wdog_
         return error;
     sysmon_armed_wdog = nullptr;
     smw->smw_tickler = -1;
-    if ((old_mode & WDOG_MODE_MASK) == WDOG_MODE_KTICKLE)
-        callout_stop(&sysmon_wdog_callout);
+    callout_stop(&sysmon_wdog_callout);
     sysmon_wdog_release(smw);
     return 0;
 }
@@ -124,8 +123,8 @@ static int sysmon_wdog_setmode(sysmon_wdog *smw, int mode, unsigned period)
     const unsigned old_period = smw->smw_period;
     smw->smw_mode = mode;
     smw->smw_period = period;
-    int error = (mode & WDOG_MODE_MASK) == WDOG_MODE_DISARMED ? disarm_watchdog(smw, old_mode)
-                                                              : arm_watchdog(smw);
+    int error =
+        (mode & WDOG_MODE_MASK) == WDOG_MODE_DISARMED ? disarm_watchdog(smw) : arm_watchdog(smw);
     if (error) {
         smw->smw_mode = old_mode;
         smw->smw_period = old_period;
@@ -134,14 +133,15 @@ static int sysmon_wdog_setmode(sysmon_wdog *smw, int mode, unsigned period)
 }
 
 /*
- * The armed watchdog, if it is the kernel that tickles it; null otherwise. On the way down nobody
- * else can.
+ * The armed watchdog, or null. The kernel tickles it if that is its task, and where nobody else
+ * can: on the way down, and while somebody has stopped the system at the console.
  */
 static sysmon_wdog *kernel_tickle() REQUIRES(sysmon_wdog_mtx)
 {
     sysmon_wdog *smw = sysmon_armed_wdog;
-    if (!smw || ((smw->smw_mode & WDOG_MODE_MASK) != WDOG_MODE_KTICKLE && !shutting_down))
-        return nullptr;
+    if (!smw ||
+        ((smw->smw_mode & WDOG_MODE_MASK) != WDOG_MODE_KTICKLE && !shutting_down && !cn_attended))
+        return smw;
     if (smw->smw_tickle(smw) != 0)
         printf("WARNING: KERNEL TICKLE OF WATCHDOG %s FAILED!\n", smw->smw_name);
     return smw;

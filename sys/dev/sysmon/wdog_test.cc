@@ -1,8 +1,11 @@
 /* The board's watchdog, by way of the device that programs use. */
 #include "abi/wdog.h"
+#include "dev/switch/cons.h"
 #include "dev/sysmon/sysmon.h"
 #include "dev/sysmon/wdog.h"
 #include "io/descriptor/open_flags.h"
+#include "kern/base/debugger.h"
+#include "kern/base/printf.h"
 #include "kern/base/system.h"
 #include "kern/hook/hooks.h"
 #include "kern/process/proc.h"
@@ -16,6 +19,7 @@
 #include "machine/machdep.h"
 #include "uvm/mman/mmap.h"
 #include <initializer_list>
+#include <utility>
 
 static const dev_t watchdogs = makedev(74, SYSMON_MINOR_WDOG);
 
@@ -65,20 +69,74 @@ KTEST(the_kernel_tickles_in_time)
     pass(2);
 }
 
-/* As in a crash dump. */
+/* While disks are written, and in a crash dump. */
 KTEST(on_the_way_down_nobody_waits_for_a_program_to_tickle)
 {
     KCHECK_EQ(set_mode(mode(WDOG_MODE_UTICKLE, 1)), 0);
+    shutting_down = 1;
+    pass(3);
     {
         const spl_guard closed(IPL_HIGH);
-        shutting_down = 1;
         for (int i = 0; i < 6; i++) {
             delay(500'000);
             docritpollhooks();
         }
-        shutting_down = 0;
     }
+    shutting_down = 0;
     KCHECK_EQ(set_mode(mode(WDOG_MODE_DISARMED, 1)), 0);
+}
+
+/* The program may have been about to. */
+KTEST_PANICS(the_way_down_begins_with_a_tickle, "tickled by the kernel")
+{
+    static sysmon_wdog watchdog = {
+        .smw_name = "last",
+        .smw_setmode = [](sysmon_wdog *) { return 0; },
+        .smw_tickle =
+            [](sysmon_wdog *) {
+                printf("tickled by the kernel");
+                return 0;
+            },
+    };
+    KCHECK_EQ(sysmon_wdog_register(&watchdog), 0);
+    KCHECK_EQ(set_mode(mode(WDOG_MODE_UTICKLE, 100, "last")), 0);
+    kern_reboot(HOWTO_NOSYNC, nullptr);
+}
+
+/* Whoever types thinks for two seconds before each line. */
+static int slow_key(dev_t)
+{
+    static const char *next = "x    y    s\n    c\n"; /* a blank: no key for half a second */
+    if (*next != ' ')
+        return *next++;
+    next++;
+    delay(500'000);
+    return -1;
+}
+
+KTEST(who_has_stopped_the_system_at_the_console_has_time_to_read)
+{
+    consdev person = *cn_tab;
+    person.cn_getc = slow_key;
+    KCHECK_EQ(set_mode(mode(WDOG_MODE_UTICKLE, 1)), 0);
+    consdev *console = std::exchange(cn_tab, &person);
+    cnpollc(1);
+    cngetc();
+    cngetc();
+    cnpollc(0);
+    cpu_Debugger(); /* a step, and on */
+    cn_tab = console;
+    KCHECK_EQ(set_mode(mode(WDOG_MODE_DISARMED, 1)), 0);
+}
+
+KTEST_PANICS(a_panic_that_nobody_looks_into_ends_with_a_reset, "the watchdog reset the board")
+{
+    consdev nobody = *cn_tab;
+    nobody.cn_getc = [](dev_t) { return -1; };
+    KCHECK_EQ(set_mode(mode(WDOG_MODE_UTICKLE, 1)), 0);
+    cn_tab = &nobody;
+    db_onpanic = 1;
+    panic("left alone");
 }
 
 KTEST(a_program_tickles_until_it_closes_the_device)

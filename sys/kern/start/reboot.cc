@@ -1,6 +1,7 @@
 /* The orderly stop. */
 #include "kern/auth/kauth.h"
 #include "kern/base/system.h"
+#include "kern/hook/hooks.h"
 #include "kern/sched/switch.h"
 #include "kern/start/syscalls.h"
 #include "kern/thread/head.h"
@@ -23,6 +24,7 @@ void kern_reboot(int howto, char *bootstr)
         rebooter = self;
     }
     shutting_down = 1;
+    docritpollhooks(); /* the program that keeps a watchdog quiet does not run any more */
     cpu_reboot(howto, bootstr);
 }
 

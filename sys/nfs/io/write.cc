@@ -100,6 +100,8 @@ int nfs_write(vop_write_args *ap)
     const off_t from = uio->uio_offset;
     int error = 0;
     nfs_delayedtruncate(vp);
+    if (vp->v_vflag & VV_MAPPED)
+        error = uvm_vnp_clear_gap(vp, from);
     while (error == 0 && uio->uio_resid > 0)
         error = write_part(vp, uio);
     if (!(ap->a_ioflag & IO_SYNC) || from == uio->uio_offset)

@@ -286,6 +286,8 @@ static int write_pages(const begun_write &write, journal_transaction &transactio
     const off_t start = uio->uio_offset, old_size = off_t(size);
     const off_t end = max(old_size, start + off_t(resid));
 
+    if (int error = uvm_vnp_clear_gap(vp, start))
+        return error;
     if (const off_t whole = ffs_complete_end(fs, old_size, end); whole > old_size) {
         uvm_vnp_setwritesize(vp, whole);
         if (int error = ufs_balloc_range(vp, old_size, whole - old_size, cred, 0))

@@ -281,6 +281,8 @@ static int grow_file(inode *ip, std::uint64_t length, int ioflag, kauth_cred *cr
     const std::uint64_t size = ip->i_din.size;
     const int flags = ioflag & IO_SYNC ? int{BA_SYNC} : 0;
     int error = ffs_clean_end(vp);
+    if (error == 0)
+        error = uvm_vnp_clear_gap(vp, off_t(length));
     if (error)
         return error;
     if (const off_t end = ffs_complete_end(fs, off_t(size), off_t(length)); end > off_t(size)) {

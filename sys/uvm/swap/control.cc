@@ -34,6 +34,7 @@
 #include "vfs/name/namei.h"
 #include "vfs/veriexec/veriexec.h"
 #include "vfs/vnode/spec.h"
+#include <utility>
 
 static constexpr dev_t DRUM = makedev(1, 0);
 static constexpr vmem_size_t DRUM_SLOTS = 2147483646;
@@ -252,17 +253,18 @@ class named_device
 public:
     /* Null: the root. */
     explicit named_device(const path_guard *path) { error_ = path ? look_up(*path) : find_root(); }
-    ~named_device()
-    {
-        if (vp_)
-            vput(vp_);
-    }
+    ~named_device() { let_go(); }
     named_device(const named_device &) = delete;
     named_device &operator=(const named_device &) = delete;
 
     int error() const { return error_; }
     vnode *vp() const { return vp_; }
     const char *path() const { return path_; }
+    void let_go()
+    {
+        if (vp_)
+            vput(std::exchange(vp_, nullptr));
+    }
 
 private:
     int find_root()
@@ -399,14 +401,16 @@ static int turn_off(swapdev *device, lwp *l) RELEASES(uvm_swap_data_lock)
 }
 
 /*
- * Its disk was pulled out, or its volume unmounted by force: its name leads to something else now,
- * or nowhere.
+ * Its disk was pulled out, its volume unmounted by force, or the file deleted: its name leads to
+ * something else now, or nowhere.
  */
-static swapdev *find_gone(const char *path) REQUIRES(uvm_swap_data_lock)
+static swapdev *find_gone(const named_device &named) REQUIRES(uvm_swap_data_lock)
 {
+    const bool is_swap = named.vp() && swaplist_find(named.vp(), false);
     for (swapprio &priority : swap_priority)
         for (swapdev &device : priority.sp_swapdev)
-            if (vn_is_revoked(device.swd_vp) && strcmp(device.swd_path, path) == 0)
+            if ((!is_swap || vn_is_revoked(device.swd_vp)) &&
+                strcmp(device.swd_path, named.path()) == 0)
                 return &device;
     return nullptr;
 }
@@ -415,14 +419,18 @@ static int change_swap(lwp *l, const sys_swapctl_args *uap)
 {
     const path_guard path(uap->arg.as<const char>()); /* copied in before the lock is taken */
     rw_write_guard guard(swap_syscall_lock);
-    const named_device named(uap->arg ? &path : nullptr);
+    named_device named(uap->arg ? &path : nullptr);
 
     if (uap->cmd == SWAPCTL_OFF) {
         mutex_enter(&uvm_swap_data_lock);
-        /* A lookup that the disk's end overtakes still finds the vnode, and has it locked. */
-        if (swapdev *gone = find_gone(named.path()); gone && gone->swd_vp != named.vp())
-            return turn_off(gone, l);
+        swapdev *gone = find_gone(named);
         mutex_exit(&uvm_swap_data_lock);
+        /* A lookup that the disk's end overtakes still finds the vnode, and has it locked. */
+        if (gone && gone->swd_vp != named.vp()) {
+            named.let_go(); /* somebody may have both files locked, in the other order */
+            mutex_enter(&uvm_swap_data_lock);
+            return turn_off(gone, l);
+        }
     }
     if (named.error())
         return named.error();

@@ -251,11 +251,12 @@ static int check_blocks(const swapdev *device, off_t size)
     return 0;
 }
 
-/* As long as pages are written to the file, its volume stays writable. */
+/* As long as pages are written to the file, its volume stays writable, and it is busy. */
 static void count_writer(vnode *vp, int change)
 {
     mutex_guard guard(*vp->v_interlock);
     vp->v_writecount += change;
+    vp->v_iflag = change > 0 ? vp->v_iflag | VI_SWAP : vp->v_iflag & ~VI_SWAP;
 }
 
 int sw_reg_attach(swapdev *device, int pages)

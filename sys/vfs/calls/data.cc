@@ -66,6 +66,11 @@ int sys_pwritev(lwp *, const sys_preadv_args *uap, register_t *retval)
 /* With the vnode locked. */
 static int set_length(vnode *vp, off_t length, kauth_cred *cred)
 {
+    if (length > vp->v_size) { /* what is above the process's limit may still become shorter */
+        buffer_uio end(UIO_WRITE, nullptr, 0, length);
+        if (int error = enforce_rlimit_fsize(vp, &end, 0))
+            return error;
+    }
     vattr va;
     vattr_null(&va);
     va.va_size = length;

@@ -540,5 +540,5 @@ int sys___posix_rename(lwp *l, const sys_rename_args *uap, register_t *)
 
 int sys_renameat(lwp *l, const sys_renameat_args *uap, register_t *)
 {
-    return do_sys_renameat(l, uap->fromfd, uap->from, uap->tofd, uap->to, false);
+    return do_sys_renameat(l, uap->fromfd, uap->from, uap->tofd, uap->to, true);
 }

@@ -3,9 +3,11 @@
 #include "abi/vmentry.h"
 #include "kern/base/assert.h"
 #include "kern/thread/lwp.h"
+#include "lib/libkern/minmax.h"
 #include "uvm/page/page.h"
 #include "uvm/page/pdaemon.h"
 #include "uvm/pager/readahead.h"
+#include "uvm/pager/ubc.h"
 #include "uvm/uvm.h"
 #include "vfs/file/pages.h"
 #include "vfs/mount/mount.h"
@@ -315,4 +317,10 @@ void uvm_vnp_setwritesize(vnode *vp, voff_t size)
     KASSERT(vp->v_size <= size);
     mutex_guard guard(*vp->v_interlock);
     vp->v_writesize = size;
+}
+
+int uvm_vnp_clear_gap(vnode *vp, voff_t end_of_gap)
+{
+    const voff_t size = vp->v_size, end = min(round_page(size), end_of_gap);
+    return size < end ? ubc_zerorange(&vp->v_uobj, size, vsize_t(end - size), 0) : 0;
 }

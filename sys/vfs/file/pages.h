@@ -33,4 +33,9 @@ int uvn_findpages(uvm_object *, voff_t, unsigned *npages, vm_page **, uvm_page_a
 
 void uvm_vnp_setsize(vnode *, voff_t); /* frees what lies behind */
 void uvm_vnp_setwritesize(vnode *, voff_t);
+/*
+ * What programs have stored behind the end, in the last page, is not in the file when that grows
+ * and leaves a gap: it goes, as far as the gap reaches.
+ */
+int uvm_vnp_clear_gap(vnode *, voff_t end_of_gap);
 }

@@ -5,45 +5,103 @@
 #include "vfs/file/vnops.h"
 #include "vfs/mount/mount.h"
 #include "vfs/name/crossing.h"
+#include <utility>
 
 constinit decltype(vn_union_readdir_hook) vn_union_readdir_hook = nullptr;
 
-/*
- * A directory that an open file has been through. Other threads may be about to use it, by way of
- * the file: it stays until that is closed.
- */
-struct passed_directory {
-    list_link<passed_directory> pd_link;
-    const file *pd_file;
-    vnode *pd_vnode;
+/* A list that has got below the file's own directory. */
+struct list_below {
+    list_link<list_below> lb_link;
+    const file *lb_file;
+    vnode *lb_vnode;
+    bool lb_begun; /* so that an offset of 0 is the start of the whole list */
 };
-static constinit list<passed_directory, &passed_directory::pd_link>
-    passed_directories GUARDED_BY(filelist_lock);
+static constinit list<list_below, &list_below::lb_link> lists_below GUARDED_BY(filelist_lock);
+
+static list_below *find_list(const file *fp) REQUIRES(filelist_lock)
+{
+    for (list_below &below : lists_below)
+        if (below.lb_file == fp)
+            return &below;
+    return nullptr;
+}
+
+static vnode *directory_of(const file *fp, const list_below *below)
+{
+    return below ? below->lb_vnode : static_cast<vnode *>(fp->f_data);
+}
+
+static void end_list(list_below *below)
+{
+    if (!below)
+        return;
+    vrele(below->lb_vnode);
+    kmem_delete(below);
+}
+
+vnode *vn_listed_directory(file *fp)
+{
+    list_below *ended = nullptr;
+    vnode *vp;
+    {
+        mutex_guard guard(filelist_lock);
+        list_below *below = find_list(fp);
+        if (below && below->lb_begun) {
+            mutex_guard file_guard(fp->f_lock);
+            if (fp->f_offset == 0) {
+                lists_below.remove(below);
+                ended = std::exchange(below, nullptr);
+            }
+        }
+        vp = directory_of(fp, below);
+        vref(vp);
+    }
+    end_list(ended);
+    return vp;
+}
+
+bool vn_get_list_place(file *fp, const vnode *vp, off_t *offset)
+{
+    mutex_guard guard(filelist_lock);
+    if (directory_of(fp, find_list(fp)) != vp)
+        return false;
+    mutex_guard file_guard(fp->f_lock);
+    *offset = fp->f_offset;
+    return true;
+}
+
+void vn_set_list_place(file *fp, const vnode *vp, off_t offset)
+{
+    mutex_guard guard(filelist_lock);
+    list_below *below = find_list(fp);
+    if (directory_of(fp, below) != vp)
+        return;
+    if (below)
+        below->lb_begun = offset != 0;
+    mutex_guard file_guard(fp->f_lock);
+    fp->f_offset = offset;
+}
 
 /*
- * With a reference to `below`, which goes along. Nothing changes if another thread has been faster,
- * and the file is not at `from` any more.
+ * With a reference to the directory below, which goes along. Nothing changes if another thread has
+ * been faster, and the list is not in the one above any more.
  */
-static void move_file(file *fp, vnode *from, vnode *below)
+static void move_list(file *fp, const vnode *from, vnode *to)
 {
-    auto *passed = kmem_new<passed_directory>();
-    passed->pd_file = fp;
-    passed->pd_vnode = from;
+    auto *left = kmem_new<list_below>();
+    *left = {.lb_file = fp, .lb_vnode = to};
     {
-        mutex_guard guard(fp->f_lock);
-        if (fp->f_data == from) {
-            fp->f_data = below;
+        mutex_guard guard(filelist_lock);
+        list_below *old = find_list(fp);
+        if (directory_of(fp, old) == from) {
+            lists_below.push_front(std::exchange(left, old));
+            if (old)
+                lists_below.remove(old);
+            mutex_guard file_guard(fp->f_lock);
             fp->f_offset = 0;
-            below = nullptr;
         }
     }
-    if (below) {
-        vrele(below);
-        kmem_delete(passed);
-        return;
-    }
-    mutex_guard guard(filelist_lock);
-    passed_directories.push_front(passed);
+    end_list(left);
 }
 
 int vn_go_below(file *fp, vnode *vp, lwp *l, bool *goes_on)
@@ -56,27 +114,20 @@ int vn_go_below(file *fp, vnode *vp, lwp *l, bool *goes_on)
     vnode *below = vp->v_mount->mnt_flag & MNT_UNION ? covered_directory(vp) : nullptr;
     *goes_on = below;
     if (below)
-        move_file(fp, vp, below);
+        move_list(fp, vp, below);
     return 0;
 }
 
-static passed_directory *take_passed_directory(const file *fp)
+void vn_forget_list(const file *fp)
 {
-    mutex_guard guard(filelist_lock);
-    for (passed_directory &passed : passed_directories)
-        if (passed.pd_file == fp) {
-            passed_directories.remove(&passed);
-            return &passed;
-        }
-    return nullptr;
-}
-
-void vn_forget_passed(const file *fp)
-{
-    if (read_unlocked(passed_directories).empty()) /* those of this file are there by now */
+    if (read_unlocked(lists_below).empty()) /* that of this file is there by now */
         return;
-    while (passed_directory *passed = take_passed_directory(fp)) {
-        vrele(passed->pd_vnode);
-        kmem_delete(passed);
+    list_below *below;
+    {
+        mutex_guard guard(filelist_lock);
+        below = find_list(fp);
+        if (below)
+            lists_below.remove(below);
     }
+    end_list(below);
 }

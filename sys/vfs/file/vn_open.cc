@@ -12,7 +12,7 @@
 
 int vn_writechk(vnode *vp)
 {
-    return vp->v_iflag & VI_TEXT ? ETXTBSY : 0;
+    return vp->v_iflag & (VI_TEXT | VI_SWAP) ? ETXTBSY : 0;
 }
 
 int vn_openchk(vnode *vp, kauth_cred *cred, int flags)
@@ -169,6 +169,8 @@ int vn_open(vnode *directory, pathbuf *pb, int nameflags, int flags, int mode, v
     if (flags & O_CREAT) {
         nd.ni_cnd.cn_nameiop = CREATE;
         nd.ni_cnd.cn_flags |= LOCKPARENT | (flags & O_EXCL ? 0 : std::uint32_t{NONEXCLCREATE});
+        if ((flags & (O_TRUNC | O_EXCL)) == O_TRUNC)
+            nd.ni_cnd.cn_flags |= CREATEABOVE;
     }
     if (!(flags & O_NOFOLLOW) && (flags & (O_CREAT | O_EXCL)) != (O_CREAT | O_EXCL))
         nd.ni_cnd.cn_flags |= FOLLOW;

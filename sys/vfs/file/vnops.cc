@@ -298,19 +298,13 @@ static int read_entries(file *fp, vnode *vp, uio *uio, off_t **cookies, int *nco
 {
     const std::size_t count = uio->uio_resid;
     int eof;
-    {
-        mutex_guard guard(fp->f_lock);
-        if (vnode_of(fp) != vp)
-            return 0;
-        uio->uio_offset = fp->f_offset;
-    }
+    if (!vn_get_list_place(fp, vp, &uio->uio_offset))
+        return 0;
     int error = VOP_READDIR(vp, uio, fp->f_cred, &eof, cookies, ncookies);
     /* The call returns what there is already, and the next one gets the rest. */
     if (uio->uio_missing > 0 && uio->uio_resid < count)
         error = uio->uio_missing = 0;
-    mutex_guard guard(fp->f_lock);
-    if (vnode_of(fp) == vp)
-        fp->f_offset = uio->uio_offset;
+    vn_set_list_place(fp, vp, uio->uio_offset);
     return error;
 }
 
@@ -319,9 +313,9 @@ int vn_readdir(file *fp, char *buffer, uio_seg seg, unsigned count, int *done, l
 {
     count = min(count, 65536u);
     for (;;) {
-        vnode *vp = vnode_of(fp);
-        if (vp->v_type != VDIR)
+        if (vnode_of(fp)->v_type != VDIR)
             return EINVAL;
+        vnode *vp = vn_listed_directory(fp);
         buffer_uio uio(UIO_READ, buffer, count, 0);
         if (seg == UIO_USERSPACE) {
             KASSERT(l == curlwp);
@@ -331,14 +325,14 @@ int vn_readdir(file *fp, char *buffer, uio_seg seg, unsigned count, int *done, l
             vnode_lock_guard guard(vp, LK_SHARED);
             return read_entries(fp, vp, part, cookies, ncookies);
         });
-        if (error)
-            return error;
-        *done = count - uio.uio_resid;
-        if (*done > 0)
-            return 0;
-
-        bool goes_on;
-        if ((error = vn_go_below(fp, vp, l, &goes_on)) || !goes_on)
+        bool goes_on = false;
+        if (error == 0) {
+            *done = count - uio.uio_resid;
+            if (*done == 0)
+                error = vn_go_below(fp, vp, l, &goes_on);
+        }
+        vrele(vp);
+        if (error || !goes_on)
             return error;
     }
 }
@@ -529,7 +523,7 @@ static int vn_kqfilter(file *fp, knote *kn)
 static int vn_closefile(file *fp)
 {
     if (vnode_of(fp)->v_type == VDIR)
-        vn_forget_passed(fp);
+        vn_forget_list(fp);
     return vn_close_file(fp);
 }
 

@@ -33,7 +33,6 @@ struct walk {
     int lock = LK_NONE; /* how it is locked */
     char **bpp;
     char *start;
-    int accmode = VEXEC;
     bool check_access;
     lwp *l;
 
@@ -54,7 +53,7 @@ struct walk {
     }
     int may_search()
     {
-        const int error = check_access ? VOP_ACCESS(vp, accmode, l->l_cred) : 0;
+        const int error = check_access ? VOP_ACCESS(vp, VEXEC, l->l_cred) : 0;
         check_access = false;
         return error;
     }
@@ -195,7 +194,7 @@ static int go_up(walk &at, vnode *root)
             return error;
     }
     vnode *parent;
-    int error = cache_revlookup(at.vp, &parent, at.bpp, at.start, at.check_access, at.accmode);
+    int error = cache_revlookup(at.vp, &parent, at.bpp, at.start, at.check_access, VEXEC);
     if (error == -1) {
         error = at.relock(LK_EXCLUSIVE);
         if (error == 0)
@@ -226,7 +225,6 @@ int getcwd_common(vnode *directory, vnode *root, char **bpp, char *start, int li
         prepend_slash(at);
     while (error == 0 && at.vp != root) {
         error = limit-- == 0 ? ENOENT : killed_at_preempt_point() ? EINTR : go_up(at, root);
-        at.accmode = VEXEC | VREAD;
         at.check_access = check_access;
     }
     at.unlock();

@@ -90,10 +90,46 @@ static bool go_up(namei_state &state, search_directory &dir, vnode **found)
     }
 }
 
+static bool is_union_root(const vnode *directory)
+{
+    return directory->v_vflag & VV_ROOT && directory->v_mount->mnt_flag & MNT_UNION &&
+           directory->v_mount->mnt_vnodecovered;
+}
+
+static int ask_file_system(namei_state &, search_directory &, vnode **found);
+
+/*
+ * The locked root of a union mount lacks a name that is to be created. If what it covers has the
+ * name, the search goes on there. But over a volume that can only be read, all is created above.
+ */
+static void look_below(namei_state &state, search_directory &dir)
+{
+    componentname *cnp = state.cnp;
+    const int how = dir.lock;
+    search_directory below = {dir.vp->v_mount->mnt_vnodecovered};
+    vref(below.vp);
+    dir.unlock();
+    if (!(below.vp->v_mount->mnt_flag & MNT_RDONLY)) {
+        vnode *found;
+        below.lock_as(how);
+        cnp->cn_nameiop = LOOKUP;
+        const int error = ask_file_system(state, below, &found);
+        cnp->cn_nameiop = CREATE;
+        below.unlock();
+        if (error == 0) {
+            vrele(found);
+            dir.replace(std::exchange(below.vp, nullptr));
+        }
+    }
+    below.replace(nullptr);
+    dir.lock_as(how);
+}
+
 /* In the locked directory; a union mount's root goes on with what it covers. */
 static int ask_file_system(namei_state &state, search_directory &dir, vnode **found)
 {
     componentname *cnp = state.cnp;
+    bool may_be_below = cnp->cn_nameiop == CREATE && !(cnp->cn_flags & CREATEABOVE);
     for (;;) {
         *found = nullptr;
         const int error = VOP_LOOKUP(dir.vp, found, cnp);
@@ -111,8 +147,7 @@ static int ask_file_system(namei_state &state, search_directory &dir, vnode **fo
             }
             continue;
         }
-        if (error == ENOENT && dir.vp->v_vflag & VV_ROOT && dir.vp->v_mount->mnt_flag & MNT_UNION &&
-            dir.vp->v_mount->mnt_vnodecovered) {
+        if (error == ENOENT && is_union_root(dir.vp)) {
             const int how = dir.lock;
             vnode *covered = dir.vp->v_mount->mnt_vnodecovered;
             vref(covered);
@@ -122,6 +157,10 @@ static int ask_file_system(namei_state &state, search_directory &dir, vnode **fo
         }
         if (error != EJUSTRETURN)
             return error;
+        if (std::exchange(may_be_below, false) && is_union_root(dir.vp)) {
+            look_below(state, dir);
+            continue;
+        }
         if ((cnp->cn_flags & (REQUIREDIR | CREATEDIR)) == REQUIREDIR)
             return ENOENT;
         return state.rdonly ? EROFS : 0;

@@ -50,6 +50,7 @@ enum : std::uint32_t {
     KEEPSLEAF = 0x400000, /* whoever removes or replaces the file has one more reference to it */
     NOCHROOT = 0x1000000,
     NONEXCLCREATE = 0x2000000,
+    CREATEABOVE = 0x4000000, /* in a union, also where the name is below */
 
     NOFOLLOW = 0,
 };

@@ -47,6 +47,7 @@ enum : int {
     VI_EXECMAP = 0x200, /* has executable mappings */
     VI_WRMAP = 0x400,   /* has writable shared mappings */
     VI_PAGES = 0x800,   /* has resident pages */
+    VI_SWAP = 0x1000,   /* pages of programs are written there */
     VI_ONWORKLST = 0x4000,
     VI_DEADCHECK = 0x8000, /* whoever brings pages in looks whether it is dead */
 };
@@ -60,8 +61,8 @@ enum : int {
 };
 /* Of these two and `v_uflag`, which share no bit. */
 inline constexpr char VNODE_BITS[] =
-    "\20\1ROOT\2SYSTEM\3ISTTY\4MAPPED\5MPSAFE\11TEXT\12EXECMAP\13WRMAP\14PAGES\17ONWORKLST"
-    "\20DEADCHECK\31DIROP";
+    "\20\1ROOT\2SYSTEM\3ISTTY\4MAPPED\5MPSAFE\11TEXT\12EXECMAP\13WRMAP\14PAGES\15SWAP"
+    "\17ONWORKLST\20DEADCHECK\31DIROP";
 
 inline constexpr off_t VSIZENOTSET = -1;
 

@@ -34,6 +34,7 @@ static constexpr struct {
     {"closed/file", S_IFREG | 0666, 0},
     {"unlisted", S_IFDIR | 0711, 0},
     {"unlisted/file", S_IFREG | 0644, 0},
+    {"unlisted/dir", S_IFDIR | 0755, 0},
     {"my-dir", S_IFDIR | 0755, USER},
     {"my-dir/strangers", S_IFREG | 0600, STRANGER},
     {"my-dir/set-id", S_IFREG | 02755, USER},
@@ -258,6 +259,12 @@ static constexpr struct {
          CHECK(link("mine", "my-dir/new") == 0 && link("mine", "sticky/new") == 0);
          return long(rename("my-dir/new", "sticky/new") ?: stat("mine", &st) ?: st.st_nlink);
      }},
+    {"rename it from an open directory",
+     [] {
+         CHECK(link("mine", "my-dir/new") == 0 && link("mine", "sticky/new") == 0);
+         return long(renameat(open("my-dir", O_RDONLY), "new", AT_FDCWD, "sticky/new")
+                         ?: stat("mine", &st) ?: st.st_nlink);
+     }},
     {"rename out of a sticky directory",
      [] { return long(rename("sticky/strangers", "my-dir/new")); }},
     {"rename in one", [] { return long(rename("sticky/strangers", "sticky/new")); }},
@@ -333,6 +340,10 @@ static constexpr struct {
     {"go to none", [] { return long(fchdir(-1)); }},
     {"go to a closed directory", [] { return long(chdir("closed")); }},
     {"go to an unlisted one", [] { return long(chdir("unlisted")); }},
+    {"tell the place below an unlisted one",
+     [] {
+         return long(chdir("unlisted/dir") ?: getcwd(text, sizeof(text)) ? 0 : -1);
+     }},
     {"have a root", [] { return long(chroot("dir")); }},
     {"tell the place in too little room", [] { return long(getcwd(text, 1) ? 0 : -1); }},
 };

@@ -51,8 +51,12 @@ static void change()
             wanted->size = at + length;
         break;
     default:
-        if (at + length > wanted->size)
+        if (at + length > wanted->size) {
+#ifdef __mips__ /* not every machine forgets what is behind the end of a file */
+            memset(mapped + wanted->size, data[0], -wanted->size % PAGE);
+#endif
             return;
+        }
         memcpy(mapped + at, data, length);
     }
     memcpy(wanted->bytes + at, data, length);

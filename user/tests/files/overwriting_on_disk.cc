@@ -71,10 +71,19 @@ static void keep_to_the_limit()
 {
     in_child([] {
         const rlimit limit = {9000, 9000};
-        signal(SIGXFSZ, SIG_IGN);
-        CHECK(setrlimit(RLIMIT_FSIZE, &limit) == 0);
-        CHECK(write_at(1000, 8000) == 8000 && write_at(1001, 8000) == -EFBIG);
+        static int signals;
+        signal(SIGXFSZ, [](int) { signals++; });
+        const off_t size = status().st_size;
+        CHECK(size > 10000 && setrlimit(RLIMIT_FSIZE, &limit) == 0);
+        CHECK(write_at(1000, 8000) == 8000 && write_at(1001, 8000) == -EFBIG && signals == 1);
+
+        CHECK(ftruncate(fd, size + 1) == -1 && errno == EFBIG && signals == 2);
+        CHECK(truncate("file", size + 1) == -1 && errno == EFBIG && signals == 3);
+        /* What is longer may stay so, and become shorter. */
+        CHECK(ftruncate(fd, size) == 0 && ftruncate(fd, 9001) == 0 && ftruncate(fd, 10) == 0);
+        CHECK(ftruncate(fd, 9000) == 0 && ftruncate(fd, 9001) == -1 && signals == 4);
     });
+    CHECK(write_at(0, sizeof(data)) == sizeof(data));
 }
 
 template <class Deed>

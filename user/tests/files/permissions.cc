@@ -120,6 +120,19 @@ static constexpr struct {
     {"reboot", [] { return error_of(reboot(0, nullptr)); }, NOT_ASKED, EPERM},
 
     {"choose a root directory", [] { return error_of(chroot("/")); }, 0, EPERM},
+    {"tell the place below a closed directory",
+     [] {
+         char path[64];
+         mkdir("/tmp/closed", 0700);
+         mkdir("/tmp/closed/deep", 0700);
+         const int moved = chdir("/tmp/closed/deep") ?: chmod("/tmp/closed", 0);
+         const int error = moved != 0 || getcwd(path, sizeof(path)) ? 0 : errno;
+         chmod("/tmp/closed", 0700);
+         rmdir("/tmp/closed/deep");
+         rmdir("/tmp/closed");
+         return error;
+     },
+     0, EACCES},
     {"make a device", [] { return error_of(mknod("/tmp", S_IFCHR | 0600, 2 << 8)); }, EEXIST,
      EPERM},
     {"have a file's handle",

@@ -37,10 +37,50 @@ static void change_names(int)
     }
 }
 
+/* The open directory stays what it is, and can be listed once more. */
+static void list_again()
+{
+    struct stat before, after;
+    shared = open(".", O_RDONLY);
+    CHECK(fstat(shared, &before) == 0);
+    for (int times = 1; times <= 2; times++) {
+        CHECK(lseek(shared, 0, SEEK_SET) == 0);
+        read_to_end(0);
+        read_to_end(0);
+        CHECK(above == times && below == times);
+    }
+    CHECK(fstat(shared, &after) == 0 && after.st_dev == before.st_dev);
+    CHECK(close(shared) == 0);
+}
+
+static bool is_on_disk(const char *path)
+{
+    struct stat here, there;
+    CHECK(stat(".", &here) == 0 && stat(path, &there) == 0);
+    return here.st_dev == there.st_dev;
+}
+
+/* A name that is below is taken. Only a file that begins anew may hide another. */
+static void use_names_below()
+{
+    struct stat st;
+    CHECK(open("below", O_CREAT | O_EXCL | O_RDWR, 0644) == -1 && errno == EEXIST);
+    CHECK(mkdir("folder", 0755) == -1 && errno == EEXIST);
+    const int log = open("below", O_CREAT | O_APPEND | O_WRONLY, 0644);
+    CHECK(write(log, "more", 4) == 4 && close(log) == 0 && !is_on_disk("below"));
+
+    const int fresh = open("below", O_CREAT | O_TRUNC | O_WRONLY, 0644);
+    CHECK(close(fresh) == 0 && is_on_disk("below") && unlink("below") == 0);
+    CHECK(stat("below", &st) == 0 && st.st_size >= 4);
+    CHECK(mkdir("new", 0755) == 0 && is_on_disk("new") && rmdir("new") == 0);
+}
+
 static int read_together()
 {
     static thread readers[READERS], changer;
     close(open("above", O_CREAT | O_RDWR, 0644));
+    list_again();
+    use_names_below();
     is_over = false;
     CHECK(start_thread(&changer, change_names, 0) == 0);
     for (int round = 0; round < ROUNDS; round++) {
@@ -60,8 +100,9 @@ static int read_together()
 int main()
 {
     mkdir("/mnt", 0755);
+    mkdir("/mnt/folder", 0755);
     close(open("/mnt/below", O_CREAT | O_RDWR, 0644));
     const int status = run_on_disk(read_together, MNT_UNION);
-    CHECK(unlink("/mnt/below") == 0);
+    CHECK(unlink("/mnt/below") == 0 && rmdir("/mnt/folder") == 0);
     return status || failed_checks;
 }

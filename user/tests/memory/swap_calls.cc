@@ -3,6 +3,7 @@
 #include "abi/old_records.h"
 #include "on_disk.h"
 #include <fcntl.h>
+#include <stdio.h>
 #include <string.h>
 #include <sys/ioctl.h>
 #include <sys/swap.h>
@@ -39,6 +40,8 @@ static void add_and_remove()
     CHECK(strcmp(entries[0].se_path, paths[1]) == 0 && entries[0].se_priority == 2);
     CHECK(strcmp(entries[1].se_path, paths[0]) == 0 && entries[1].se_nblks == SIZE / 512);
     CHECK(entries[0].se_flags == (SWD_INUSE | SWD_ENABLED));
+    CHECK(open(paths[0], O_WRONLY | O_TRUNC) == -1 && errno == ETXTBSY);
+    CHECK(truncate(paths[0], 0) == -1 && errno == ETXTBSY);
 
     CHECK(swapctl(SWAPCTL_CTL, paths[1], 9) == 0);
     CHECK(swapctl(SWAPCTL_STATS, entries, 1) == 1);
@@ -49,10 +52,14 @@ static void add_and_remove()
     CHECK(swapctl(SWAPCTL_STATS50, old, 1) == 1 && old[1].se_path[0] == '\0');
     CHECK(strcmp(old[0].se_path, paths[0]) == 0 && old[0].se_numbers[3] == 5);
     CHECK(old[0].se_numbers[1] == SIZE / 512);
-    for (const char *path : paths) {
-        CHECK(swapctl(SWAPCTL_OFF, path, 0) == 0);
-        CHECK(unlink(path) == 0);
-    }
+    CHECK(swapctl(SWAPCTL_OFF, paths[0], 0) == 0 && truncate(paths[0], 0) == 0);
+    /* This one has no name any more, or somebody else has it. */
+    CHECK(rename(paths[0], paths[1]) == 0 && swapctl(SWAPCTL_OFF, paths[1], 0) == 0);
+    make_file(paths[0]);
+    CHECK(swapctl(SWAPCTL_ON, paths[0], 0) == 0);
+    CHECK(unlink(paths[0]) == 0 && unlink(paths[1]) == 0);
+    CHECK(swapctl(SWAPCTL_OFF, paths[0], 0) == 0);
+    CHECK(swapctl(SWAPCTL_OFF, paths[0], 0) == -1 && errno == ENOENT);
     CHECK(swapctl(SWAPCTL_NSWAP, nullptr, 0) == 0);
 }
 

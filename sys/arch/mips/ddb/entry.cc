@@ -12,6 +12,7 @@
 #include "ddb/run.h"
 #include "dev/switch/cons.h"
 #include "kern/base/printf.h"
+#include "kern/base/system.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "machine/ipl.h"
@@ -80,6 +81,8 @@ int kdb_trap(unsigned type, trapframe *tf)
 
     const interrupted_state before = enter_debugger(tf);
     cnpollc(1);
+    if (!panicstr && !fatal_trap) /* somebody asked for the debugger */
+        cn_attended = true;
     db_trap(int(type & ~T_USER));
     cnpollc(0);
     leave_debugger(before, tf);
