@@ -2,8 +2,10 @@
  * FIFOs: a pipe that is there from the first open of its vnode to the last close.
  *
  * Opens are counted for each side. While one side is missing, the pipe's reading end is marked
- * with PIPE_EOF, which the other side sees: without writers it is the end of the file, which one
- * reader is told and which is over then; without readers it is a broken pipe.
+ * with PIPE_EOF, which the other side sees: without writers it is the end of the file, without
+ * readers a broken pipe. Every read finds the end until there is a writer again. Who polls is told
+ * of it until it was read as often as there were readers, and waits for the next writer then; who
+ * opens does so once it was read at all.
  *
  * Whoever may sleep gives up the vnode's lock before. The file may then be taken away from the
  * vnode, so the vnode, calls and notes each count as a user, and the last one frees the pipe.
@@ -34,13 +36,15 @@ struct fifoinfo {
     kcondvar fi_wcv; /* writers that open wait for a reader here */
     int fi_readers;
     int fi_writers;
+    int fi_to_tell; /* readers, when the last writer went */
+    int fi_told;    /* how often they have read the end since then */
     int fi_users;
     bool fi_revoked;
 
     kmutex &lock() const RETURNS_LOCK(pipe_locks) { return *lock_of(fi_reading); }
     bool at_end() const REQUIRES(pipe_locks)
     {
-        return fi_writers == 0 && fi_reading->pipe_state & PIPE_EOF;
+        return fi_writers == 0 && fi_reading->pipe_state & PIPE_EOF && fi_told < fi_to_tell;
     }
     bool readable() const REQUIRES(pipe_locks)
     {
@@ -93,6 +97,8 @@ static void hang_up(fifoinfo *fi) REQUIRES(pipe_locks)
 {
     pipe *end = fi->fi_reading;
     end->pipe_state |= PIPE_EOF;
+    fi->fi_to_tell = fi->fi_readers;
+    fi->fi_told = 0;
     cv_broadcast(&end->pipe_rcv);
     cv_broadcast(&end->pipe_wcv);
     pipeselwakeup(end, end, POLL_HUP);
@@ -162,7 +168,7 @@ static int fifo_open(vop_open_args *ap)
     int error = 0;
     if (mode & FREAD && !(mode & FNONBLOCK) && fi->fi_writers == 0)
         error = wait_for_peer(vp, fi, &fi->fi_rcv, [fi]() REQUIRES(pipe_locks) {
-            return fi->fi_writers > 0 || fi->readable();
+            return fi->fi_writers > 0 || (fi->readable() && fi->fi_told == 0);
         });
     if (error == 0 && mode & FWRITE && fi->fi_readers == 0)
         error = mode & FNONBLOCK
@@ -204,12 +210,11 @@ static file as_file(pipe *end, int ioflag)
     return fp;
 }
 
-/* The end of the file was told. The next reader waits for another writer. */
 static int after_read(fifoinfo *fi, int error, bool moved, int ioflag)
 {
     mutex_guard guard(fi->lock());
-    if (error == 0 && !moved && fi->at_end() && fi->fi_readers > 0)
-        fi->fi_reading->pipe_state &= ~PIPE_EOF;
+    if (error == 0 && !moved && fi->at_end())
+        fi->fi_told++;
     return error == EWOULDBLOCK && ioflag & IO_NDELAY && fi->fi_writers == 0 ? 0 : error;
 }
 

@@ -305,6 +305,8 @@ static void both_ends_of_a_fifo()
         while (read(in, bytes, sizeof(bytes)) > 0)
             continue;
         compare_answers(in, "the end was told");
+        pollfd entry = {in, POLLIN, 0};
+        CHECK(poll(&entry, 1, 0) == 0); /* who waits for the next writer does not hear it again */
     }
     const int out = open(name, O_WRONLY | O_NONBLOCK);
     close(in);
