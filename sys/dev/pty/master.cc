@@ -329,6 +329,17 @@ static void ptc_detach_reader(knote *kn)
     selremove_knote(&pty_of(kn)->pt_selr, kn);
 }
 
+static bool tell_end(knote *kn, const pt_softc *pti) REQUIRES(tty_lock)
+{
+    const bool ended = !(pti->pt_tty->t_state & TS_CARR_ON);
+
+    if (ended)
+        knote_set_eof(kn, 0);
+    else
+        knote_clear_eof(kn);
+    return ended;
+}
+
 static int ptc_output_event(knote *kn, long hint)
 {
     const filter_guard guard(tty_lock, hint);
@@ -337,12 +348,7 @@ static int ptc_output_event(knote *kn, long hint)
     kn->kn_kevent.data = 0;
     if (is_readable(pti))
         kn->kn_kevent.data = pty_output(pti) + has_status(pti);
-    if (!(pti->pt_tty->t_state & TS_CARR_ON)) {
-        knote_set_eof(kn, 0);
-        return 1;
-    }
-    knote_clear_eof(kn);
-    return kn->kn_kevent.data > 0;
+    return tell_end(kn, pti) || kn->kn_kevent.data > 0;
 }
 
 static void ptc_detach_writer(knote *kn)
@@ -360,7 +366,7 @@ static int ptc_input_event(knote *kn, long hint)
     kn->kn_kevent.data = tp->t_canq.c_size;
     if (!(pti->pt_flags & PF_REMOTE))
         kn->kn_kevent.data -= tp->t_rawq.c_count + tp->t_canq.c_count;
-    return is_writable(pti);
+    return tell_end(kn, pti) || is_writable(pti);
 }
 
 static constexpr filterops ptcread_filtops = {

@@ -118,17 +118,19 @@ KTEST(events_tell_whether_there_is_a_slave)
 
     mutex_init(&queue.kq_lock, MUTEX_DEFAULT, IPL_SCHED);
     note.kn_kq = &queue;
-    note.kn_kevent.filter = EVFILT_READ;
-    KCHECK_EQ(cdev_kqfilter(pty.master, &note), 0);
-    note.kn_fop->f_detach(&note); /* the filter is asked by hand */
+    for (const std::uint32_t filter : {EVFILT_READ, EVFILT_WRITE}) {
+        note.kn_kevent.filter = filter;
+        KCHECK_EQ(cdev_kqfilter(pty.master, &note), 0);
+        note.kn_fop->f_detach(&note); /* the filter is asked by hand */
 
-    pty.close_slave();
-    KCHECK_EQ(note.kn_fop->f_event(&note, 0), 1);
-    KCHECK(note.kn_kevent.flags & EV_EOF);
-    pty.slave = pty_makedev('t', 0);
-    KCHECK_EQ(cdev_open(pty.slave, pty.OPEN, 0, curlwp), 0);
-    KCHECK_EQ(note.kn_fop->f_event(&note, 0), 0);
-    KCHECK(!(note.kn_kevent.flags & EV_EOF));
+        pty.close_slave();
+        KCHECK_EQ(note.kn_fop->f_event(&note, 0), 1);
+        KCHECK(note.kn_kevent.flags & EV_EOF);
+        pty.slave = pty_makedev('t', 0);
+        KCHECK_EQ(cdev_open(pty.slave, pty.OPEN, 0, curlwp), 0);
+        KCHECK_EQ(note.kn_fop->f_event(&note, 0), filter == EVFILT_WRITE);
+        KCHECK(!(note.kn_kevent.flags & EV_EOF));
+    }
     mutex_destroy(&queue.kq_lock);
 }
 

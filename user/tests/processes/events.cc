@@ -199,6 +199,9 @@ static void lost_terminal()
         CHECK(change(queue, {unsigned(lost), filter, EV_ADD | EV_CLEAR}) == 0);
     CHECK(next_event(queue).filter == EVFILT_WRITE && count_events(queue) == 0);
     close(master);
+    for (int i = 0; i < 2; i++)
+        CHECK(next_event(queue).flags & EV_EOF); /* its line has gone */
+    CHECK(count_events(queue) == 0);
     CHECK(openpty(&master, &slave, nullptr, nullptr, nullptr) == 0);
     for (int i = 0; i < 2; i++) {
         const struct kevent event = next_event(queue);
