@@ -229,6 +229,13 @@ static void timers()
     const long long often = next_event(queue).data;
     CHECK(often >= 4 && often <= 6 && count_events(queue) == 0);
 
+    /* Each tick, if that is asked for. */
+    CHECK(change(queue, {2, EVFILT_TIMER, EV_ADD, 0, 10}) == 0);
+    sleep_a_moment(300);
+    CHECK(change(queue, {1, EVFILT_TIMER, EV_DISABLE}) == 0 && next_event(queue).data >= 29);
+    CHECK(change(queue, {2, EVFILT_TIMER, EV_DELETE}) == 0);
+    CHECK(change(queue, {1, EVFILT_TIMER, EV_ENABLE}) == 0);
+
     /* Another period, and what was due is forgotten; a wrong one changes nothing. */
     sleep_a_moment(100);
     CHECK(change(queue, {1, EVFILT_TIMER, EV_ADD, NOTE_SECONDS, 5}) == 0 &&
