@@ -263,7 +263,8 @@ static int fifo_ioctl(vop_ioctl_args *ap)
         file fp = as_file(fi->fi_reading, 0);
         error = pipe_ioctl(&fp, ap->a_command, ap->a_data);
     }
-    if (error == 0 && ap->a_fflag & FWRITE) {
+    const bool answered = ap->a_command == FIONREAD && ap->a_fflag & FREAD;
+    if (error == 0 && ap->a_fflag & FWRITE && !answered) {
         file fp = as_file(fi->fi_writing, 0);
         error = pipe_ioctl(&fp, ap->a_command, ap->a_data);
     }

@@ -322,6 +322,10 @@ static void both_ends_of_a_fifo()
     close(in);
     compare_answers(out, "the reader has gone");
     close(out);
+    int count = 0;
+    const int both = open(name, O_RDWR);
+    CHECK(write(both, bytes, 5) == 5 && ioctl(both, FIONREAD, &count) == 0 && count == 5);
+    close(both);
     CHECK(unlink(name) == 0);
 }
 
