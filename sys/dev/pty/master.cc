@@ -30,8 +30,12 @@ static int ptcopen(dev_t dev, int, int, lwp *l)
             uid_take_place(l->l_cred, &uidinfo::ui_ptycnt, &open_masters, pty_maxptys(0, 0));
         if (!pti->pt_user)
             return ENXIO;
-        if (!(tp->t_state & TS_ISOPEN)) /* a slave that waits for its master has its own */
+        if (!(tp->t_state & TS_ISOPEN)) { /* a slave that waits for its master has its own */
             tp->t_dev = dev;
+            pty_set_defaults(tp);
+            tp->t_winsize = {};
+            tp->t_flags = 0;
+        }
         tp->t_oproc = ptsstart;
     }
     tp->t_ldisc->l_modem(tp, 1);

@@ -134,6 +134,38 @@ KTEST(events_tell_whether_there_is_a_slave)
     mutex_destroy(&queue.kq_lock);
 }
 
+/* Those who come later begin anew. */
+KTEST(slaves_begin_with_what_their_master_has_set)
+{
+    pseudo_terminal pty;
+    const termios usual = pty.modes();
+    termios modes = usual;
+    winsize size = {.ws_row = 30, .ws_col = 90};
+
+    modes.c_lflag = 0;
+    for (const bool sets : {true, false}) {
+        pty.close_slave();
+        if (sets) {
+            KCHECK_EQ(pty.control(pty.master, TIOCSETA, &modes), 0);
+            KCHECK_EQ(pty.control(pty.master, TIOCSWINSZ, &size), 0);
+        }
+        pty.slave = pty_makedev('t', 0);
+        KCHECK_EQ(cdev_open(pty.slave, pty.OPEN, 0, curlwp), 0);
+        KCHECK_EQ(pty.modes().c_lflag, sets ? 0u : usual.c_lflag);
+        KCHECK_EQ(pty.terminal()->t_winsize.ws_col, sets ? 90 : 0);
+    }
+
+    /* So does the next master. */
+    pty.close_slave();
+    KCHECK_EQ(pty.control(pty.master, TIOCSETA, &modes), 0);
+    KCHECK_EQ(pty.control(pty.master, TIOCSWINSZ, &size), 0);
+    KCHECK_EQ(cdev_close(pty.master, pty.OPEN, 0, curlwp), 0);
+    pty.master = NODEV;
+    pseudo_terminal next;
+    KCHECK_EQ(next.modes().c_lflag, usual.c_lflag);
+    KCHECK_EQ(next.terminal()->t_winsize.ws_col, 0);
+}
+
 KTEST(long_queues_go_with_their_user)
 {
     pseudo_terminal pty;

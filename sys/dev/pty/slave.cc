@@ -65,7 +65,7 @@ void ptsstop(tty *tp, int flags)
     wake_master_readers(pti);
 }
 
-static void set_defaults(tty *tp) REQUIRES(tty_lock)
+void pty_set_defaults(tty *tp)
 {
     ttychars(tp);
     tp->t_termios.c_iflag = BRKINT | ICRNL | IXON | IXANY | IMAXBEL;
@@ -100,7 +100,8 @@ static int ptsopen(dev_t dev, int flags, int, lwp *l)
         mutex_spin_guard guard(tty_lock);
         if (!(tp->t_state & TS_ISOPEN)) {
             tp->t_dev = dev;
-            set_defaults(tp);
+            if (!tp->t_oproc) /* or there is what the master has set */
+                pty_set_defaults(tp);
         }
         if (tp->t_oproc)
             tp->t_state |= TS_CARR_ON;
@@ -157,6 +158,11 @@ static int ptsclose(dev_t dev, int flags, int, lwp *)
 
     leave_output(pty_of(dev));
     int error = tp->t_ldisc->l_close(tp, flags);
+    {
+        /* Before the master knows: what he sets after the close is for the next slave. */
+        mutex_spin_guard guard(tty_lock);
+        pty_set_defaults(tp);
+    }
     error |= ttyclose(tp);
     ptcwakeup(tp, FREAD | FWRITE);
     shorten_queues(tp);

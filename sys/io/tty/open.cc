@@ -37,11 +37,9 @@ int ttylopen(dev_t dev, tty *tp)
     {
         mutex_spin_guard guard(tty_lock);
         tp->t_dev = dev;
-        if (!(tp->t_state & TS_ISOPEN)) {
-            tp->t_state |= TS_ISOPEN;
-            tp->t_winsize = {};
-            tp->t_flags = 0;
-        }
+        if (tp->t_state & TS_ISOPEN)
+            return 0;
+        tp->t_state |= TS_ISOPEN;
     }
     if (tp->t_qsize != tty_qsize)
         tty_set_qsize(tp, tty_qsize); /* or keep the old ones */
@@ -72,6 +70,8 @@ int ttyclose(tty *tp)
         ttyflush(tp, FREAD | FWRITE);
         tty_set_foreground(tp, nullptr);
         tp->t_state = 0;
+        tp->t_winsize = {}; /* the next user begins anew */
+        tp->t_flags = 0;
         cv_broadcast(&tp->t_cancv); /* flushing has woken all others */
     }
     if (session *s = tp->t_session)
