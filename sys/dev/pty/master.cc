@@ -33,8 +33,6 @@ static int ptcopen(dev_t dev, int, int, lwp *l)
         if (!(tp->t_state & TS_ISOPEN)) { /* a slave that waits for its master has its own */
             tp->t_dev = dev;
             pty_set_defaults(tp);
-            tp->t_winsize = {};
-            tp->t_flags = 0;
         }
         tp->t_oproc = ptsstart;
     }

@@ -51,7 +51,7 @@ void ptcwakeup(tty *, int direction); /* the master's readers and writers */
 void ptsstart(tty *) REQUIRES(tty_lock);
 void ptsstop(tty *, int flags) REQUIRES(tty_lock);
 tty *ptytty(dev_t);
-void pty_set_defaults(tty *) REQUIRES(tty_lock); /* the modes for a new user */
+void pty_set_defaults(tty *) REQUIRES(tty_lock); /* modes and window, for a new user */
 void shorten_queues(tty *); /* when its last user closes it, as the pair stays for ever */
 int ptyioctl(dev_t, unsigned long command, void *data, int flags, lwp *);
 

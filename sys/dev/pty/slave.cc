@@ -73,6 +73,8 @@ void pty_set_defaults(tty *tp)
     tp->t_termios.c_cflag = CREAD | CS8 | HUPCL;
     tp->t_termios.c_lflag = ECHO | ICANON | ISIG | IEXTEN | ECHOE | ECHOKE | ECHOCTL;
     tp->t_termios.c_ispeed = tp->t_termios.c_ospeed = B9600;
+    tp->t_winsize = {};
+    tp->t_flags = 0;
     ttsetwater(tp);
 }
 
