@@ -3,9 +3,9 @@
  *
  * Opens are counted for each side. While one side is missing, the pipe's reading end is marked
  * with PIPE_EOF, which the other side sees: without writers it is the end of the file, without
- * readers a broken pipe. Every read finds the end until there is a writer again. Who polls is told
- * of it until it was read as often as there were readers, and waits for the next writer then; who
- * opens does so once it was read at all.
+ * readers a broken pipe. The end stays until there is a writer again. But once it was read, who
+ * opens waits for the next writer: in a loop that opens and reads, the last reader may still be
+ * there.
  *
  * Whoever may sleep gives up the vnode's lock before. The file may then be taken away from the
  * vnode, so the vnode, calls and notes each count as a user, and the last one frees the pipe.
@@ -36,15 +36,14 @@ struct fifoinfo {
     kcondvar fi_wcv; /* writers that open wait for a reader here */
     int fi_readers;
     int fi_writers;
-    int fi_to_tell; /* readers, when the last writer went */
-    int fi_told;    /* how often they have read the end since then */
     int fi_users;
+    bool fi_end_read; /* since the last writer went */
     bool fi_revoked;
 
     kmutex &lock() const RETURNS_LOCK(pipe_locks) { return *lock_of(fi_reading); }
     bool at_end() const REQUIRES(pipe_locks)
     {
-        return fi_writers == 0 && fi_reading->pipe_state & PIPE_EOF && fi_told < fi_to_tell;
+        return fi_writers == 0 && fi_reading->pipe_state & PIPE_EOF;
     }
     bool readable() const REQUIRES(pipe_locks)
     {
@@ -97,8 +96,7 @@ static void hang_up(fifoinfo *fi) REQUIRES(pipe_locks)
 {
     pipe *end = fi->fi_reading;
     end->pipe_state |= PIPE_EOF;
-    fi->fi_to_tell = fi->fi_readers;
-    fi->fi_told = 0;
+    fi->fi_end_read = false;
     cv_broadcast(&end->pipe_rcv);
     cv_broadcast(&end->pipe_wcv);
     pipeselwakeup(end, end, POLL_HUP);
@@ -168,7 +166,7 @@ static int fifo_open(vop_open_args *ap)
     int error = 0;
     if (mode & FREAD && !(mode & FNONBLOCK) && fi->fi_writers == 0)
         error = wait_for_peer(vp, fi, &fi->fi_rcv, [fi]() REQUIRES(pipe_locks) {
-            return fi->fi_writers > 0 || (fi->readable() && fi->fi_told == 0);
+            return fi->fi_writers > 0 || (fi->readable() && !fi->fi_end_read);
         });
     if (error == 0 && mode & FWRITE && fi->fi_readers == 0)
         error = mode & FNONBLOCK
@@ -214,7 +212,7 @@ static int after_read(fifoinfo *fi, int error, bool moved, int ioflag)
 {
     mutex_guard guard(fi->lock());
     if (error == 0 && !moved && fi->at_end())
-        fi->fi_told++;
+        fi->fi_end_read = true;
     return error == EWOULDBLOCK && ioflag & IO_NDELAY && fi->fi_writers == 0 ? 0 : error;
 }
 

@@ -136,6 +136,12 @@ static void interrupted()
     });
     CHECK(open(name, O_RDONLY) == -1 && errno == EINTR);
     CHECK(open(name, O_WRONLY) == -1 && errno == EINTR);
+    /* It also waits while somebody is still there who has read the end. */
+    const int in = open(name, O_RDONLY | O_NONBLOCK);
+    close(open(name, O_WRONLY));
+    CHECK(read(in, buffer, 10) == 0);
+    CHECK(open(name, O_RDONLY) == -1 && errno == EINTR);
+    close(in);
     kill(pid, SIGKILL);
     while (waitpid(pid, nullptr, 0) != pid) {
     }

@@ -316,22 +316,12 @@ static void both_ends_of_a_fifo()
             continue;
         compare_answers(in, "the end was told");
         pollfd entry = {in, POLLIN, 0};
-        CHECK(poll(&entry, 1, 0) == 0); /* who waits for the next writer does not hear it again */
+        CHECK(poll(&entry, 1, 0) == 1 && entry.revents & POLLHUP); /* until the next writer */
     }
     const int out = open(name, O_WRONLY | O_NONBLOCK);
     close(in);
     compare_answers(out, "the reader has gone");
     close(out);
-
-    /* Each reader hears of the end, though another one was faster. */
-    const int readers[] = {open(name, O_RDONLY | O_NONBLOCK), open(name, O_RDONLY | O_NONBLOCK)};
-    close(open(name, O_WRONLY));
-    for (const int reader : readers) {
-        pollfd entry = {reader, POLLIN, 0};
-        CHECK(poll(&entry, 1, 0) == 1 && read(reader, bytes, 1) == 0);
-    }
-    for (const int reader : readers)
-        close(reader);
 
     int count = 0;
     const int both = open(name, O_RDWR);
