@@ -30,7 +30,8 @@ static int ptcopen(dev_t dev, int, int, lwp *l)
             uid_take_place(l->l_cred, &uidinfo::ui_ptycnt, &open_masters, pty_maxptys(0, 0));
         if (!pti->pt_user)
             return ENXIO;
-        if (!(tp->t_state & TS_ISOPEN)) { /* a slave that waits for its master has its own */
+        pti->pt_has_modes = !(tp->t_state & TS_ISOPEN);
+        if (pti->pt_has_modes) { /* a slave that waits for its master has its own */
             tp->t_dev = dev;
             pty_set_defaults(tp);
         }

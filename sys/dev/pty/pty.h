@@ -31,6 +31,7 @@ struct pt_softc {
     clist pt_last GUARDED_BY(tty_lock);          /* what a slave that is closed had put out */
     queue_charge pt_charge GUARDED_BY(tty_lock); /* for `pt_last` */
     uidinfo *pt_user GUARDED_BY(tty_lock);       /* whose place an open master takes */
+    bool pt_has_modes GUARDED_BY(tty_lock);      /* of this master's time, for all its slaves */
 };
 
 extern kmutex pt_softc_mutex;

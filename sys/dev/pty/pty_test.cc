@@ -134,8 +134,7 @@ KTEST(events_tell_whether_there_is_a_slave)
     mutex_destroy(&queue.kq_lock);
 }
 
-/* Those who come later begin anew. */
-KTEST(slaves_begin_with_what_their_master_has_set)
+KTEST(slaves_begin_with_what_was_set_for_their_master)
 {
     pseudo_terminal pty;
     const termios usual = pty.modes();
@@ -143,27 +142,34 @@ KTEST(slaves_begin_with_what_their_master_has_set)
     winsize size = {.ws_row = 30, .ws_col = 90};
 
     modes.c_lflag = 0;
-    for (const bool sets : {true, false}) {
-        pty.close_slave();
-        if (sets) {
-            KCHECK_EQ(pty.control(pty.master, TIOCSETA, &modes), 0);
-            KCHECK_EQ(pty.control(pty.master, TIOCSWINSZ, &size), 0);
-        }
-        pty.slave = pty_makedev('t', 0);
-        KCHECK_EQ(cdev_open(pty.slave, pty.OPEN, 0, curlwp), 0);
-        KCHECK_EQ(pty.modes().c_lflag, sets ? 0u : usual.c_lflag);
-        KCHECK_EQ(pty.terminal()->t_winsize.ws_col, sets ? 90 : 0);
-    }
-
-    /* So does the next master. */
     pty.close_slave();
     KCHECK_EQ(pty.control(pty.master, TIOCSETA, &modes), 0);
     KCHECK_EQ(pty.control(pty.master, TIOCSWINSZ, &size), 0);
-    KCHECK_EQ(cdev_close(pty.master, pty.OPEN, 0, curlwp), 0);
-    pty.master = NODEV;
-    pseudo_terminal next;
-    KCHECK_EQ(next.modes().c_lflag, usual.c_lflag);
-    KCHECK_EQ(next.terminal()->t_winsize.ws_col, 0);
+    for (int i = 0; i < 2; i++) {
+        pty.slave = pty_makedev('t', 0);
+        KCHECK_EQ(cdev_open(pty.slave, pty.OPEN, 0, curlwp), 0);
+        KCHECK_EQ(pty.modes().c_lflag, 0);
+        KCHECK_EQ(pty.terminal()->t_winsize.ws_col, 90);
+        pty.close_slave();
+    }
+
+    /* The next master's begin anew, also after one that was still open. */
+    for (const bool stays : {false, true}) {
+        pty.slave = pty_makedev('t', 0);
+        if (stays)
+            KCHECK_EQ(cdev_open(pty.slave, pty.OPEN, 0, curlwp), 0);
+        KCHECK_EQ(cdev_close(pty.master, pty.OPEN, 0, curlwp), 0);
+        KCHECK_EQ(cdev_open(pty.master, pty.OPEN, 0, curlwp), 0);
+        if (stays)
+            pty.close_slave();
+        pty.slave = pty_makedev('t', 0);
+        KCHECK_EQ(cdev_open(pty.slave, pty.OPEN, 0, curlwp), 0);
+        KCHECK_EQ(pty.modes().c_lflag, usual.c_lflag);
+        KCHECK_EQ(pty.terminal()->t_winsize.ws_col, 0);
+        KCHECK_EQ(pty.set_modes(modes), 0);
+        KCHECK_EQ(pty.control(pty.master, TIOCSWINSZ, &size), 0);
+        pty.close_slave();
+    }
 }
 
 KTEST(long_queues_go_with_their_user)

@@ -102,7 +102,7 @@ static int ptsopen(dev_t dev, int flags, int, lwp *l)
         mutex_spin_guard guard(tty_lock);
         if (!(tp->t_state & TS_ISOPEN)) {
             tp->t_dev = dev;
-            if (!tp->t_oproc) /* or there is what the master has set */
+            if (!tp->t_oproc || !std::exchange(pty_of(dev)->pt_has_modes, true))
                 pty_set_defaults(tp);
         }
         if (tp->t_oproc)
@@ -160,11 +160,6 @@ static int ptsclose(dev_t dev, int flags, int, lwp *)
 
     leave_output(pty_of(dev));
     int error = tp->t_ldisc->l_close(tp, flags);
-    {
-        /* Before the master knows: what he sets after the close is for the next slave. */
-        mutex_spin_guard guard(tty_lock);
-        pty_set_defaults(tp);
-    }
     error |= ttyclose(tp);
     ptcwakeup(tp, FREAD | FWRITE);
     shorten_queues(tp);

@@ -70,8 +70,6 @@ int ttyclose(tty *tp)
         ttyflush(tp, FREAD | FWRITE);
         tty_set_foreground(tp, nullptr);
         tp->t_state = 0;
-        tp->t_winsize = {}; /* the next user begins anew */
-        tp->t_flags = 0;
         cv_broadcast(&tp->t_cancv); /* flushing has woken all others */
     }
     if (session *s = tp->t_session)
