@@ -402,6 +402,8 @@ static int open_first(dev_t dev, com_softc *sc, tty *tp)
         tp->t_termios.c_oflag = OPOST | ONLCR;
         tp->t_termios.c_lflag = ECHO | ICANON | ISIG | IEXTEN | ECHOE | ECHOKE | ECHOCTL;
         ttychars(tp);
+        tp->t_winsize = {};
+        tp->t_flags = 0;
         ttsetwater(tp);
     }
 

@@ -30,8 +30,11 @@ static int ptcopen(dev_t dev, int, int, lwp *l)
             uid_take_place(l->l_cred, &uidinfo::ui_ptycnt, &open_masters, pty_maxptys(0, 0));
         if (!pti->pt_user)
             return ENXIO;
-        if (!(tp->t_state & TS_ISOPEN)) /* a slave that waits for its master has its own */
+        pti->pt_has_modes = !(tp->t_state & TS_ISOPEN);
+        if (pti->pt_has_modes) { /* a slave that waits for its master has its own */
             tp->t_dev = dev;
+            pty_set_defaults(tp);
+        }
         tp->t_oproc = ptsstart;
     }
     tp->t_ldisc->l_modem(tp, 1);
@@ -329,6 +332,17 @@ static void ptc_detach_reader(knote *kn)
     selremove_knote(&pty_of(kn)->pt_selr, kn);
 }
 
+static bool tell_end(knote *kn, const pt_softc *pti) REQUIRES(tty_lock)
+{
+    const bool ended = !(pti->pt_tty->t_state & TS_CARR_ON);
+
+    if (ended)
+        knote_set_eof(kn, 0);
+    else
+        knote_clear_eof(kn);
+    return ended;
+}
+
 static int ptc_output_event(knote *kn, long hint)
 {
     const filter_guard guard(tty_lock, hint);
@@ -337,12 +351,7 @@ static int ptc_output_event(knote *kn, long hint)
     kn->kn_kevent.data = 0;
     if (is_readable(pti))
         kn->kn_kevent.data = pty_output(pti) + has_status(pti);
-    if (!(pti->pt_tty->t_state & TS_CARR_ON)) {
-        knote_set_eof(kn, 0);
-        return 1;
-    }
-    knote_clear_eof(kn);
-    return kn->kn_kevent.data > 0;
+    return tell_end(kn, pti) || kn->kn_kevent.data > 0;
 }
 
 static void ptc_detach_writer(knote *kn)
@@ -360,7 +369,7 @@ static int ptc_input_event(knote *kn, long hint)
     kn->kn_kevent.data = tp->t_canq.c_size;
     if (!(pti->pt_flags & PF_REMOTE))
         kn->kn_kevent.data -= tp->t_rawq.c_count + tp->t_canq.c_count;
-    return is_writable(pti);
+    return tell_end(kn, pti) || is_writable(pti);
 }
 
 static constexpr filterops ptcread_filtops = {

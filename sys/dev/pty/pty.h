@@ -31,6 +31,7 @@ struct pt_softc {
     clist pt_last GUARDED_BY(tty_lock);          /* what a slave that is closed had put out */
     queue_charge pt_charge GUARDED_BY(tty_lock); /* for `pt_last` */
     uidinfo *pt_user GUARDED_BY(tty_lock);       /* whose place an open master takes */
+    bool pt_has_modes GUARDED_BY(tty_lock);      /* of this master's time, for all its slaves */
 };
 
 extern kmutex pt_softc_mutex;
@@ -51,6 +52,7 @@ void ptcwakeup(tty *, int direction); /* the master's readers and writers */
 void ptsstart(tty *) REQUIRES(tty_lock);
 void ptsstop(tty *, int flags) REQUIRES(tty_lock);
 tty *ptytty(dev_t);
+void pty_set_defaults(tty *) REQUIRES(tty_lock); /* modes and window, for a new user */
 void shorten_queues(tty *); /* when its last user closes it, as the pair stays for ever */
 int ptyioctl(dev_t, unsigned long command, void *data, int flags, lwp *);
 

@@ -118,18 +118,58 @@ KTEST(events_tell_whether_there_is_a_slave)
 
     mutex_init(&queue.kq_lock, MUTEX_DEFAULT, IPL_SCHED);
     note.kn_kq = &queue;
-    note.kn_kevent.filter = EVFILT_READ;
-    KCHECK_EQ(cdev_kqfilter(pty.master, &note), 0);
-    note.kn_fop->f_detach(&note); /* the filter is asked by hand */
+    for (const std::uint32_t filter : {EVFILT_READ, EVFILT_WRITE}) {
+        note.kn_kevent.filter = filter;
+        KCHECK_EQ(cdev_kqfilter(pty.master, &note), 0);
+        note.kn_fop->f_detach(&note); /* the filter is asked by hand */
 
-    pty.close_slave();
-    KCHECK_EQ(note.kn_fop->f_event(&note, 0), 1);
-    KCHECK(note.kn_kevent.flags & EV_EOF);
-    pty.slave = pty_makedev('t', 0);
-    KCHECK_EQ(cdev_open(pty.slave, pty.OPEN, 0, curlwp), 0);
-    KCHECK_EQ(note.kn_fop->f_event(&note, 0), 0);
-    KCHECK(!(note.kn_kevent.flags & EV_EOF));
+        pty.close_slave();
+        KCHECK_EQ(note.kn_fop->f_event(&note, 0), 1);
+        KCHECK(note.kn_kevent.flags & EV_EOF);
+        pty.slave = pty_makedev('t', 0);
+        KCHECK_EQ(cdev_open(pty.slave, pty.OPEN, 0, curlwp), 0);
+        KCHECK_EQ(note.kn_fop->f_event(&note, 0), filter == EVFILT_WRITE);
+        KCHECK(!(note.kn_kevent.flags & EV_EOF));
+    }
     mutex_destroy(&queue.kq_lock);
+}
+
+KTEST(slaves_begin_with_what_was_set_for_their_master)
+{
+    pseudo_terminal pty;
+    const termios usual = pty.modes();
+    termios modes = usual;
+    winsize size = {.ws_row = 30, .ws_col = 90};
+
+    modes.c_lflag = 0;
+    pty.close_slave();
+    KCHECK_EQ(pty.control(pty.master, TIOCSETA, &modes), 0);
+    KCHECK_EQ(pty.control(pty.master, TIOCSWINSZ, &size), 0);
+    for (int i = 0; i < 2; i++) {
+        pty.slave = pty_makedev('t', 0);
+        KCHECK_EQ(cdev_open(pty.slave, pty.OPEN, 0, curlwp), 0);
+        KCHECK_EQ(pty.modes().c_lflag, 0);
+        KCHECK_EQ(pty.terminal()->t_winsize.ws_col, 90);
+        pty.close_slave();
+    }
+
+    /* The next master's begin anew, also after one that was still open. */
+    for (const bool stays : {false, true}) {
+        pty.slave = pty_makedev('t', 0);
+        if (stays)
+            KCHECK_EQ(cdev_open(pty.slave, pty.OPEN, 0, curlwp), 0);
+        KCHECK_EQ(cdev_close(pty.master, pty.OPEN, 0, curlwp), 0);
+        KCHECK_EQ(cdev_open(pty.master, pty.OPEN, 0, curlwp), 0);
+        if (stays)
+            pty.close_slave();
+        pty.slave = pty_makedev('t', 0);
+        KCHECK_EQ(cdev_open(pty.slave, pty.OPEN, 0, curlwp), 0);
+        KCHECK_EQ(pty.modes().c_lflag, usual.c_lflag);
+        KCHECK_EQ(pty.terminal()->t_winsize.ws_col, 0);
+        KCHECK_EQ(pty.set_modes(modes), 0);
+        KCHECK_EQ(pty.control(pty.master, TIOCSWINSZ, &size), 0);
+        pty.close_slave();
+    }
 }
 
 KTEST(long_queues_go_with_their_user)

@@ -65,7 +65,7 @@ void ptsstop(tty *tp, int flags)
     wake_master_readers(pti);
 }
 
-static void set_defaults(tty *tp) REQUIRES(tty_lock)
+void pty_set_defaults(tty *tp)
 {
     ttychars(tp);
     tp->t_termios.c_iflag = BRKINT | ICRNL | IXON | IXANY | IMAXBEL;
@@ -73,6 +73,8 @@ static void set_defaults(tty *tp) REQUIRES(tty_lock)
     tp->t_termios.c_cflag = CREAD | CS8 | HUPCL;
     tp->t_termios.c_lflag = ECHO | ICANON | ISIG | IEXTEN | ECHOE | ECHOKE | ECHOCTL;
     tp->t_termios.c_ispeed = tp->t_termios.c_ospeed = B9600;
+    tp->t_winsize = {};
+    tp->t_flags = 0;
     ttsetwater(tp);
 }
 
@@ -100,7 +102,8 @@ static int ptsopen(dev_t dev, int flags, int, lwp *l)
         mutex_spin_guard guard(tty_lock);
         if (!(tp->t_state & TS_ISOPEN)) {
             tp->t_dev = dev;
-            set_defaults(tp);
+            if (!tp->t_oproc || !std::exchange(pty_of(dev)->pt_has_modes, true))
+                pty_set_defaults(tp);
         }
         if (tp->t_oproc)
             tp->t_state |= TS_CARR_ON;

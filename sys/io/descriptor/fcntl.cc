@@ -18,9 +18,15 @@ static int duplicate(file *fp, unsigned minimum, bool exclose, register_t *resul
     return fd_within_limits(minimum) ? fd_dup(fp, minimum, result, exclose) : EINVAL;
 }
 
+static int ask_object(file *fp, unsigned long command, void *argument)
+{
+    const int error = fp->f_ops->fo_ioctl(fp, command, argument);
+    return error == -1 || error == EPASSTHROUGH ? ENOTTY : error;
+}
+
 static int tell_object(file *fp, unsigned long command, int argument)
 {
-    return fp->f_ops->fo_ioctl(fp, command, &argument);
+    return ask_object(fp, command, &argument);
 }
 
 /* Other flags of the file may change at the same time. */
@@ -147,7 +153,7 @@ static int control_descriptor(lwp *l, int fd, file *fp, std::uint32_t command, u
     case F_SETFL:
         return set_flags(fp, argument);
     case F_GETOWN:
-        return fp->f_ops->fo_ioctl(fp, FIOGETOWN, result);
+        return ask_object(fp, FIOGETOWN, result);
     case F_SETOWN:
         return tell_object(fp, FIOSETOWN, argument);
     case F_GETNOSIGPIPE:

@@ -42,4 +42,12 @@ int fd_dupopen(int old, bool moveit, int flags, int *fd)
     return 0;
 }
 
+int fd_refuse_clone(int error)
+{
+    if (error == EMOVEFD)
+        if (fd_guard fp(curlwp->l_dupfd); fp)
+            fp.close();
+    return EOPNOTSUPP;
+}
+
 constinit const cdevsw filedesc_cdevsw = cloning_cdevsw(filedescopen, D_MPSAFE);

@@ -131,6 +131,7 @@ void fd_lwp_exit(lwp *);                            /* fd_free() */
  */
 int fd_clone(file *, unsigned fd, int flags, const fileops *, void *data);
 int fd_dupopen(int old, bool moveit, int flags, int *fd);
+int fd_refuse_clone(int error);             /* EOPNOTSUPP, for callers who take no descriptor */
 extern const struct cdevsw filedesc_cdevsw; /* the device /dev/fd */
 int filedescopen(dev_t, int flags, int mode, lwp *);
 

@@ -1,6 +1,7 @@
 /* Queues as files, and their calls. */
 #include "abi/errno.h"
 #include "abi/fcntl.h"
+#include "abi/ioctl.h"
 #include "abi/stat.h"
 #include "io/event/scan.h"
 #include "kern/alloc/kmem.h"
@@ -110,6 +111,8 @@ static int kqueue_ioctl(file *, unsigned long command, void *data)
     char name[LONGEST_NAME];
 
     switch (command) {
+    case FIONBIO:
+        return 0; /* calls say for themselves how long they wait */
     case KFILTER_BYNAME:
         if (int error = copyinstr(user_ptr<const char>(mapping->name), name, sizeof(name), nullptr))
             return error;
@@ -128,7 +131,7 @@ static constexpr fileops kqueueops = {
     .fo_read = [](file *, off_t *, uio *, kauth_cred *, int) { return ENXIO; },
     .fo_write = [](file *, off_t *, uio *, kauth_cred *, int) { return ENXIO; },
     .fo_ioctl = kqueue_ioctl,
-    .fo_fcntl = [](file *, unsigned, void *) { return ENOTTY; },
+    .fo_fcntl = [](file *, unsigned command, void *) { return command == F_SETFL ? 0 : ENOTTY; },
     .fo_poll = kqueue_poll,
     .fo_stat = kqueue_stat,
     .fo_close = kqueue_close,

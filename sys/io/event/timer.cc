@@ -14,6 +14,7 @@
 #include "kern/time/timer/callout.h"
 #include "kern/time/timer/nanosleep.h"
 #include "kern/time/timer/timeout.h"
+#include "lib/libkern/minmax.h"
 #include <climits>
 
 static constexpr std::int64_t TIMER_ONCE = -1;
@@ -78,7 +79,8 @@ static int filt_timercompute(struct kevent *kev, int *ticks, timespec *moment)
         return EINVAL; /* would come too early */
     if (*ticks == 0)
         *ticks = 1;
-    kev->data = once ? TIMER_ONCE : *ticks;
+    /* The first wait begins within a tick, and is longer by that one. */
+    kev->data = once ? TIMER_ONCE : max(*ticks - 1, 1);
     return 0;
 }
 

@@ -3,6 +3,7 @@
 
 #include "abi/errno.h"
 #include "abi/fcntl.h"
+#include "abi/ioctl.h"
 #include "abi/stat.h"
 #include "io/descriptor/filedesc.h"
 #include "io/descriptor/syscalls.h"
@@ -250,6 +251,12 @@ static int mq_poll_fop(file *fp, int events)
     return ready;
 }
 
+/* Whether calls wait is a flag of the file. */
+static int mq_ioctl_fop(file *, unsigned long command, void *)
+{
+    return command == FIONBIO ? 0 : EOPNOTSUPP;
+}
+
 static int mq_stat_fop(file *fp, struct stat *st)
 {
     mqueue *mq = opening(fp)->queue;
@@ -303,7 +310,7 @@ static constexpr fileops mqops = {
     .fo_name = "mq",
     .fo_read = fbadop_read,
     .fo_write = fbadop_write,
-    .fo_ioctl = fbadop_ioctl,
+    .fo_ioctl = mq_ioctl_fop,
     .fo_fcntl = fnullop_fcntl,
     .fo_poll = mq_poll_fop,
     .fo_stat = mq_stat_fop,

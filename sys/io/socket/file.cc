@@ -5,6 +5,7 @@
 #include "abi/socket.h"
 #include "abi/stat.h"
 #include "io/descriptor/filedesc.h"
+#include "io/mbuf/mbuf.h"
 #include "io/socket/domain.h"
 
 static socket *socket_of(const file *fp)
@@ -36,6 +37,33 @@ static int with_flag(int flags, int flag, bool on)
     return on ? flags | flag : flags & ~flag;
 }
 
+static bool is_data(const mbuf *m)
+{
+    return m->m_type != MT_SONAME && m->m_type != MT_CONTROL;
+}
+
+unsigned long data_in(const sockbuf *sb)
+{
+    unsigned long count = sb->sb_cc;
+
+    for (const mbuf *record = sb->sb_mb; record; record = record->m_nextpkt)
+        for (const mbuf *m = record; m && !is_data(m); m = m->m_next)
+            count -= m->m_len;
+    return count;
+}
+
+unsigned long data_to_read(const socket *so)
+{
+    unsigned long count = 0;
+
+    if (!has_message(so))
+        return data_in(&so->so_rcv);
+    for (const mbuf *m = so->so_rcv.sb_mb; m; m = m->m_next)
+        if (is_data(m))
+            count += m->m_len;
+    return count;
+}
+
 static int soo_ioctl(file *fp, unsigned long command, void *data)
 {
     socket *so = socket_of(fp);
@@ -53,9 +81,11 @@ static int soo_ioctl(file *fp, unsigned long command, void *data)
             sb->sb_flags = with_flag(sb->sb_flags, SB_SIGIO, *number != 0);
         return 0;
     }
-    case FIONREAD:
-        *number = read_unlocked(so->so_rcv.sb_cc);
+    case FIONREAD: {
+        socket_guard guard(so);
+        *number = data_to_read(so);
         return 0;
+    }
     case FIONWRITE:
         *number = read_unlocked(so->so_snd.sb_cc);
         return 0;

@@ -20,6 +20,11 @@ inline bool has_message(const socket *so) REQUIRES(lock_of(so))
     return so->so_rcv.sb_mb && so->so_proto->pr_flags & PR_RECORDS;
 }
 
+/* Data that waits, without senders' addresses and control messages. */
+unsigned long data_in(const sockbuf *sb) REQUIRES(lock_of(sb));
+/* How much of it can be read at once: of messages, the next one. */
+unsigned long data_to_read(const socket *so) REQUIRES(lock_of(so));
+
 /*
  * A socket and a file in the making. Both are given up at the end of the scope, unless publish()
  * has let the process see them.

@@ -37,6 +37,16 @@ static int reaches_mark(const knote *kn, const sockbuf *sb) REQUIRES(lock_of(sb)
     return std::uint64_t(kn->kn_kevent.data) >= mark;
 }
 
+/* For a reader, all messages together reach it. Without it, one is enough, though it be empty. */
+static bool has_enough(const knote *kn, const socket *so) REQUIRES(lock_of(so))
+{
+    const sockbuf *sb = &so->so_rcv;
+
+    if (kn->kn_sfflags & NOTE_LOWAT)
+        return data_in(sb) >= std::uint64_t(kn->kn_sdata);
+    return has_message(so) || sb->sb_cc >= sb->sb_lowwater;
+}
+
 static int tell_end(knote *kn, const socket *so) REQUIRES(lock_of(so))
 {
     knote_set_eof(kn, 0);
@@ -49,10 +59,10 @@ static int filt_soread(knote *kn, long hint)
     socket *so = socket_of(kn);
     filter_lock lock(so, hint);
 
-    kn->kn_kevent.data = so->so_rcv.sb_cc;
+    kn->kn_kevent.data = data_to_read(so);
     if (so->so_state & SS_NOMORERECV)
         return tell_end(kn, so);
-    return so->so_lasterror || so->so_recverror || has_message(so) || reaches_mark(kn, &so->so_rcv);
+    return so->so_lasterror || so->so_recverror || has_enough(kn, so);
 }
 
 static int filt_sowrite(knote *kn, long hint)

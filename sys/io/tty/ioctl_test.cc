@@ -57,6 +57,11 @@ KTEST(queues_change_their_size)
     KCHECK_EQ(size, 4096);
     KCHECK_EQ(pty.control(pty.slave, FIONSPACE, &size), 0);
     KCHECK_EQ(size, 4096);
+    /* They stay, with what was typed, when somebody else opens the terminal. */
+    pty.type("typed\n");
+    KCHECK(strcmp(pty.screen(), "typed\r\n") == 0);
+    KCHECK_EQ(cdev_open(pty.slave, pty.OPEN, 0, curlwp), 0);
+    KCHECK(strcmp(pty.line(), "typed\n") == 0);
     for (int bad : {0, -1, 500, 200000})
         KCHECK_EQ(pty.control(pty.slave, TIOCSQSIZE, &bad), EINVAL);
 }

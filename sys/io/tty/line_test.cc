@@ -3,6 +3,8 @@
 #include "kern/test/ktest.h"
 #include "kern/test/pseudo_terminal.h"
 #include "kern/time/clock/ticks.h"
+#include "kern/time/clock/timecounter.h"
+#include "kern/time/clock/timespec.h"
 #include <initializer_list>
 
 static bool same(const char *what, const char *got, const char *wanted)
@@ -109,6 +111,25 @@ KTEST(pastes_are_like_typing)
         KREQUIRE(a->t_column == b->t_column && a->t_echocount == b->t_echocount &&
                  a->t_state == b->t_state && a->t_rawq.c_count == b->t_rawq.c_count);
     }
+}
+
+/* A tick had begun before. */
+KTEST(reads_wait_as_long_as_they_should)
+{
+    pseudo_terminal pty;
+    termios t = pty.modes();
+    timespec start, end;
+    char c;
+
+    t.c_lflag = 0;
+    t.c_cc[VMIN] = 0;
+    t.c_cc[VTIME] = 1;
+    KCHECK_EQ(pty.set_modes(t), 0);
+    nanouptime(&start);
+    KCHECK_EQ(pty.transfer(pty.slave, UIO_READ, &c, 1, 0), 0);
+    nanouptime(&end);
+    end = end - start;
+    KCHECK(end.tv_sec == 0 && end.tv_nsec >= 100000000);
 }
 
 KTEST(bad_characters)

@@ -37,11 +37,9 @@ int ttylopen(dev_t dev, tty *tp)
     {
         mutex_spin_guard guard(tty_lock);
         tp->t_dev = dev;
-        if (!(tp->t_state & TS_ISOPEN)) {
-            tp->t_state |= TS_ISOPEN;
-            tp->t_winsize = {};
-            tp->t_flags = 0;
-        }
+        if (tp->t_state & TS_ISOPEN)
+            return 0;
+        tp->t_state |= TS_ISOPEN;
     }
     if (tp->t_qsize != tty_qsize)
         tty_set_qsize(tp, tty_qsize); /* or keep the old ones */

@@ -56,10 +56,20 @@ static int tty_event(knote *kn, long hint)
     return hint == 0 || !known;
 }
 
+/* Has its line gone? */
+static bool tell_end(knote *kn, const tty *tp) REQUIRES(tty_lock)
+{
+    if (ttyconnected(tp))
+        knote_clear_eof(kn);
+    else
+        knote_set_eof(kn, 0);
+    return !ttyconnected(tp);
+}
+
 static int look_at_input(knote *kn, tty *tp) REQUIRES(tty_lock)
 {
     kn->kn_kevent.data = ttnread(tp);
-    return kn->kn_kevent.data > 0;
+    return tell_end(kn, tp) || kn->kn_kevent.data > 0;
 }
 
 static void tty_detach_writer(knote *kn)
@@ -71,7 +81,7 @@ static void tty_detach_writer(knote *kn)
 static int look_at_output(knote *kn, tty *tp) REQUIRES(tty_lock)
 {
     kn->kn_kevent.data = tp->t_outq.c_size - tp->t_outq.c_count;
-    return takes_output(tp) && ttyconnected(tp);
+    return tell_end(kn, tp) || takes_output(tp);
 }
 
 static constexpr filterops ttyread_filtops = {

@@ -50,7 +50,8 @@ static int ticks_to_wait(const tty *tp, read_clock &clock) REQUIRES(tty_lock)
         clock.since = getticks();
         clock.seen = count;
     }
-    const int left = (time * hz + 9) / 10 - int(getticks() - clock.since);
+    /* The tick in which it has started is not a whole one. */
+    const int left = (time * hz + 9) / 10 + 1 - int(getticks() - clock.since);
     return left > 0 ? left : -1;
 }
 

@@ -2,8 +2,10 @@
  * FIFOs: a pipe that is there from the first open of its vnode to the last close.
  *
  * Opens are counted for each side. While one side is missing, the pipe's reading end is marked
- * with PIPE_EOF, which the other side sees: without writers it is the end of the file, which one
- * reader is told and which is over then; without readers it is a broken pipe.
+ * with PIPE_EOF, which the other side sees: without writers it is the end of the file, without
+ * readers a broken pipe. The end stays until there is a writer again. But once it was read, who
+ * opens waits for the next writer: in a loop that opens and reads, the last reader may still be
+ * there.
  *
  * Whoever may sleep gives up the vnode's lock before. The file may then be taken away from the
  * vnode, so the vnode, calls and notes each count as a user, and the last one frees the pipe.
@@ -35,6 +37,7 @@ struct fifoinfo {
     int fi_readers;
     int fi_writers;
     int fi_users;
+    bool fi_end_read; /* since the last writer went */
     bool fi_revoked;
 
     kmutex &lock() const RETURNS_LOCK(pipe_locks) { return *lock_of(fi_reading); }
@@ -93,6 +96,7 @@ static void hang_up(fifoinfo *fi) REQUIRES(pipe_locks)
 {
     pipe *end = fi->fi_reading;
     end->pipe_state |= PIPE_EOF;
+    fi->fi_end_read = false;
     cv_broadcast(&end->pipe_rcv);
     cv_broadcast(&end->pipe_wcv);
     pipeselwakeup(end, end, POLL_HUP);
@@ -162,7 +166,7 @@ static int fifo_open(vop_open_args *ap)
     int error = 0;
     if (mode & FREAD && !(mode & FNONBLOCK) && fi->fi_writers == 0)
         error = wait_for_peer(vp, fi, &fi->fi_rcv, [fi]() REQUIRES(pipe_locks) {
-            return fi->fi_writers > 0 || fi->readable();
+            return fi->fi_writers > 0 || (fi->readable() && !fi->fi_end_read);
         });
     if (error == 0 && mode & FWRITE && fi->fi_readers == 0)
         error = mode & FNONBLOCK
@@ -204,12 +208,11 @@ static file as_file(pipe *end, int ioflag)
     return fp;
 }
 
-/* The end of the file was told. The next reader waits for another writer. */
 static int after_read(fifoinfo *fi, int error, bool moved, int ioflag)
 {
     mutex_guard guard(fi->lock());
-    if (error == 0 && !moved && fi->at_end() && fi->fi_readers > 0)
-        fi->fi_reading->pipe_state &= ~PIPE_EOF;
+    if (error == 0 && !moved && fi->at_end())
+        fi->fi_end_read = true;
     return error == EWOULDBLOCK && ioflag & IO_NDELAY && fi->fi_writers == 0 ? 0 : error;
 }
 
@@ -258,7 +261,8 @@ static int fifo_ioctl(vop_ioctl_args *ap)
         file fp = as_file(fi->fi_reading, 0);
         error = pipe_ioctl(&fp, ap->a_command, ap->a_data);
     }
-    if (error == 0 && ap->a_fflag & FWRITE) {
+    const bool answered = ap->a_command == FIONREAD && ap->a_fflag & FREAD;
+    if (error == 0 && ap->a_fflag & FWRITE && !answered) {
         file fp = as_file(fi->fi_writing, 0);
         error = pipe_ioctl(&fp, ap->a_command, ap->a_data);
     }

@@ -155,6 +155,8 @@ static int open_device(const swapdev *device, bool root, lwp *l)
         if (int error = vn_openchk(vp, l->l_cred, FREAD | FWRITE))
             return error;
     }
+    if (vp->v_type == VCHR) /* its open may leave a descriptor */
+        return ENXIO;
     return VOP_OPEN(vp, FREAD | FWRITE, l->l_cred);
 }
 

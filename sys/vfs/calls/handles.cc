@@ -1,5 +1,6 @@
 /* Calls that name files by their handles. They pass by all directories, and so by their rights. */
 #include "abi/errno.h"
+#include "io/descriptor/filedesc.h"
 #include "kern/auth/kauth.h"
 #include "kern/thread/head.h"
 #include "machine/copy.h"
@@ -108,8 +109,13 @@ static int open_vnode(vnode *vp, int flags, kauth_cred *cred)
     if (int error = veriexec_openchk(curlwp, vp, nullptr, flags))
         return error;
     const int error = vn_open_found(vp, flags, false, cred);
+    if (error != EDUPFD && error != EMOVEFD)
+        return error;
     /* Such devices need a descriptor that they were opened through. */
-    return error == EDUPFD || error == EMOVEFD ? EOPNOTSUPP : error;
+    VOP_UNLOCK(vp);
+    fd_refuse_clone(error);
+    vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+    return EOPNOTSUPP;
 }
 
 int sys___fhopen40(lwp *l, const sys___fhopen40_args *uap, register_t *retval)

@@ -1,5 +1,6 @@
 /* Opening files by name, and devices by number. */
 #include "abi/errno.h"
+#include "io/descriptor/filedesc.h"
 #include "kern/base/assert.h"
 #include "kern/thread/lwp.h"
 #include "vfs/file/vnops.h"
@@ -139,7 +140,7 @@ static inline int find_or_create(nameidata &nd, int *flags, int mode, bool *crea
 static int take_descriptor(int error, bool *domove, int *fd)
 {
     if (!domove)
-        return EOPNOTSUPP;
+        return fd_refuse_clone(error);
     *domove = error == EMOVEFD;
     *fd = curlwp->l_dupfd;
     return 0;

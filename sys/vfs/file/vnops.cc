@@ -439,7 +439,8 @@ static int bytes_left(file *fp, int *left)
     vattr va;
     if (int error = VOP_GETATTR(vp, &va, curlwp->l_cred))
         return error;
-    *left = int(va.va_size - offset_of(fp, &fp->f_offset, 0));
+    const off_t bytes = va.va_size - offset_of(fp, &fp->f_offset, 0);
+    *left = int(min(bytes, off_t{std::numeric_limits<int>::max()}));
     return 0;
 }
 

@@ -8,10 +8,12 @@
 #include <stdio.h>
 #include <string.h>
 #include <sys/event.h>
+#include <sys/eventfd.h>
 #include <sys/file.h>
 #include <sys/ioctl.h>
 #include <sys/select.h>
 #include <sys/stat.h>
+#include <sys/timerfd.h>
 #include <time.h>
 #include <unistd.h>
 
@@ -177,6 +179,18 @@ static void files()
     CHECK(unlink("details.test") == 0);
 }
 
+/* Loops of events want none of their descriptors to wait. Not all of them have an owner. */
+static void flags_and_owners()
+{
+    const int queue = kqueue();
+    CHECK(fcntl(queue, F_SETFL, O_NONBLOCK) == 0 && fcntl(queue, F_GETFL) & O_NONBLOCK);
+    for (const int fd : {queue, open("/", O_RDONLY), eventfd(0, 0), timerfd_create(0, 0)}) {
+        CHECK(fcntl(fd, F_GETOWN) == -1 && errno == ENOTTY);
+        CHECK(fcntl(fd, F_SETOWN, getpid()) == -1 && errno == ENOTTY);
+        close(fd);
+    }
+}
+
 /* No descriptor is ready that is not there, though the table does not reach so far. */
 static void select_beyond_the_table()
 {
@@ -236,6 +250,7 @@ int main()
     times();
     owners();
     files();
+    flags_and_owners();
     select_beyond_the_table();
     beyond_all_offsets();
     printed_bytes();

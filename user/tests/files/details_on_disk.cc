@@ -5,6 +5,7 @@
 #include <initializer_list>
 #include <stdio.h>
 #include <string.h>
+#include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <sys/sysctl.h>
 #include <time.h>
@@ -96,6 +97,15 @@ static std::uint64_t moved(std::uint64_t disk_record::*what)
 }
 
 /* One page that is asked for takes its neighbours along, but not the whole file. */
+/* More can be read than fits the answer. */
+static void ask_how_much_is_left()
+{
+    int left = 0;
+    const int fd = open("file", O_CREAT | O_RDWR, 0644);
+    CHECK(ftruncate(fd, 5ll << 30) == 0 && ioctl(fd, FIONREAD, &left) == 0 && left == 0x7fffffff);
+    CHECK(close(fd) == 0 && unlink("file") == 0);
+}
+
 static void sync_part()
 {
     constexpr int SIZE = 1024 * 1024, PAGE = 8192, DATA = 0x10;
@@ -307,6 +317,7 @@ static int use()
     use_fifo();
     set_access_time(flags);
     empty_with_lock();
+    ask_how_much_is_left();
     sync_part();
     overwrite();
     sync_among_others();

@@ -60,6 +60,22 @@ static void broken()
     close(again);
 }
 
+/* Every reader learns that nobody writes any more, and as often as it asks. */
+static void ends()
+{
+    const int in = open(name, O_RDONLY | O_NONBLOCK), out = open(name, O_WRONLY);
+    CHECK(fcntl(in, F_SETFL, 0) == 0);
+    const auto read_twice = [=] {
+        close(out);
+        CHECK(read(in, buffer, 10) == 0 && read(in, buffer, 10) == 0);
+    };
+    const pid_t one = in_child(read_twice), other = in_child(read_twice);
+    close(out);
+    expect_success(one);
+    expect_success(other);
+    close(in);
+}
+
 /* Many small writes of several processes arrive whole, and large ones in order. */
 static void streams()
 {
@@ -120,6 +136,12 @@ static void interrupted()
     });
     CHECK(open(name, O_RDONLY) == -1 && errno == EINTR);
     CHECK(open(name, O_WRONLY) == -1 && errno == EINTR);
+    /* It also waits while somebody is still there who has read the end. */
+    const int in = open(name, O_RDONLY | O_NONBLOCK);
+    close(open(name, O_WRONLY));
+    CHECK(read(in, buffer, 10) == 0);
+    CHECK(open(name, O_RDONLY) == -1 && errno == EINTR);
+    close(in);
     kill(pid, SIGKILL);
     while (waitpid(pid, nullptr, 0) != pid) {
     }
@@ -132,6 +154,7 @@ int main()
     CHECK(mkfifo(name, 0600) == 0);
     without_waiting();
     broken();
+    ends();
     streams();
     interrupted();
     struct stat st;

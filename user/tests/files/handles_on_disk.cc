@@ -40,6 +40,12 @@ static int use_handles()
     CHECK(fhopen(handle, size, O_RDWR) == -1 && errno == EFTYPE);
     CHECK(unlink("new") == 0);
 
+    /* A device that is another file each time it is opened leaves none behind. */
+    const int open_before = fcntl(0, F_MAXFD);
+    CHECK(mknod("symbols", S_IFCHR | 0600, 76 << 8) == 0 && getfh("symbols", handle, &size) == 0);
+    CHECK(fhopen(handle, size, O_RDONLY) == -1 && errno == EOPNOTSUPP);
+    CHECK(fcntl(0, F_MAXFD) == open_before && unlink("symbols") == 0);
+
     /* For whoever has a root of his own, its path is looked for, beginning with that very file. */
     CHECK(getfh(".", handle, &size) == 0);
     expect_success(in_child([=] {

@@ -73,11 +73,15 @@ static void refuse()
         {SWAPCTL_ON, "/tmp/nothing", ENOENT}, {SWAPCTL_ON, "/tmp", ENXIO},
         {SWAPCTL_OFF, "/tmp", ENXIO},         {SWAPCTL_CTL, "/tmp", ENOENT},
         {SWAPCTL_DUMPDEV, "/tmp", ENOTBLK},   {77, "/tmp", EINVAL},
+        {SWAPCTL_ON, "/tmp/symbols", ENXIO},
     };
+    const int open_before = fcntl(0, F_MAXFD);
+    CHECK(mknod("/tmp/symbols", S_IFCHR | 0600, 76 << 8) == 0); /* each open is another file */
     for (const auto &each : cases) {
         errno = 0;
         CHECK(swapctl(each.command, each.path, 0) == -1 && errno == each.error);
     }
+    CHECK(fcntl(0, F_MAXFD) == open_before && unlink("/tmp/symbols") == 0);
     CHECK(swapctl(SWAPCTL_STATS, entries, -1) == -1 && errno == EINVAL);
     if (started(fork()) == 0) {
         setuid(1000);

@@ -108,6 +108,11 @@ static void refusals()
 {
     CHECK(acct("nowhere") == -1 && errno == ENOENT);
     CHECK(acct("/dev/null") == -1 && errno == EACCES);
+    /* A device that is another file each time it is opened leaves none behind. */
+    const int open_before = fcntl(0, F_MAXFD);
+    CHECK(mknod("packets", S_IFCHR | 0600, 11 << 8) == 0);
+    CHECK(acct("packets") == -1 && errno == EOPNOTSUPP);
+    CHECK(fcntl(0, F_MAXFD) == open_before && unlink("packets") == 0);
     expect_error(
         1000, "accounting", [] { return acct("log"); }, EPERM);
     expect_error(

@@ -199,6 +199,9 @@ static void lost_terminal()
         CHECK(change(queue, {unsigned(lost), filter, EV_ADD | EV_CLEAR}) == 0);
     CHECK(next_event(queue).filter == EVFILT_WRITE && count_events(queue) == 0);
     close(master);
+    for (int i = 0; i < 2; i++)
+        CHECK(next_event(queue).flags & EV_EOF); /* its line has gone */
+    CHECK(count_events(queue) == 0);
     CHECK(openpty(&master, &slave, nullptr, nullptr, nullptr) == 0);
     for (int i = 0; i < 2; i++) {
         const struct kevent event = next_event(queue);
@@ -225,6 +228,13 @@ static void timers()
     sleep_a_moment(300);
     const long long often = next_event(queue).data;
     CHECK(often >= 4 && often <= 6 && count_events(queue) == 0);
+
+    /* Each tick, if that is asked for. */
+    CHECK(change(queue, {2, EVFILT_TIMER, EV_ADD, 0, 10}) == 0);
+    sleep_a_moment(300);
+    CHECK(change(queue, {1, EVFILT_TIMER, EV_DISABLE}) == 0 && next_event(queue).data >= 29);
+    CHECK(change(queue, {2, EVFILT_TIMER, EV_DELETE}) == 0);
+    CHECK(change(queue, {1, EVFILT_TIMER, EV_ENABLE}) == 0);
 
     /* Another period, and what was due is forgotten; a wrong one changes nothing. */
     sleep_a_moment(100);
@@ -305,11 +315,18 @@ static void both_ends_of_a_fifo()
         while (read(in, bytes, sizeof(bytes)) > 0)
             continue;
         compare_answers(in, "the end was told");
+        pollfd entry = {in, POLLIN, 0};
+        CHECK(poll(&entry, 1, 0) == 1 && entry.revents & POLLHUP); /* until the next writer */
     }
     const int out = open(name, O_WRONLY | O_NONBLOCK);
     close(in);
     compare_answers(out, "the reader has gone");
     close(out);
+
+    int count = 0;
+    const int both = open(name, O_RDWR);
+    CHECK(write(both, bytes, 5) == 5 && ioctl(both, FIONREAD, &count) == 0 && count == 5);
+    close(both);
     CHECK(unlink(name) == 0);
 }
 

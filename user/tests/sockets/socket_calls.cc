@@ -1,5 +1,6 @@
 /* What only this system's sockets do, and what their calls refuse. */
 #include "children.h"
+#include "rights.h"
 #include "threads.h"
 #include <errno.h>
 #include <fcntl.h>
@@ -200,6 +201,33 @@ static void events()
     close(queue);
 }
 
+/* What counts is what one can read: of messages the next one, without its sender's address. */
+static void counts()
+{
+    static char bytes[100];
+    const pair messages(SOCK_DGRAM), stream(SOCK_STREAM);
+    const int queue = kqueue();
+    struct kevent event = {.ident = unsigned(messages.other), .filter = EVFILT_READ};
+    int number = 0;
+
+    event.flags = EV_ADD;
+    CHECK(kevent(queue, &event, 1, nullptr, 0, nullptr) == 0);
+    CHECK(write(messages.one, bytes, 10) == 10 && write(messages.one, bytes, 20) == 20);
+    CHECK(ioctl(messages.other, FIONREAD, &number) == 0 && number == 10);
+    CHECK(events_of(queue, &event, 1) == 1 && event.data == 10);
+
+    /* Who waits for more is told when there is as much in all of them. */
+    event.flags = EV_ADD;
+    event.fflags = NOTE_LOWAT;
+    event.data = 40;
+    CHECK(kevent(queue, &event, 1, nullptr, 0, nullptr) == 0 && events_of(queue, &event, 1) == 0);
+    CHECK(write(messages.one, bytes, 10) == 10 && events_of(queue, &event, 1) == 1);
+
+    CHECK(pass(stream.one, &messages.one, 1) == 1 && write(stream.one, bytes, 5) == 5);
+    CHECK(ioctl(stream.other, FIONREAD, &number) == 0 && number == 6);
+    close(queue);
+}
+
 static volatile int signals;
 
 /* Commands, and the signal that tells the owner of something to read. */
@@ -310,6 +338,7 @@ int main()
     many_messages();
     flags_of_files();
     events();
+    counts();
     commands();
     return failed_checks != 0;
 }

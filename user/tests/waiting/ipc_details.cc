@@ -48,11 +48,11 @@ static void sizes()
     /* Larger ones have memory of their own. */
     const mq_attr large = {.mq_maxmsg = 3, .mq_msgsize = 16384};
     const mqd_t other = mq_open(name, O_CREAT | O_RDWR, 0600, &large);
-    for (unsigned size : {16364, 1005, 1004})
+    for (unsigned size : {16384, 1005, 1004})
         CHECK(send_bytes(other, size) == 0);
-    for (int size : {16364, 1005, 1004})
+    for (int size : {16384, 1005, 1004})
         CHECK(receive_bytes(other, 16384) == size);
-    CHECK(send_bytes(other, 16365) == EMSGSIZE && send_bytes(other, 1, 32) == EINVAL);
+    CHECK(send_bytes(other, 16385) == EMSGSIZE && send_bytes(other, 1, 32) == EINVAL);
 
     /* Priorities beyond the usual ones go first, also among themselves. */
     CHECK(change_setting("kern.mqueue.mq_prio_max", 1000) == 0);

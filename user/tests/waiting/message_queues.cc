@@ -138,6 +138,8 @@ static void attributes()
     CHECK(mq_getattr(patient, &now) == 0 && now.mq_flags == O_NONBLOCK && now.mq_maxmsg == ROOM);
     CHECK(mq_getattr(other, &now) == 0 && now.mq_flags == 0);
     CHECK(mq_getattr(99, &now) == -1 && errno == EBADF);
+    CHECK(fcntl(other, F_SETFL, O_NONBLOCK) == 0);
+    CHECK(mq_getattr(other, &now) == 0 && now.mq_flags == O_NONBLOCK);
     CHECK(mq_close(patient) == 0 && mq_close(other) == 0);
 }
 
