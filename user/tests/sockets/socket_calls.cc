@@ -1,5 +1,6 @@
 /* What only this system's sockets do, and what their calls refuse. */
 #include "children.h"
+#include "settings.h"
 #include "threads.h"
 #include <errno.h>
 #include <fcntl.h>
@@ -154,12 +155,22 @@ static void flags_of_files()
         CHECK(((fcntl(fd, F_GETFL) & O_NONBLOCK) != 0) == plain);
         CHECK(fcntl(fd, F_GETFD) == (plain ? 0 : FD_CLOEXEC));
         close(caller);
-        if (!plain)
+        if (!plain) {
+            const int size = 9000, off = 0;
+            CHECK(setsockopt(fd, SOL_SOCKET, SO_SNDBUF, &size, sizeof(size)) == 0);
             CHECK(fails(write(fd, "x", 1), EPIPE)); /* and no signal */
+            CHECK(setsockopt(fd, SOL_SOCKET, SO_NOPIPESIGNAL, &off, sizeof(off)) == 0);
+            CHECK(fcntl(fd, F_GETNOSIGPIPE) == 0);
+        }
         close(fd);
     }
     unlink("calls");
     close(listening);
+
+    set("kern.sooptions", SO_NOPIPESIGNAL);
+    const pair sockets(SOCK_STREAM);
+    set("kern.sooptions", 0);
+    CHECK(fcntl(sockets.one, F_GETNOSIGPIPE) == 1);
 }
 
 static int events_of(int queue, struct kevent *events, int count)
