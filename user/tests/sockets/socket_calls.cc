@@ -90,6 +90,23 @@ static void refusals()
     close(file);
 }
 
+/* The descriptors of a second one would be lost. Whatever else is there is ignored. */
+static void two_control_messages()
+{
+    constexpr unsigned SECOND = CMSG_SPACE(sizeof(int));
+    const pair sockets(SOCK_DGRAM);
+    alignas(cmsghdr) char control[2 * SECOND] = {};
+    cmsghdr rights = {CMSG_LEN(sizeof(int)), SOL_SOCKET, SCM_RIGHTS};
+    msghdr message = {};
+
+    message.msg_control = control;
+    message.msg_controllen = sizeof(control);
+    memcpy(control, &rights, sizeof(rights));
+    CHECK(sendmsg(sockets.one, &message, 0) == 0);
+    memcpy(control + SECOND, &rights, sizeof(rights));
+    CHECK(fails(sendmsg(sockets.one, &message, 0), EINVAL));
+}
+
 /* The mark is the end of the message, however many pieces that takes. */
 static void marked_ends()
 {
@@ -317,6 +334,7 @@ int main()
     turns();
     bad_buffers();
     refusals();
+    two_control_messages();
     marked_ends();
     many_messages();
     flags_of_files();
