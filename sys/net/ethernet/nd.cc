@@ -1,6 +1,7 @@
 #include "net/ethernet/nd.h"
 #include "abi/errno.h"
 #include "io/mbuf/mbuf.h"
+#include "io/mbuf/memory.h"
 #include "io/socket/socket.h"
 #include "kern/thread/bound.h"
 #include "kern/time/clock/ticks.h"
@@ -291,7 +292,8 @@ int nd_resolve(llentry *lle, const rtentry *rt, mbuf *m, std::uint8_t *lladdr, s
     }
 
     lle->ln_state = ND_INCOMPLETE;
-    hold_packet(lle, m, nd->nd_maxqueuelen);
+    /* Anybody can send to many who never answer. */
+    hold_packet(lle, m, m_use_much() ? min(nd->nd_maxqueuelen, 1) : nd->nd_maxqueuelen);
     int error = EWOULDBLOCK;
     if (lle->la_asked >= nd->nd_mmaxtries)
         error = rt && rt->rt_flags & RTF_GATEWAY ? EHOSTUNREACH : EHOSTDOWN;
