@@ -495,8 +495,16 @@ KTEST(an_address_comes_back_with_its_interface)
         return doifioctl(nullptr, IFIOC_SETFLAGS, &request, curlwp);
     };
 
+    t.hear(ARPOP_REQUEST, neighbour, host);
+    t.hear(ARPOP_REQUEST, stranger, host);
+    llentry *lle = arplookup(t.link, neighbour, true);
+    KREQUIRE(lle);
+    lle->la_flags |= LLE_STATIC;
+    llentry_unlock(lle);
     KCHECK_EQ(set_flags(0), 0);
     KCHECK_EQ(flags_of(t.link, host), IN_ADDRF_DETACHED);
+    KCHECK_EQ(t.state_of(neighbour), ND_STALE);
+    KCHECK_EQ(t.state_of(stranger), ND_PURGE);
     KCHECK_EQ(set_flags(IFF_UP), 0);
     KCHECK_EQ(flags_of(t.link, host), IN_ADDRF_TENTATIVE);
     kpause("test", false, 10 * hz, nullptr);
