@@ -38,6 +38,18 @@ void rt_delete_matched_entries(int family, int (*matcher)(rtentry *, void *), vo
     }
 }
 
+/* It was to be there for some time only. */
+static bool has_expired(const rtentry *rt)
+{
+    return rt->rt_rmx.rmx_expire && time_uptime >= time_t(rt->rt_rmx.rmx_expire);
+}
+
+void rt_delete_expired()
+{
+    rt_delete_matched_entries(
+        AF_INET, [](rtentry *rt, void *) { return int(has_expired(rt)); }, nullptr, true);
+}
+
 static bool is_for_family(const ifaddr *ifa, const rtentry *rt)
 {
     return ifa && ifa->ifa_addr->sa_family == rt_getkey(rt)->sa_family;
@@ -104,7 +116,7 @@ int rt_check_reject_route(const rtentry *rt, const ifnet *ifp)
         return 0;
     if (ifp->if_flags & IFF_LOOPBACK)
         return rt->rt_flags & RTF_HOST ? EHOSTUNREACH : ENETUNREACH;
-    if (rt->rt_rmx.rmx_expire && time_uptime >= time_t(rt->rt_rmx.rmx_expire))
+    if (has_expired(rt))
         return 0;
     return rt->rt_flags & RTF_GATEWAY ? EHOSTUNREACH : EHOSTDOWN;
 }
