@@ -195,18 +195,23 @@ KTEST(a_neighbour_is_reached_by_a_route_of_its_own)
     KCHECK_EQ(t.state_of(neighbour), ND_PURGE);
 }
 
-/* Pauses grow, and who still sends meanwhile is told. */
+/* Pauses grow, and who still sends meanwhile is told. Then only the last packet waits. */
 KTEST(nobody_is_asked_for_ever)
 {
     static constexpr struct {
         int error;
         int pause;
-    } attempts[] = {{0, 0},         {0, 1},         {0, 1},          {EHOSTDOWN, 1},
-                    {EHOSTDOWN, 3}, {EHOSTDOWN, 9}, {EHOSTDOWN, 27}, {EHOSTDOWN, 60}};
+        int held;
+    } attempts[] = {{0, 0, 1},         {0, 1, 2},         {0, 1, 3},          {EHOSTDOWN, 1, 1},
+                    {EHOSTDOWN, 3, 1}, {EHOSTDOWN, 9, 1}, {EHOSTDOWN, 27, 1}, {EHOSTDOWN, 60, 1}};
     arp_fixture t;
 
     for (const auto &one : attempts) {
         KCHECK_EQ(t.send(neighbour), one.error);
+        llentry *lle = arplookup(t.link, neighbour, true);
+        KREQUIRE(lle);
+        KCHECK_EQ(lle->la_numheld, one.held);
+        llentry_unlock(lle);
         KCHECK_EQ(t.pause(), one.pause);
         KCHECK(t.sent(ARPOP_REQUEST, host, neighbour, true));
     }

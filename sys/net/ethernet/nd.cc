@@ -292,10 +292,12 @@ int nd_resolve(llentry *lle, const rtentry *rt, mbuf *m, std::uint8_t *lladdr, s
     }
 
     lle->ln_state = ND_INCOMPLETE;
-    /* Anybody can send to many who never answer. */
-    hold_packet(lle, m, m_use_much() ? min(nd->nd_maxqueuelen, 1) : nd->nd_maxqueuelen);
+    const bool silent = lle->la_asked >= nd->nd_mmaxtries;
+    /* Anybody can send to many who never answer, so then one packet is enough. */
+    const int most = silent || m_use_much() ? min(nd->nd_maxqueuelen, 1) : nd->nd_maxqueuelen;
+    hold_packet(lle, m, most);
     int error = EWOULDBLOCK;
-    if (lle->la_asked >= nd->nd_mmaxtries)
+    if (silent)
         error = rt && rt->rt_flags & RTF_GATEWAY ? EHOSTUNREACH : EHOSTDOWN;
     if (lle->la_asked == 0)
         ask_first(lle);
