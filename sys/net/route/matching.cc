@@ -44,10 +44,20 @@ static bool has_expired(const rtentry *rt)
     return rt->rt_rmx.rmx_expire && time_uptime >= time_t(rt->rt_rmx.rmx_expire);
 }
 
+static int delete_if_expired(rtentry *rt, void *) REQUIRES(softnet_lock)
+{
+    if (!has_expired(rt))
+        return 0;
+    rt_ref(rt);
+    delete_route(rt, true);
+    rt_unref(rt);
+    return 0;
+}
+
+/* Many may end at once, so the table is walked only once for all of them. */
 void rt_delete_expired()
 {
-    rt_delete_matched_entries(
-        AF_INET, [](rtentry *rt, void *) { return int(has_expired(rt)); }, nullptr, true);
+    rt_walktree(AF_INET, delete_if_expired, nullptr);
 }
 
 static bool is_for_family(const ifaddr *ifa, const rtentry *rt)
