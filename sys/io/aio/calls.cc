@@ -191,8 +191,9 @@ int aio_suspend1(lwp *l, const user_ptr<aiocb> *records, int count, const timesp
             return error;
         if (found)
             return 0;
+        /* A call that begins anew would do so with the whole time, after each signal. */
         if (int error = wait_for_next(aio, done_before, timeout ? &limit : nullptr, &start))
-            return error;
+            return error == ERESTART && timeout ? EINTR : error;
     }
 }
 

@@ -29,12 +29,16 @@ static int tell_object(file *fp, unsigned long command, int argument)
     return ask_object(fp, command, &argument);
 }
 
-/* Other flags of the file may change at the same time. */
+/*
+ * Other flags of the file may change at the same time. Programs that do not know FNOSIGPIPE do not
+ * mean to take it away.
+ */
 static void replace_flags(file *fp, unsigned wanted)
 {
+    constexpr unsigned REPLACED = FCNTLFLAGS & ~FNOSIGPIPE;
     unsigned flags = fp->f_flag;
     for (unsigned found;
-         (found = atomic_cas_uint(&fp->f_flag, flags, (flags & ~FCNTLFLAGS) | wanted)) != flags;)
+         (found = atomic_cas_uint(&fp->f_flag, flags, (flags & ~REPLACED) | wanted)) != flags;)
         flags = found;
 }
 

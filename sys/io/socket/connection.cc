@@ -62,6 +62,9 @@ int soconnect(socket *so, const sockaddr *address, lwp *l)
         return EISCONN;
     if (address->sa_family != sofamily(so))
         return EAFNOSUPPORT;
+    /* What the last peer of a datagram socket has answered says nothing about the next one. */
+    if (!(so->so_proto->pr_flags & PR_NEEDCONN))
+        so->so_lasterror = 0;
     return so->so_proto->pr_usrreqs->pr_connect(so, address, l);
 }
 

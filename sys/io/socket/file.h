@@ -1,6 +1,7 @@
 /* Sockets as open files. */
 #pragma once
 
+#include "abi/socket.h"
 #include "io/descriptor/filedesc.h"
 #include "io/socket/domain.h"
 #include "io/socket/socket.h"
@@ -42,8 +43,11 @@ public:
     unpublished_socket &operator=(const unpublished_socket &) = delete;
 
     int create(const socket_setup &); /* what fsocreate() answers */
-    /* By the SOCK_ flags, with further ones of the file. Returns the descriptor. */
-    int publish(int flags, unsigned file_flags = 0);
+    /*
+     * By the SOCK_ flags, with further ones of the file, which are those of all new sockets if the
+     * caller does not know better. Returns the descriptor.
+     */
+    int publish(int flags, unsigned file_flags = sooptions & SO_NOPIPESIGNAL ? FNOSIGPIPE : 0);
 
     new_file fp;
     socket *so = nullptr;

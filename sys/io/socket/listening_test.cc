@@ -176,6 +176,7 @@ KTEST(options_keep_to_their_limits)
         {SO_SNDBUF, 4, {1000}, 0, {1000}},
         {SO_SNDLOWAT, 4, {0}, EINVAL, {1000}},
         {SO_RCVTIMEO, 16, {0, 0, 1, 0}, 0, {0, 0, 10000, 0}},
+        {SO_RCVTIMEO, 16, {0, 2, 10001, 0}, 0, {0, 2, 20000, 0}},
         {SO_RCVTIMEO, 16, {0, 3, 10000, 0}, 0, {0, 3, 10000, 0}},
         {SO_RCVTIMEO, 16, {0, 0, 1000000, 0}, EDOM, {0, 3, 10000, 0}},
         {SO_RCVTIMEO, 16, {0, 21474837, 0, 0}, EDOM, {0, 3, 10000, 0}},

@@ -77,11 +77,12 @@ static int set_timeout(sockbuf *sb, const sockopt *sopt) REQUIRES(lock_of(sb))
 
     if (int error = sockopt_get(sopt, &time, sizeof(time)))
         return error;
-    if (time.tv_sec < 0 || unsigned(time.tv_usec) >= 1000000 ||
-        time.tv_sec > (INT_MAX - time.tv_usec / tick) / hz)
+    if (time.tv_sec < 0 || unsigned(time.tv_usec) >= 1000000)
         return EDOM;
-    const int ticks = int(time.tv_sec) * hz + time.tv_usec / tick;
-    sb->sb_waitticks = ticks == 0 && time.tv_usec != 0 ? 1 : ticks;
+    const int part = (time.tv_usec + tick - 1) / tick;
+    if (time.tv_sec > (INT_MAX - 1 - part) / hz)
+        return EDOM;
+    sb->sb_waitticks = int(time.tv_sec) * hz + part;
     return 0;
 }
 

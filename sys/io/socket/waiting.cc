@@ -9,6 +9,7 @@
 #include "io/socket/sockbuf.h"
 #include "io/socket/socket.h"
 #include "kern/base/printf.h"
+#include "kern/signal/in_sleep.h"
 
 /* The socket may have got another lock while the thread slept. */
 static int sleep_unlocked(socket *so, kcondvar *cv, int ticks, bool catch_signals)
@@ -26,8 +27,13 @@ static int sleep_unlocked(socket *so, kcondvar *cv, int ticks, bool catch_signal
 int sbwait(sockbuf *sb)
 {
     KASSERT(solocked(sb->sb_so));
+    /* The first tick may come at once. */
+    const int ticks = sb->sb_waitticks ? sb->sb_waitticks + 1 : 0;
+
     sb->sb_flags |= SB_WAITING;
-    return sleep_unlocked(sb->sb_so, &sb->sb_cv, sb->sb_waitticks, !(sb->sb_flags & SB_UNINTR));
+    const int error = sleep_unlocked(sb->sb_so, &sb->sb_cv, ticks, !(sb->sb_flags & SB_UNINTR));
+    /* A call that begins anew would do so with the whole time, after each signal. */
+    return error == ERESTART && ticks && !only_has_to_stop() ? EINTR : error;
 }
 
 int sowait(socket *so, bool catch_p, int timo)

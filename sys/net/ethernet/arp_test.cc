@@ -1,5 +1,6 @@
 #include "net/ethernet/arp.h"
 
+#include "io/mbuf/test_memory.h"
 #include "kern/print/msgbuf.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
@@ -137,19 +138,25 @@ KTEST(a_datagram_waits_for_its_neighbours_address)
 {
     arp_fixture t;
 
-    KCHECK_EQ(t.send(neighbour, 'a'), 0);
-    KCHECK_EQ(t.send(neighbour, 'b'), 0); /* takes the place of the first */
+    /* So do all fragments of a large one. */
+    for (char i = 0; i < 45; i++)
+        KCHECK_EQ(t.send(neighbour, i), 0);
     KCHECK(t.sent(ARPOP_REQUEST, host, neighbour, true));
     KCHECK_EQ(t.link.waiting(), 0);
     t.hear(ARPOP_REPLY, neighbour, host);
-    KCHECK(t.sent_datagram('b'));
+    for (char i = 0; i < 45; i++)
+        KCHECK(t.sent_datagram(i));
     KCHECK_EQ(t.send(neighbour, 'c'), 0);
     KCHECK(t.sent_datagram('c'));
     KCHECK_EQ(t.link.waiting(), 0);
     KCHECK_EQ(t.state_of(neighbour), ND_REACHABLE);
 
     /* It may also ask first. */
-    t.send(stranger, 'd');
+    {
+        const scarce_packet_memory little;
+        t.send(stranger, '-'); /* where packets have much memory, the next one takes its place */
+        t.send(stranger, 'd');
+    }
     KCHECK(t.sent(ARPOP_REQUEST, host, stranger, true));
     t.hear(ARPOP_REQUEST, stranger, host);
     KCHECK(t.sent_datagram('d'));
@@ -188,18 +195,23 @@ KTEST(a_neighbour_is_reached_by_a_route_of_its_own)
     KCHECK_EQ(t.state_of(neighbour), ND_PURGE);
 }
 
-/* Pauses grow, and who still sends meanwhile is told. */
+/* Pauses grow, and who still sends meanwhile is told. Then only the last packet waits. */
 KTEST(nobody_is_asked_for_ever)
 {
     static constexpr struct {
         int error;
         int pause;
-    } attempts[] = {{0, 0},         {0, 1},         {0, 1},          {EHOSTDOWN, 1},
-                    {EHOSTDOWN, 3}, {EHOSTDOWN, 9}, {EHOSTDOWN, 27}, {EHOSTDOWN, 60}};
+        int held;
+    } attempts[] = {{0, 0, 1},         {0, 1, 2},         {0, 1, 3},          {EHOSTDOWN, 1, 1},
+                    {EHOSTDOWN, 3, 1}, {EHOSTDOWN, 9, 1}, {EHOSTDOWN, 27, 1}, {EHOSTDOWN, 60, 1}};
     arp_fixture t;
 
     for (const auto &one : attempts) {
         KCHECK_EQ(t.send(neighbour), one.error);
+        llentry *lle = arplookup(t.link, neighbour, true);
+        KREQUIRE(lle);
+        KCHECK_EQ(lle->la_numheld, one.held);
+        llentry_unlock(lle);
         KCHECK_EQ(t.pause(), one.pause);
         KCHECK(t.sent(ARPOP_REQUEST, host, neighbour, true));
     }
@@ -474,7 +486,10 @@ KTEST(a_new_address_in_an_old_place_has_a_test_of_its_own)
     KCHECK_EQ(flags_of(t.link, neighbour), 0);
 }
 
-/* Down and up again: the address is tested once more, and then in use. */
+/*
+ * Down and up again: the address is tested once more, and then in use. Neighbours are forgotten,
+ * but for those that somebody has entered.
+ */
 KTEST(an_address_comes_back_with_its_interface)
 {
     arp_fixture t;
@@ -485,8 +500,16 @@ KTEST(an_address_comes_back_with_its_interface)
         return doifioctl(nullptr, IFIOC_SETFLAGS, &request, curlwp);
     };
 
+    t.hear(ARPOP_REQUEST, neighbour, host);
+    t.hear(ARPOP_REQUEST, stranger, host);
+    llentry *lle = arplookup(t.link, neighbour, true);
+    KREQUIRE(lle);
+    lle->la_flags |= LLE_STATIC;
+    llentry_unlock(lle);
     KCHECK_EQ(set_flags(0), 0);
     KCHECK_EQ(flags_of(t.link, host), IN_ADDRF_DETACHED);
+    KCHECK_EQ(t.state_of(neighbour), ND_STALE);
+    KCHECK_EQ(t.state_of(stranger), ND_PURGE);
     KCHECK_EQ(set_flags(IFF_UP), 0);
     KCHECK_EQ(flags_of(t.link, host), IN_ADDRF_TENTATIVE);
     kpause("test", false, 10 * hz, nullptr);

@@ -7,6 +7,7 @@
 #include "kern/sched/preempt.h"
 #include "kern/time/clock/timecounter.h"
 #include "kern/time/timer/ratecheck.h"
+#include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "net/carp/carp.h"
 #include "net/ethernet/arp.h"
@@ -46,7 +47,7 @@ static void stir_entropy(const ether_header *eh)
     rnd_add_data(nullptr, eh, sizeof(*eh), 0);
 }
 
-/* What else may stand in a frame besides the header and as much data as the MTU says. */
+/* What else may stand in a frame besides the header and the data. */
 static unsigned extra_length(const mbuf *m, std::uint16_t type)
 {
     constexpr unsigned pppoe_header = 8;
@@ -57,12 +58,13 @@ static unsigned extra_length(const mbuf *m, std::uint16_t type)
     return check_sequence + (type == ETHERTYPE_PPPOE ? pppoe_header : 0);
 }
 
+/* A smaller MTU is for sending: other stations may not know of it. */
 static bool is_oversize(const ifnet *ifp, const mbuf *m, std::uint16_t type)
 {
     if (type == ETHERTYPE_MPLS)
         return false;
     return std::uint64_t(m->m_pkthdr.len) >
-           ifp->if_mtu + sizeof(ether_header) + extra_length(m, type);
+           max(ifp->if_mtu, std::uint64_t{ETHERMTU}) + sizeof(ether_header) + extra_length(m, type);
 }
 
 static void report_oversize(const ifnet *ifp, const mbuf *m)

@@ -20,7 +20,7 @@ static constexpr char zeroes[2000] = {};
 static constexpr char priority_and_ip[] = {char(0xe0), 0, 8, 0}, vlan_and_ip[] = {0, 5, 8, 0};
 static constexpr char priority_and_tag[] = {char(0xe0), 0, char(0x81), 0};
 
-/* With an MTU of 1500. What becomes of a frame shows in the one counter that moves. */
+/* What becomes of a frame shows in the one counter that moves. The MTU is for sending only. */
 KTEST(frames_are_for_a_protocol_or_they_are_counted)
 {
     constexpr if_counter accepted = IF_STAT_COUNT; /* none moves */
@@ -59,6 +59,7 @@ KTEST(frames_are_for_a_protocol_or_they_are_counted)
 
     for (const auto &one : cases) {
         std::uint64_t before[IF_STAT_COUNT];
+        link->if_mtu = one.length % 2 ? 1500 : 1400;
         for (unsigned i = 0; i < IF_STAT_COUNT; i++)
             before[i] = counted(link, if_counter(i));
         link.receive(one.to, one.type, one.data, one.length, one.flags);

@@ -152,6 +152,12 @@ void lltable_purge_entries(lltable *table)
         table, [](llentry *) { return true; }, llentry_free);
 }
 
+void lltable_purge_learned(lltable *table)
+{
+    free_entries(
+        table, [](const llentry *lle) { return !(lle->la_flags & LLE_STATIC); }, llentry_free);
+}
+
 void lltable_prefix_free(int family, const sockaddr *prefix, const sockaddr *mask, unsigned flags)
 {
     rw_read_guard guard(lltable_rwlock);

@@ -102,7 +102,8 @@ void lltable_link(lltable *);
 void lltable_free(lltable *); /* with its entries */
 
 void lltable_purge_entries(lltable *);
-void lltable_drain(int family); /* drop all packets that wait */
+void lltable_purge_learned(lltable *); /* all that nobody made to stay */
+void lltable_drain(int family);        /* drop all packets that wait */
 void lltable_prefix_free(int family, const sockaddr *prefix, const sockaddr *mask, unsigned flags);
 
 /* Stops at an error. */

@@ -1,6 +1,7 @@
 #include "net/ethernet/nd.h"
 #include "abi/errno.h"
 #include "io/mbuf/mbuf.h"
+#include "io/mbuf/memory.h"
 #include "io/socket/socket.h"
 #include "kern/thread/bound.h"
 #include "kern/time/clock/ticks.h"
@@ -291,9 +292,12 @@ int nd_resolve(llentry *lle, const rtentry *rt, mbuf *m, std::uint8_t *lladdr, s
     }
 
     lle->ln_state = ND_INCOMPLETE;
-    hold_packet(lle, m, nd->nd_maxqueuelen);
+    const bool silent = lle->la_asked >= nd->nd_mmaxtries;
+    /* Anybody can send to many who never answer, so then one packet is enough. */
+    const int most = silent || m_use_much() ? min(nd->nd_maxqueuelen, 1) : nd->nd_maxqueuelen;
+    hold_packet(lle, m, most);
     int error = EWOULDBLOCK;
-    if (lle->la_asked >= nd->nd_mmaxtries)
+    if (silent)
         error = rt && rt->rt_flags & RTF_GATEWAY ? EHOSTUNREACH : EHOSTDOWN;
     if (lle->la_asked == 0)
         ask_first(lle);

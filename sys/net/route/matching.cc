@@ -38,6 +38,28 @@ void rt_delete_matched_entries(int family, int (*matcher)(rtentry *, void *), vo
     }
 }
 
+/* It was to be there for some time only. */
+static bool has_expired(const rtentry *rt)
+{
+    return rt->rt_rmx.rmx_expire && time_uptime >= time_t(rt->rt_rmx.rmx_expire);
+}
+
+static int delete_if_expired(rtentry *rt, void *) REQUIRES(softnet_lock)
+{
+    if (!has_expired(rt))
+        return 0;
+    rt_ref(rt);
+    delete_route(rt, true);
+    rt_unref(rt);
+    return 0;
+}
+
+/* Many may end at once, so the table is walked only once for all of them. */
+void rt_delete_expired()
+{
+    rt_walktree(AF_INET, delete_if_expired, nullptr);
+}
+
 static bool is_for_family(const ifaddr *ifa, const rtentry *rt)
 {
     return ifa && ifa->ifa_addr->sa_family == rt_getkey(rt)->sa_family;
@@ -104,7 +126,7 @@ int rt_check_reject_route(const rtentry *rt, const ifnet *ifp)
         return 0;
     if (ifp->if_flags & IFF_LOOPBACK)
         return rt->rt_flags & RTF_HOST ? EHOSTUNREACH : ENETUNREACH;
-    if (rt->rt_rmx.rmx_expire && time_uptime >= time_t(rt->rt_rmx.rmx_expire))
+    if (has_expired(rt))
         return 0;
     return rt->rt_flags & RTF_GATEWAY ? EHOSTUNREACH : EHOSTDOWN;
 }

@@ -35,6 +35,8 @@ void rt_tell_ifa(int command, rtentry *, const rt_addrinfo *);
 /* The metrics that a message sets. */
 void rt_setmetrics(const rt_msghdr *, rtentry *);
 
+void rt_delete_expired() REQUIRES(softnet_lock);
+
 /* Times of expiry: the kernel counts from its start, messages have the calendar's second. */
 time_t rt_expiry_told(time_t uptime);
 time_t rt_expiry_kept(time_t calendar);

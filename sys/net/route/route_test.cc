@@ -7,6 +7,7 @@
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "kern/time/clock/ticks.h"
+#include "kern/time/clock/timecounter.h"
 #include "net/interface/if.h"
 #include "net/route/route_impl.h"
 #include "netinet/address/in_var.h"
@@ -268,6 +269,25 @@ KTEST(timers_fire_once_and_go_with_their_route)
     kpause("test", false, 3 * hz, nullptr);
     KCHECK_EQ(fired, 2);
     KCHECK_EQ(remove(0x0b010000, 16), 0);
+    KCHECK(wait_until([] { return rttrash == 0; }));
+}
+
+KTEST(routes_with_a_time_limit_end)
+{
+    test_address own(0x0a010203, 24);
+    rtentry *routes[2];
+
+    for (int i = 0; i < 2; i++) {
+        KREQUIRE(add(0x0b000000 + (i << 16), 16, 0x0a010204, RTF_GATEWAY, &routes[i]) == 0);
+        routes[i]->rt_rmx.rmx_expire = time_uptime + 2 + 100 * i;
+    }
+    kpause("test", false, hz, nullptr);
+    KCHECK(routes[0]->rt_flags & RTF_UP);
+    kpause("test", false, 3 * hz, nullptr);
+    KCHECK(!(routes[0]->rt_flags & RTF_UP) && routes[1]->rt_flags & RTF_UP);
+    KCHECK_EQ(remove(0x0b010000, 16), 0);
+    for (rtentry *rt : routes)
+        rt_free(rt);
     KCHECK(wait_until([] { return rttrash == 0; }));
 }
 

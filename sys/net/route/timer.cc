@@ -1,6 +1,6 @@
 /*
  * Timers of routes. Once a second a callout wakes a thread, which looks at the first timers of all
- * queues. `softnet_lock` guards queues and timers.
+ * queues, and for routes with a time limit. `softnet_lock` guards queues and timers.
  */
 #include "abi/errno.h"
 #include "io/socket/socket.h"
@@ -59,6 +59,7 @@ static void rt_timer_work(work *, void *)
             while (expired(queue.rtq_head.first()))
                 fire(queue.rtq_head.first());
         }
+        rt_delete_expired();
     }
     callout_schedule(&rt_timer_ch, hz);
 }

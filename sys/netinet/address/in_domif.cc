@@ -73,7 +73,7 @@ void in_if_up(ifnet *ifp)
 void in_if_down(ifnet *ifp)
 {
     walk_addresses(ifp, link_is_down);
-    lltable_purge_entries(in_lltable(ifp));
+    lltable_purge_learned(in_lltable(ifp));
 }
 
 void in_if_link_state_change(ifnet *ifp, int state)

@@ -4,6 +4,7 @@
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include "net/interface/loop.h"
 #include "net/route/route.h"
 #include "netinet/address/in_test_link.h"
 #include "netinet/icmp/icmp_var.h"
@@ -302,4 +303,50 @@ KTEST(errors_are_not_sent_without_end)
         f.link.receive(header_for(host, 200), nullptr, 0, datagram, 16);
     KCHECK_EQ(f.link.sent, 100);
     kpause("second", false, 2 * hz, nullptr);
+}
+
+/* The loopback network's addresses mean somebody else elsewhere. */
+KTEST(what_is_for_the_host_itself_stays_there)
+{
+    constexpr in_addr self = {INADDR_LOOPBACK}, unused = {0x7f000009}, group = {0xe0000105};
+    static constexpr struct {
+        in_addr from;
+        in_addr to;
+        int error;
+        unsigned sent;
+    } cases[] = {
+        {host, peer, 0, 1},
+        {self, peer, EADDRNOTAVAIL, 0},
+        {host, unused, EHOSTUNREACH, 0},
+        {self, self, 0, 0},
+        {self, host, 0, 0},
+        {host, self, 0, 0},
+        {self, group, EADDRNOTAVAIL, 0},
+        {host, group, 0, 1},
+    };
+    const sockaddr_in any = {.sin_len = sizeof(any), .sin_family = AF_INET},
+                      router = in_sockaddr(peer);
+    input_fixture f;
+    test_interface loopback(lo0ifp);
+    KCHECK_EQ(loopback.add(self.s_addr, 0xff000000), 0);
+    mutex_enter(softnet_lock);
+    KCHECK_EQ(
+        rtrequest(RTM_ADD, sintocsa(&any), sintocsa(&router), sintocsa(&any), RTF_GATEWAY, nullptr),
+        0);
+
+    for (const auto &one : cases) {
+        f.settle(f.link);
+        mbuf *m = m_gethdr(M_MAYSLEEP, MT_DATA);
+        const ip_header ip = {.ip_len = sizeof(ip),
+                              .ip_ttl = 1,
+                              .ip_p = IPPROTO_UDP,
+                              .ip_src = one.from,
+                              .ip_dst = one.to};
+        m_copyback(m, 0, sizeof(ip), &ip);
+        KCHECK_EQ(ip_output(m), one.error);
+        KCHECK_EQ(f.link.sent, one.sent);
+    }
+    KCHECK_EQ(rtrequest(RTM_DELETE, sintocsa(&any), nullptr, sintocsa(&any), 0, nullptr), 0);
+    mutex_exit(softnet_lock);
+    KCHECK_EQ(loopback.remove(self.s_addr), 0);
 }

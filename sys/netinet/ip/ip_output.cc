@@ -340,6 +340,16 @@ static void report_source(in_addr source)
             in_text(source).text, curlwp->l_proc->p_pid);
 }
 
+/* The loopback network's addresses mean this host here, and elsewhere somebody else. */
+static int check_leaving(const ip_header *ip, const ifnet *ifp)
+{
+    if (ifp->if_flags & IFF_LOOPBACK)
+        return 0;
+    if (in_loopback(ip->ip_dst))
+        return EHOSTUNREACH;
+    return in_loopback(ip->ip_src) ? EADDRNOTAVAIL : 0;
+}
+
 static std::uint16_t id_for(const mbuf *m)
 {
     const auto *ip = mtod<ip_header>(m);
@@ -424,6 +434,10 @@ static int depart(const departure *out, mbuf *m)
     }
     if (!(m = ip_gather_header(m)))
         return EINVAL;
+    if (int error = check_leaving(mtod<ip_header>(m), out->ifp)) {
+        ip_drop(m, IP_STAT_ODROPPED);
+        return error;
+    }
     if (!(flags & IP_FORWARDING)) {
         const in_addr source = mtod<ip_header>(m)->ip_src;
         if (auto doubts = doubts_about(source, out->ifp)) {

@@ -188,6 +188,8 @@ int inpcb_bind(inpcb *inp, const sockaddr_in *sin, lwp *l)
     int error = inpcb_bind_port(inp, *sin, l->l_cred);
     if (error)
         inp->inp_local_addr() = zeroin_addr;
+    else
+        inp->inp_bound_to = sin->sin_addr;
     return error;
 }
 

@@ -77,6 +77,7 @@ struct inpcb {
     int inp_err_mtu;     /* what the last datagram was too large for; -1: none was */
     std::uint8_t inp_min_ttl;
     in_addr inp_pref_src; /* where datagrams come from, if not 0.0.0.0 */
+    in_addr inp_bound_to; /* the address that the program has chosen, or 0.0.0.0 */
 
     in_addr &inp_local_addr() { return inp_iphdr.ip_src; }
     in_addr &inp_foreign_addr() { return inp_iphdr.ip_dst; }

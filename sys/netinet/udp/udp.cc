@@ -90,7 +90,7 @@ static int udp_connect(socket *so, const sockaddr *sa, lwp *l) REQUIRES(softnet_
 static int udp_disconnect(socket *so) LETS_GO(softnet_lock)
 {
     so->so_state &= ~SS_CONNECTED;
-    inpcb_disconnect(sotoinpcb(so), zeroin_addr);
+    inpcb_disconnect(sotoinpcb(so), sotoinpcb(so)->inp_bound_to);
     return 0;
 }
 

@@ -66,6 +66,7 @@ static void pipes()
     /* Nobody reads: a signal, unless it is not wanted. */
     signal(SIGPIPE, SIG_DFL);
     CHECK(fcntl(output, F_SETNOSIGPIPE, 1) == 0 && fcntl(output, F_GETNOSIGPIPE) == 1);
+    CHECK(fcntl(output, F_SETFL, O_NONBLOCK) == 0);
     close(input);
     CHECK(write(output, bytes, 1) == -1 && errno == EPIPE);
 }

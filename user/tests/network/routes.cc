@@ -334,6 +334,10 @@ static void watch_interfaces()
     CHECK(receive(watcher, RTM_IFINFO, &message));
     CHECK(state->ifm_index == index && state->ifm_flags & IFF_UP);
     CHECK(state->ifm_data.ifi_type == IFT_LOOP);
+    forget_messages(watcher);
+    request.ifr_mtu = 1234;
+    CHECK(ioctl(watcher, IFIOC_SETMTU, &request) == 0);
+    CHECK(receive(watcher, RTM_IFINFO, &message) && state->ifm_data.ifi_mtu == 1234);
 
     /* No route without its address. */
     in_alias_request alias = {.ifra_name = "lo7", .ifra_addr = address(0x54010203)};

@@ -319,6 +319,13 @@ static constexpr struct {
          CHECK(read(fds[0], bytes, 1) == 1);
      },
      terminate, write_byte},
+    {"recv with a time limit", have_sockets,
+     [] {
+         const timeval longest = {2, 0};
+         CHECK(setsockopt(fds[0], SOL_SOCKET, SO_RCVTIMEO, &longest, sizeof(longest)) == 0);
+         CHECK(recv(fds[0], bytes, 1, 0) == 1);
+     },
+     nullptr, write_byte},
     {"sigsuspend", [] {},
      [] {
          const sigset_t none = {};

@@ -101,7 +101,45 @@ static void refused()
     CHECK(poll(&wait, 1, 2000) == 1);
     CHECK(recv(a, text, sizeof(text), 0) == -1 && errno == ECONNREFUSED);
     CHECK(recv(a, text, sizeof(text), MSG_DONTWAIT) == -1 && errno == EAGAIN);
-    CHECK(close(a) == 0);
+
+    /* Who is asked next has nothing to do with it. */
+    sockaddr_in at_b;
+    const int b = make_bound(&at_b);
+    CHECK(send(a, "x", 1, 0) == 1);
+    CHECK(poll(&wait, 1, 2000) == 1);
+    CHECK(connect(a, general(at_b), sizeof(at_b)) == 0);
+    CHECK(close(a) == 0 && close(b) == 0);
+}
+
+static unsigned address_of(int fd)
+{
+    sockaddr_in own = {};
+    socklen_t length = sizeof(own);
+
+    CHECK(getsockname(fd, reinterpret_cast<sockaddr *>(&own), &length) == 0);
+    return ntohl(own.sin_addr.s_addr);
+}
+
+/* A socket has the address that the program gave it, whoever it is connected to. */
+static void other_peers()
+{
+    const sockaddr nobody = {};
+    sockaddr_in peers[2];
+    const int fds[] = {make_bound(&peers[0]), make_bound(&peers[1])};
+
+    for (const unsigned own : {0x7f000001u, 0u}) {
+        const int fd = socket(AF_INET, SOCK_DGRAM, 0);
+        const sockaddr_in where = at(0, own);
+        CHECK(bind(fd, general(where), sizeof(where)) == 0);
+        for (const sockaddr_in &peer : peers) {
+            CHECK(connect(fd, general(peer), sizeof(peer)) == 0);
+            CHECK(address_of(fd) == 0x7f000001);
+        }
+        connect(fd, &nobody, sizeof(nobody)); /* the answer differs */
+        CHECK(address_of(fd) == own);
+        CHECK(close(fd) == 0);
+    }
+    CHECK(close(fds[0]) == 0 && close(fds[1]) == 0);
 }
 
 int main()
@@ -110,6 +148,7 @@ int main()
     all_sizes();
     messages_stay_apart();
     refused();
+    other_peers();
     print("done");
     return failed_checks != 0;
 }

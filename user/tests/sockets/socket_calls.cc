@@ -1,6 +1,7 @@
 /* What only this system's sockets do, and what their calls refuse. */
 #include "children.h"
 #include "rights.h"
+#include "settings.h"
 #include "threads.h"
 #include <errno.h>
 #include <fcntl.h>
@@ -90,6 +91,23 @@ static void refusals()
     close(file);
 }
 
+/* The descriptors of a second one would be lost. Whatever else is there is ignored. */
+static void two_control_messages()
+{
+    constexpr unsigned SECOND = CMSG_SPACE(sizeof(int));
+    const pair sockets(SOCK_DGRAM);
+    alignas(cmsghdr) char control[2 * SECOND] = {};
+    cmsghdr rights = {CMSG_LEN(sizeof(int)), SOL_SOCKET, SCM_RIGHTS};
+    msghdr message = {};
+
+    message.msg_control = control;
+    message.msg_controllen = sizeof(control);
+    memcpy(control, &rights, sizeof(rights));
+    CHECK(sendmsg(sockets.one, &message, 0) == 0);
+    memcpy(control + SECOND, &rights, sizeof(rights));
+    CHECK(fails(sendmsg(sockets.one, &message, 0), EINVAL));
+}
+
 /* The mark is the end of the message, however many pieces that takes. */
 static void marked_ends()
 {
@@ -155,12 +173,22 @@ static void flags_of_files()
         CHECK(((fcntl(fd, F_GETFL) & O_NONBLOCK) != 0) == plain);
         CHECK(fcntl(fd, F_GETFD) == (plain ? 0 : FD_CLOEXEC));
         close(caller);
-        if (!plain)
+        if (!plain) {
+            const int size = 9000, off = 0;
+            CHECK(setsockopt(fd, SOL_SOCKET, SO_SNDBUF, &size, sizeof(size)) == 0);
             CHECK(fails(write(fd, "x", 1), EPIPE)); /* and no signal */
+            CHECK(setsockopt(fd, SOL_SOCKET, SO_NOPIPESIGNAL, &off, sizeof(off)) == 0);
+            CHECK(fcntl(fd, F_GETNOSIGPIPE) == 0);
+        }
         close(fd);
     }
     unlink("calls");
     close(listening);
+
+    set("kern.sooptions", SO_NOPIPESIGNAL);
+    const pair sockets(SOCK_STREAM);
+    set("kern.sooptions", 0);
+    CHECK(fcntl(sockets.one, F_GETNOSIGPIPE) == 1);
 }
 
 static int events_of(int queue, struct kevent *events, int count)
@@ -334,6 +362,7 @@ int main()
     turns();
     bad_buffers();
     refusals();
+    two_control_messages();
     marked_ends();
     many_messages();
     flags_of_files();

@@ -448,14 +448,20 @@ static void patience()
     sigaction(SIGUSR1, &action, nullptr);
     const pid_t me = getpid();
     const pid_t sender = in_child([me] {
-        sleep_a_moment(50);
-        kill(me, SIGUSR1);
-        sleep_a_moment(50);
-        kill(me, SIGUSR1);
+        for (int i = 0; i < 3; i++) {
+            sleep_a_moment(50);
+            kill(me, SIGUSR1);
+        }
     });
     CHECK(send(fds[1], "abc", 3, 0) == 3);
     const int some = recv(fds[0], bytes, 10, MSG_WAITALL), none = recv(fds[0], bytes, 10, 0);
     show("interrupted:", {some, none == -1 && errno == EINTR});
+    /* A wait with a limit would begin it anew, so it ends all the same. */
+    const timeval limit = {2, 0};
+    action.sa_flags = SA_RESTART;
+    sigaction(SIGUSR1, &action, nullptr);
+    CHECK(setsockopt(fds[0], SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof(limit)) == 0);
+    CHECK(recv(fds[0], bytes, 10, 0) == -1 && errno == EINTR);
     expect_success(sender);
     close(fds[0]);
     close(fds[1]);
@@ -475,7 +481,7 @@ static int timed(int fd, int option, Call call)
     CHECK(setsockopt(fd, SOL_SOCKET, option, &none, sizeof(none)) == 0);
     const int waited =
         (after.tv_sec - before.tv_sec) * 1000 + (after.tv_nsec - before.tv_nsec) / 1000000;
-    return waited >= 69 ? result : 1000; /* clocks tick */
+    return waited >= 80 ? result : 1000;
 }
 
 static void time_outs()

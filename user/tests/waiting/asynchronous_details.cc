@@ -186,6 +186,24 @@ static void stopped()
     expect_success(child);
 }
 
+/* A wait with a limit would begin it anew after the handler, so it ends. */
+static void interrupted()
+{
+    const struct sigaction action = {.sa_handler = [](int) {}, .sa_flags = SA_RESTART};
+    const timespec limit = {2, 0};
+    const pid_t me = getpid();
+
+    CHECK(sigaction(SIGUSR1, &action, nullptr) == 0);
+    begin();
+    const pid_t sender = in_child([me] {
+        sleep_milliseconds(20);
+        CHECK(kill(me, SIGUSR1) == 0);
+    });
+    CHECK(suspend(&first, &limit) == EINTR);
+    expect_success(sender);
+    end();
+}
+
 /* Another descriptor of the pipe is closed under a thread that reads from it, too. */
 static void sent_off()
 {
@@ -364,6 +382,7 @@ int main(int count, char **arguments)
     limits();
     descriptor_changes();
     stopped();
+    interrupted();
     sent_off();
     broken_pipe();
     worker_does_not_count();

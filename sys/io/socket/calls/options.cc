@@ -23,12 +23,14 @@ int sys_setsockopt(lwp *, const sys_setsockopt_args *args, register_t *)
             return error;
     }
     const int error = sosetopt(held.so, &option);
-    /* The file answers for it, too. */
+    /* This one is the file's, too. */
+    if (error || args->level != SOL_SOCKET || args->name != SO_NOPIPESIGNAL)
+        return error;
     if (read_unlocked(held.so->so_options) & SO_NOPIPESIGNAL)
         atomic_or_uint(&held.fp->f_flag, FNOSIGPIPE);
     else
         atomic_and_uint(&held.fp->f_flag, ~FNOSIGPIPE);
-    return error;
+    return 0;
 }
 
 /* For some options the value is a question. */

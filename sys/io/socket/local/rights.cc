@@ -85,12 +85,23 @@ static void forget_rights(mbuf *m, std::span<file *> files)
     m->m_len = CMSG_LEN(0);
 }
 
+/* Programs may give more room than they use. But these descriptors would get lost. */
+static bool has_more_rights(const mbuf *m)
+{
+    const unsigned at = CMSG_ALIGN(message_in(m)->cmsg_len);
+    if (at + CMSG_LEN(0) > unsigned(m->m_len))
+        return false;
+    const auto *next = reinterpret_cast<const cmsghdr *>(m->m_data + at);
+    return next->cmsg_level == SOL_SOCKET && next->cmsg_type == SCM_RIGHTS &&
+           next->cmsg_len > CMSG_LEN(0);
+}
+
 int unp_internalize(mbuf *m)
 {
     cmsghdr *message = message_in(m);
     if (m->m_len < int(CMSG_LEN(0)) || message->cmsg_len < CMSG_LEN(0) ||
         message->cmsg_len > unsigned(m->m_len) || message->cmsg_type != SCM_RIGHTS ||
-        message->cmsg_level != SOL_SOCKET)
+        message->cmsg_level != SOL_SOCKET || has_more_rights(m))
         return EINVAL;
 
     const std::span<file *> files = rights_in(m);

@@ -43,6 +43,7 @@ static int set_mtu(ifnet *ifp, std::int32_t mtu) REQUIRES(ifp->if_ioctl_lock)
     if (ifp->if_mtu == wanted)
         return 0;
     ifp->if_mtu = wanted;
+    rt_ifmsg(ifp);
     return ENETRESET;
 }
 
