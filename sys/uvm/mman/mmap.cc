@@ -60,7 +60,7 @@ static int wire_new_mapping(vm_map *map, vaddr_t address, const uvm_mmap_request
     int error = 0;
 
     vm_map_lock(map);
-    if (!uvm_may_wire(map, size, request.locklimit != 0 ? request.locklimit : RLIM_INFINITY))
+    if (!uvm_may_wire(map, size, request.locklimit))
         error = ENOMEM;
     else
         error = uvm_map_pageable(map, address, address + size, false, UVM_LK_IN | UVM_LK_OUT);

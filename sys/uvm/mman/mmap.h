@@ -13,7 +13,7 @@ struct uvm_mmap_request {
     int advice;
     uvm_object *uobj;
     voff_t foff;
-    std::uint64_t locklimit; /* bytes that the process may keep in memory; 0: any number */
+    std::uint64_t locklimit; /* bytes that the process may keep in memory */
 };
 
 struct uvm_mremap_request {

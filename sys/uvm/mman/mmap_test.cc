@@ -61,5 +61,9 @@ KTEST(mapped_memory_keeps_to_the_limits)
         address = 0;
         KCHECK_EQ(map_anon(&address, 2 * PAGE_SIZE), 0);
         KCHECK_EQ(pmap_wired_count(map->pmap), wired + 2);
+
+        limits[RLIMIT_MEMLOCK].rlim_cur = 0;
+        address = 0;
+        KCHECK_EQ(map_anon(&address, PAGE_SIZE), ENOMEM);
     });
 }
