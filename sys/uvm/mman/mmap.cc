@@ -70,6 +70,12 @@ static int wire_new_mapping(vm_map *map, vaddr_t address, const uvm_mmap_request
     return error;
 }
 
+bool may_map_more(const proc *p, vsize_t size)
+{
+    return std::uint64_t{read_unlocked(p->p_vmspace->vm_map_.size)} + size <=
+           p->p_limit->pl_rlimit[RLIMIT_AS].rlim_cur;
+}
+
 static int enter_mapping(vm_map *map, vaddr_t *address, const uvm_mmap_request &request)
 {
     const bool fixed = request.flags & MAP_FIXED;
@@ -82,12 +88,8 @@ static int enter_mapping(vm_map *map, vaddr_t *address, const uvm_mmap_request &
         *address = round_page(*address);
     else if (*address & PAGE_MASK)
         return EINVAL;
-    if (map->pmap != pmap_kernel()) {
-        const proc *p = curproc();
-        if (std::uint64_t{read_unlocked(p->p_vmspace->vm_map_.size)} + request.size >
-            p->p_limit->pl_rlimit[RLIMIT_AS].rlim_cur)
-            return ENOMEM;
-    }
+    if (map->pmap != pmap_kernel() && !may_map_more(curproc(), request.size))
+        return ENOMEM;
     const uvm_flag_t flags =
         mapping_flags(request, &inherit) | (fixed ? UVM_FLAG_FIXED | UVM_FLAG_UNMAP : 0);
     return uvm_map(map, address, request.size, request.uobj,

@@ -47,6 +47,9 @@ int uvm_mmap_dev(proc *, vaddr_t *address, vsize_t, dev_t, off_t);
  */
 int mmap_alignment(const vm_map *, int flags, vaddr_t address, vsize_t *align);
 
+/* Whether the limit on a process's address space leaves room for so many bytes more. */
+bool may_map_more(const proc *, vsize_t);
+
 /* A range of a program's memory, in whole pages. */
 struct user_range {
     vaddr_t start;
