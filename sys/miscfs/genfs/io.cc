@@ -4,6 +4,7 @@
  */
 #include "abi/errno.h"
 #include "kern/base/assert.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/ipl.h"
@@ -14,6 +15,7 @@
 #include "uvm/pager/pager.h"
 #include "uvm/uio.h"
 #include "uvm/uvm.h"
+#include "vfs/buffer/buf_impl.h"
 #include "vfs/mount/mount.h"
 
 block_shifts genfs_block_shifts(const vnode *vp)
@@ -38,9 +40,23 @@ int genfs_next_run(vnode *vp, off_t offset, std::size_t most, block_run *run)
     return 0;
 }
 
+/* A run is one transfer, as a block of the buffer cache is. */
+static void count_run(const buf *master)
+{
+    const bool async = master->b_flags & B_ASYNC;
+    if (master->b_flags & B_READ) {
+        curlwp->l_ru.ru_inblock++;
+        count_transfer(master->b_vp, &statvfs::f_syncreads, &statvfs::f_asyncreads, async);
+    } else {
+        curlwp->l_ru.ru_oublock++;
+        count_transfer(master->b_vp, &statvfs::f_syncwrites, &statvfs::f_asyncwrites, async);
+    }
+}
+
 void genfs_start_run(buf *master, std::size_t from, const block_run &run)
 {
     buf *bp = master;
+    count_run(master);
     if (from != 0 || run.length != std::size_t(master->b_bcount)) {
         bp = getiobuf(master->b_vp, true);
         nestiobuf_setup(master, bp, int(from), run.length);
