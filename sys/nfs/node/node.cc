@@ -67,7 +67,8 @@ int nfs_loadvnode(mount *, vnode *vp, const void *key, std::size_t length, const
     np->n_vattr = pool_cache_get(attributes_cache, PR_WAITOK);
     memset(np->n_vattr, 0, sizeof(*np->n_vattr));
     np->n_vnode = vp;
-    np->n_rcred = np->n_wcred = kauth_cred_get();
+    np->n_acccred = np->n_rcred = np->n_wcred = kauth_cred_get();
+    kauth_cred_hold(np->n_acccred);
     kauth_cred_hold(np->n_rcred);
     kauth_cred_hold(np->n_wcred);
 
@@ -166,6 +167,7 @@ int nfs_reclaim(vop_reclaim_args *ap)
         mutex_guard guard(*vp->v_interlock);
         vp->v_data = nullptr;
     }
+    kauth_cred_free(np->n_acccred);
     kauth_cred_free(np->n_rcred);
     kauth_cred_free(np->n_wcred);
     pool_cache_put(attributes_cache, np->n_vattr);

@@ -10,6 +10,7 @@
 #include "sockets/rights.h"
 #include <dirent.h>
 #include <fcntl.h>
+#include <grp.h>
 #include <stdio.h>
 #include <sys/event.h>
 #include <sys/mman.h>
@@ -178,6 +179,24 @@ static void set_attributes()
     CHECK(status.st_atim.tv_sec == times[0].tv_sec && status.st_mtim.tv_sec == times[1].tv_sec &&
           status.st_mtim.tv_nsec == times[1].tv_nsec);
     CHECK(holds("file", "0123"));
+    CHECK(unlink("file") == 0);
+}
+
+/* What one program may do is no answer to others of the same user. */
+static void ask_with_other_groups()
+{
+    static constexpr struct {
+        gid_t group, further;
+        int error;
+    } cases[] = {{30, 31, EACCES}, {20, 31, 0}, {30, 31, EACCES}, {30, 20, 0}, {31, 30, EACCES}};
+
+    fill("file", "for group 20");
+    CHECK(chown("file", 0, 20) == 0 && chmod("file", 0640) == 0);
+    for (const auto &c : cases)
+        expect_success(in_child([&] {
+            CHECK(setgroups(1, &c.further) == 0 && setgid(c.group) == 0 && setuid(100) == 0);
+            CHECK((open("file", O_RDONLY) < 0 ? errno : 0) == c.error);
+        }));
     CHECK(unlink("file") == 0);
 }
 
@@ -362,6 +381,7 @@ static int use_files()
     remove_one_of_two_names();
     use_special_files();
     set_attributes();
+    ask_with_other_groups();
     see_changes_of_others();
     watch_changes_of_others();
     record_how_a_process_ends();
