@@ -15,6 +15,8 @@
 #include "uvm/pager/pager.h"
 #include "uvm/pmap/pmap.h"
 #include "vfs/file/pages.h"
+#include "vfs/mount/walk.h"
+#include "vfs/vnode/losses.h"
 #include "vfs/vnode/vnode_lock.h"
 
 static constinit pool_cache_of<nfsnode> *node_cache = nullptr;
@@ -129,6 +131,33 @@ static void nfs_sillyworker(errand *removal)
     kmem_delete(moved);
 }
 
+/* The file has no name any more: nobody will read it again, nor miss what the server refused. */
+static void forget_data(vnode *vp)
+{
+    nfs_vinvalbuf(vp, 0, VTONFS(vp)->n_wcred, curlwp, true);
+    vn_take_loss(vp);
+}
+
+static bool has_hidden_name(void *, vnode *vp)
+{
+    const nfsnode *np = VTONFS(vp);
+    return np && np->n_sillyrename;
+}
+
+/* Its thread is the only one that gets to the files any more, so no errand can do it. */
+void nfs_remove_hidden_names(mount *mp)
+{
+    for (vnode_walk walk(mp); vnode *vp = walk.next(has_hidden_name);) {
+        vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+        nfsnode *np = VTONFS(vp);
+        nfssillyrec *moved = std::exchange(np->n_sillyrename, nullptr);
+        if (np->n_flag & NREMOVED)
+            forget_data(vp);
+        vput(vp);
+        nfs_sillyworker(&moved->sr_removal);
+    }
+}
+
 int nfs_inactive(vop_inactive_args *ap)
 {
     vnode *vp = ap->a_vp;
@@ -137,9 +166,8 @@ int nfs_inactive(vop_inactive_args *ap)
     nfs_delayedtruncate(vp);
     nfssillyrec *moved = std::exchange(np->n_sillyrename, nullptr);
     *ap->a_recycle = np->n_flag & NREMOVED;
-    /* Nobody will read it again. */
     if (*ap->a_recycle)
-        nfs_vinvalbuf(vp, 0, np->n_wcred, curlwp, true);
+        forget_data(vp);
     np->n_flag &= NFLUSHWANT | NFLUSHINPROG | NMODIFIED | NTRUNCDELAYED | NDIREOFKNOWN;
     if (vp->v_type == VDIR)
         nfs_invaldircache(vp, NFS_INVALDIRCACHE_FORCE | NFS_INVALDIRCACHE_KEEPEOF);
