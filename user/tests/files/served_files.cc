@@ -4,6 +4,7 @@
  */
 #include "abi/acct.h"
 #include "abi/nfs.h"
+#include "abi/pathconf.h"
 #include "children.h"
 #include "on_server.h"
 #include "settings.h"
@@ -16,6 +17,8 @@
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/un.h>
+
+extern "C" long pathconf(const char *path, int name);
 
 /* The names in a folder, and how many of them are hidden ones of removed files. */
 struct names {
@@ -82,6 +85,23 @@ static void remove_open_files()
     close(again);
     CHECK(unlink("open") == 0);
     wait_until_nothing_is_left();
+}
+
+/* What was removed and closed is no longer in it, whatever else the server has to remove. */
+static void remove_emptied_folders()
+{
+    for (int round = 0; round < 10; round++) {
+        int files[8];
+        CHECK(mkdir("full", 0755) == 0 && mkdir("last", 0755) == 0);
+        for (int &fd : files) {
+            const char *path = &fd == &files[7] ? "last/file" : "full/file";
+            fd = open(path, O_RDWR | O_CREAT, 0644);
+            CHECK(fd >= 0 && unlink(path) == 0);
+        }
+        for (const int fd : files)
+            close(fd);
+        CHECK(rmdir("last") == 0 && rmdir("full") == 0);
+    }
 }
 
 static unsigned names_changed()
@@ -255,7 +275,7 @@ static void watch(int queue, int fd)
     change.ident = fd;
     change.filter = EVFILT_VNODE;
     change.flags = EV_ADD | EV_CLEAR;
-    change.fflags = NOTE_WRITE | NOTE_EXTEND | NOTE_LINK;
+    change.fflags = NOTE_WRITE | NOTE_EXTEND | NOTE_LINK | NOTE_RENAME;
     CHECK(kevent(queue, &change, 1, nullptr, 0, nullptr) == 0);
 }
 
@@ -277,6 +297,8 @@ static void watch_changes_of_others()
     /* What grows here is known at once, and is no news when the server has it. */
     fill("file", "longer once more, and this time it is us");
     CHECK(kevent(queue, nullptr, 0, &event, 1, &patience) == 1 && event.fflags & NOTE_EXTEND);
+    CHECK(rename("file", "moved") == 0 && rename("moved", "file") == 0);
+    CHECK(kevent(queue, nullptr, 0, &event, 1, &patience) == 1 && event.fflags & NOTE_RENAME);
     CHECK(link("/other/file", "/other/link") == 0);
     do {
         CHECK(kevent(queue, nullptr, 0, &event, 1, &patience) == 1);
@@ -374,9 +396,11 @@ static void keep_root()
 
 static int use_files()
 {
+    CHECK(pathconf(".", PC_NAME_MAX) == 255); /* the server says more than anybody here can use */
     keep_root();
     refuse_wrong_arguments();
     remove_open_files();
+    remove_emptied_folders();
     remove_long_files();
     remove_one_of_two_names();
     use_special_files();
