@@ -7,6 +7,7 @@
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include "miscfs/genfs/pages.h"
 #include "nfs/io/io.h"
 #include "nfs/node/attributes.h"
 #include "nfs/node/change.h"
@@ -14,6 +15,7 @@
 #include "nfs/node/ops.h"
 #include "uvm/pager/pager.h"
 #include "uvm/pmap/pmap.h"
+#include "uvm/uio.h"
 #include "vfs/file/pages.h"
 #include "vfs/mount/walk.h"
 #include "vfs/vnode/losses.h"
@@ -36,15 +38,21 @@ static int nfs_gop_alloc(vnode *, off_t, off_t, int, kauth_cred *)
 /* Whoever writes to a page while it is on its way makes it dirty again, and has to be noticed. */
 static int nfs_gop_write(vnode *vp, vm_page **pages, int npages, int flags)
 {
+    bool is_sent = true; /* and the server has only to keep it */
+
     if (VTONFS(vp)->n_flag & NCUTTING) {
         uvm_aio_aiodone_pages(pages, npages, true, ENOMEM); /* they stay as they are */
         return ENOMEM;
     }
     {
         const rw_write_guard guard(*vp->v_uobj.vmobjlock);
-        for (int i = 0; i < npages; i++)
+        for (int i = 0; i < npages; i++) {
             pmap_page_protect(pages[i], VM_PROT_READ);
+            is_sent &= (pages[i]->flags & PG_NEEDS_COMMIT) != 0;
+        }
     }
+    if (!is_sent)
+        genfs_count_transfer(vp, UIO_WRITE, !(flags & PGO_SYNCIO));
     const int error = genfs_gop_write(vp, pages, npages, flags);
     /* What a full server refuses is gone, and told as a loss: the rest still has to be written. */
     return flags & PGO_EVERYPAGE && (error == ENOSPC || error == EDQUOT) ? 0 : error;
