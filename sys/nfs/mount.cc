@@ -276,8 +276,10 @@ int nfs_unmount(mount *mp, int flags)
     vnode *root = nmp->nm_rootvp;
     const bool by_force = flags & MNT_FORCE;
 
-    if (by_force)
+    if (by_force) {
         nfs_force(nmp, true);
+        nfs_remove_hidden_names(mp);
+    }
     vn_lock(root, LK_EXCLUSIVE | LK_RETRY);
     int error = !by_force && vrefcnt(root) > 1 ? EBUSY : 0;
     if (!error)

@@ -4,6 +4,7 @@
  */
 #include "abi/errno.h"
 #include "kern/base/assert.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/ipl.h"
@@ -14,6 +15,7 @@
 #include "uvm/pager/pager.h"
 #include "uvm/uio.h"
 #include "uvm/uvm.h"
+#include "vfs/buffer/buf_impl.h"
 #include "vfs/mount/mount.h"
 
 block_shifts genfs_block_shifts(const vnode *vp)
@@ -38,9 +40,24 @@ int genfs_next_run(vnode *vp, off_t offset, std::size_t most, block_run *run)
     return 0;
 }
 
+void genfs_count_transfer(vnode *vp, uio_rw direction, bool async)
+{
+    if (direction == UIO_READ) {
+        curlwp->l_ru.ru_inblock++;
+        count_transfer(vp, &statvfs::f_syncreads, &statvfs::f_asyncreads, async);
+    } else {
+        curlwp->l_ru.ru_oublock++;
+        count_transfer(vp, &statvfs::f_syncwrites, &statvfs::f_asyncwrites, async);
+    }
+}
+
 void genfs_start_run(buf *master, std::size_t from, const block_run &run)
 {
     buf *bp = master;
+    const uio_rw direction = master->b_flags & B_READ ? UIO_READ : UIO_WRITE;
+    /* A server gets pages, and later is told to keep them: only its file system can tell which. */
+    if (direction == UIO_READ || !is_on_server(master->b_vp))
+        genfs_count_transfer(master->b_vp, direction, master->b_flags & B_ASYNC);
     if (from != 0 || run.length != std::size_t(master->b_bcount)) {
         bp = getiobuf(master->b_vp, true);
         nestiobuf_setup(master, bp, int(from), run.length);

@@ -17,6 +17,8 @@ int genfs_do_putpages(vnode *, off_t start, off_t end, int flags, vm_page **busy
 /* Transfer a part of a file from or to kernel addresses. An asynchronous one ends in `done`. */
 int genfs_do_io(vnode *, off_t, vaddr_t, std::size_t length, int flags, uio_rw,
                 void (*done)(buf *));
+/* Of the current thread, and of the file system. */
+void genfs_count_transfer(vnode *, uio_rw, bool async);
 
 /* As much of a request as can go straight to or from the program's memory. */
 void genfs_directio(vnode *, uio *, int ioflag);

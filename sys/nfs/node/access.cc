@@ -6,9 +6,11 @@
 #include "kern/auth/kauth.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/timecounter.h"
+#include "lib/libkern/string.h"
 #include "nfs/node/attributes.h"
 #include "nfs/node/ops.h"
 #include "nfs/rpc/request.h"
+#include <utility>
 
 static bool is_read_only(const vnode *vp, int accmode)
 {
@@ -34,42 +36,53 @@ int nfsspec_access(vop_access_args *ap)
                                  nullptr, decision);
 }
 
-/* Was the last question from this user, and has nothing changed since? */
-static bool is_remembered(const vnode *vp, uid_t uid) REQUIRES(*vp->v_interlock)
+/* The server goes by the user and all groups: a program may have one more than its user has. */
+static bool is_same_caller(const kauth_cred *a, const kauth_cred *b)
+{
+    return a == b || (a->cr_euid == b->cr_euid && a->cr_egid == b->cr_egid &&
+                      a->cr_ngroups == b->cr_ngroups &&
+                      memcmp(a->cr_groups, b->cr_groups, a->cr_ngroups * sizeof(gid_t)) == 0);
+}
+
+/* Was the last question from this caller, and has nothing changed since? */
+static bool is_remembered(const vnode *vp, const kauth_cred *cred) REQUIRES(*vp->v_interlock)
 {
     const nfsnode *np = VTONFS(vp);
 
-    return np->n_accstamp != -1 && np->n_accuid == uid &&
+    return np->n_accstamp != -1 && is_same_caller(np->n_acccred, cred) &&
            time_uptime - np->n_accstamp < nfs_attrtimeo(VFSTONFS(vp->v_mount), np);
 }
 
 /* Who may do something may do a part of it; who may not, nothing that includes it. */
-static bool recall_access(vnode *vp, int accmode, uid_t uid, int *error)
+static bool recall_access(vnode *vp, int accmode, const kauth_cred *cred, int *error)
 {
     const nfsnode *np = VTONFS(vp);
     mutex_guard guard(*vp->v_interlock);
     const int common = accmode & np->n_accmode;
 
     *error = np->n_accerror;
-    return is_remembered(vp, uid) && common == (*error ? np->n_accmode : accmode);
+    return is_remembered(vp, cred) && common == (*error ? np->n_accmode : accmode);
 }
 
-static void remember_access(vnode *vp, int accmode, uid_t uid, int error)
+static void remember_access(vnode *vp, int accmode, kauth_cred *cred, int error)
 {
     nfsnode *np = VTONFS(vp);
-    mutex_guard guard(*vp->v_interlock);
 
-    if (is_remembered(vp, uid) && np->n_accerror == error) {
-        if (!error)
-            np->n_accmode |= accmode;
-        else if ((accmode & np->n_accmode) == accmode)
+    kauth_cred_hold(cred);
+    {
+        mutex_guard guard(*vp->v_interlock);
+        if (!is_remembered(vp, cred) || np->n_accerror != error) {
+            np->n_accstamp = time_uptime;
+            std::swap(np->n_acccred, cred);
             np->n_accmode = accmode;
-        return;
+            np->n_accerror = error;
+        } else if (!error) {
+            np->n_accmode |= accmode;
+        } else if ((accmode & np->n_accmode) == accmode) {
+            np->n_accmode = accmode;
+        }
     }
-    np->n_accstamp = time_uptime;
-    np->n_accuid = uid;
-    np->n_accmode = accmode;
-    np->n_accerror = error;
+    kauth_cred_free(cred);
 }
 
 static std::uint32_t rights_for(vtype type, int accmode)
@@ -108,10 +121,9 @@ static int ask_server(vnode *vp, int accmode, kauth_cred *cred)
 int nfs_access(vop_access_args *ap)
 {
     vnode *vp = ap->a_vp;
-    const uid_t uid = kauth_cred_geteuid(ap->a_cred);
     int error;
 
-    if (recall_access(vp, ap->a_accmode, uid, &error))
+    if (recall_access(vp, ap->a_accmode, ap->a_cred, &error))
         return error;
     if (!VFSTONFS(vp->v_mount)->version3())
         return nfsspec_access(ap);
@@ -119,6 +131,6 @@ int nfs_access(vop_access_args *ap)
     if (!error && is_read_only(vp, ap->a_accmode))
         return EROFS;
     if (!error || error == EACCES)
-        remember_access(vp, ap->a_accmode, uid, error);
+        remember_access(vp, ap->a_accmode, ap->a_cred, error);
     return error;
 }

@@ -65,9 +65,9 @@ struct nfsnode {
     unsigned n_resized;
     unsigned n_grown;
 
-    /* The last answer to: may this user do that? */
+    /* The last answer to: may this caller do that? */
     std::int64_t n_accstamp; /* by the time since start; -1: none */
-    uid_t n_accuid;
+    kauth_cred *n_acccred;
     int n_accmode;
     int n_accerror;
 

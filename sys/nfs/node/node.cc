@@ -7,6 +7,7 @@
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include "miscfs/genfs/pages.h"
 #include "nfs/io/io.h"
 #include "nfs/node/attributes.h"
 #include "nfs/node/change.h"
@@ -14,7 +15,10 @@
 #include "nfs/node/ops.h"
 #include "uvm/pager/pager.h"
 #include "uvm/pmap/pmap.h"
+#include "uvm/uio.h"
 #include "vfs/file/pages.h"
+#include "vfs/mount/walk.h"
+#include "vfs/vnode/losses.h"
 #include "vfs/vnode/vnode_lock.h"
 
 static constinit pool_cache_of<nfsnode> *node_cache = nullptr;
@@ -34,15 +38,21 @@ static int nfs_gop_alloc(vnode *, off_t, off_t, int, kauth_cred *)
 /* Whoever writes to a page while it is on its way makes it dirty again, and has to be noticed. */
 static int nfs_gop_write(vnode *vp, vm_page **pages, int npages, int flags)
 {
+    bool is_sent = true; /* and the server has only to keep it */
+
     if (VTONFS(vp)->n_flag & NCUTTING) {
         uvm_aio_aiodone_pages(pages, npages, true, ENOMEM); /* they stay as they are */
         return ENOMEM;
     }
     {
         const rw_write_guard guard(*vp->v_uobj.vmobjlock);
-        for (int i = 0; i < npages; i++)
+        for (int i = 0; i < npages; i++) {
             pmap_page_protect(pages[i], VM_PROT_READ);
+            is_sent &= (pages[i]->flags & PG_NEEDS_COMMIT) != 0;
+        }
     }
+    if (!is_sent)
+        genfs_count_transfer(vp, UIO_WRITE, !(flags & PGO_SYNCIO));
     const int error = genfs_gop_write(vp, pages, npages, flags);
     /* What a full server refuses is gone, and told as a loss: the rest still has to be written. */
     return flags & PGO_EVERYPAGE && (error == ENOSPC || error == EDQUOT) ? 0 : error;
@@ -67,7 +77,8 @@ int nfs_loadvnode(mount *, vnode *vp, const void *key, std::size_t length, const
     np->n_vattr = pool_cache_get(attributes_cache, PR_WAITOK);
     memset(np->n_vattr, 0, sizeof(*np->n_vattr));
     np->n_vnode = vp;
-    np->n_rcred = np->n_wcred = kauth_cred_get();
+    np->n_acccred = np->n_rcred = np->n_wcred = kauth_cred_get();
+    kauth_cred_hold(np->n_acccred);
     kauth_cred_hold(np->n_rcred);
     kauth_cred_hold(np->n_wcred);
 
@@ -128,6 +139,33 @@ static void nfs_sillyworker(errand *removal)
     kmem_delete(moved);
 }
 
+/* The file has no name any more: nobody will read it again, nor miss what the server refused. */
+static void forget_data(vnode *vp)
+{
+    nfs_vinvalbuf(vp, 0, VTONFS(vp)->n_wcred, curlwp, true);
+    vn_take_loss(vp);
+}
+
+static bool has_hidden_name(void *, vnode *vp)
+{
+    const nfsnode *np = VTONFS(vp);
+    return np && np->n_sillyrename;
+}
+
+/* Its thread is the only one that gets to the files any more, so no errand can do it. */
+void nfs_remove_hidden_names(mount *mp)
+{
+    for (vnode_walk walk(mp); vnode *vp = walk.next(has_hidden_name);) {
+        vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+        nfsnode *np = VTONFS(vp);
+        nfssillyrec *moved = std::exchange(np->n_sillyrename, nullptr);
+        if (np->n_flag & NREMOVED)
+            forget_data(vp);
+        vput(vp);
+        nfs_sillyworker(&moved->sr_removal);
+    }
+}
+
 int nfs_inactive(vop_inactive_args *ap)
 {
     vnode *vp = ap->a_vp;
@@ -136,9 +174,8 @@ int nfs_inactive(vop_inactive_args *ap)
     nfs_delayedtruncate(vp);
     nfssillyrec *moved = std::exchange(np->n_sillyrename, nullptr);
     *ap->a_recycle = np->n_flag & NREMOVED;
-    /* Nobody will read it again. */
     if (*ap->a_recycle)
-        nfs_vinvalbuf(vp, 0, np->n_wcred, curlwp, true);
+        forget_data(vp);
     np->n_flag &= NFLUSHWANT | NFLUSHINPROG | NMODIFIED | NTRUNCDELAYED | NDIREOFKNOWN;
     if (vp->v_type == VDIR)
         nfs_invaldircache(vp, NFS_INVALDIRCACHE_FORCE | NFS_INVALDIRCACHE_KEEPEOF);
@@ -166,6 +203,7 @@ int nfs_reclaim(vop_reclaim_args *ap)
         mutex_guard guard(*vp->v_interlock);
         vp->v_data = nullptr;
     }
+    kauth_cred_free(np->n_acccred);
     kauth_cred_free(np->n_rcred);
     kauth_cred_free(np->n_wcred);
     pool_cache_put(attributes_cache, np->n_vattr);

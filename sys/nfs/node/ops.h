@@ -62,6 +62,7 @@ int nfs_fsinfo(nfsmnt *, vnode *, kauth_cred *, lwp *); /* what the server can t
 
 int nfs_removerpc(vnode *directory, const char *name, std::size_t length, kauth_cred *, lwp *);
 int nfs_removeit(const nfssillyrec *);
+void nfs_remove_hidden_names(mount *); /* of files in use, when the mount goes by force */
 
 void nfs_kqinit();
 void nfs_kqfini();

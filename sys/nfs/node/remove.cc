@@ -296,6 +296,8 @@ int nfs_rename(vop_rename_args *ap)
             count_remaining_names(tvp);
         vn_knote_post(fdvp, NOTE_WRITE);
         vn_knote_post(tdvp, NOTE_WRITE);
+        if (!error && fvp != tvp)
+            vn_knote_post(fvp, NOTE_RENAME);
     }
     if (!error || error == EEXIST) {
         purge_name(fdvp, fvp, ap->a_fcnp);

@@ -4,6 +4,7 @@
 #include "kern/auth/cred.h"
 #include "kern/base/printf.h"
 #include "kern/thread/lwp.h"
+#include "lib/libkern/minmax.h"
 #include "miscfs/specfs/specops.h"
 #include "nfs/io/io.h"
 #include "nfs/node/attributes.h"
@@ -165,7 +166,7 @@ static int ask_server(vnode *vp, int name, register_t *value)
         *value = limits->linkmax;
         break;
     case PC_NAME_MAX:
-        *value = limits->name_max;
+        *value = min(std::uint32_t{limits->name_max}, std::uint32_t{NFS_MAX_NAME});
         break;
     case PC_NO_TRUNC:
         *value = limits->no_trunc == nfs_true;

@@ -246,7 +246,6 @@ vmspace *uvmspace_fork(vmspace *vm1)
     vm2->vm_datapages = vm1->vm_datapages;
     vm2->vm_stackpages = vm1->vm_stackpages;
     vm2->vm_istackpages = vm1->vm_istackpages;
-    vm2->vm_rsspeak = vm1->vm_rsspeak;
     vm2->vm_textaddr = vm1->vm_textaddr;
     vm2->vm_dataaddr = vm1->vm_dataaddr;
     vm2->vm_stacklimit = vm1->vm_stacklimit;

@@ -7,7 +7,6 @@
 #include "uvm/map/wiring.h"
 #include "abi/errno.h"
 #include "abi/mman.h"
-#include "abi/resource.h"
 #include "kern/base/assert.h"
 #include "kern/sched/switch.h"
 #include "uvm/amap/amap.h"
@@ -168,7 +167,7 @@ static int check_limits(const vm_map *map, std::uint64_t limit) REQUIRES_SHARED(
     for (const vm_map_entry *entry = map->header.next; entry != &map->header; entry = entry->next)
         if (entry->protection != VM_PROT_NONE && !VM_MAPENT_ISWIRED(entry))
             size += entry_size(entry);
-    return uvm_may_wire(map, size, limit != 0 ? limit : RLIM_INFINITY) ? 0 : ENOMEM;
+    return uvm_may_wire(map, size, limit) ? 0 : ENOMEM;
 }
 
 static int wire_all(vm_map *map) LETS_GO(map->lock)

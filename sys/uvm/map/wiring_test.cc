@@ -212,7 +212,8 @@ KTEST(all_of_a_program_can_be_locked)
 {
     const int wired = uvmexp.wired;
     vmspace *vm = new_space(5);
-    KCHECK_EQ(uvm_map_pageable_all(&vm->vm_map_, MCL_CURRENT, 0), 0);
+    KCHECK_EQ(uvm_map_pageable_all(&vm->vm_map_, MCL_CURRENT, 0), ENOMEM);
+    KCHECK_EQ(uvm_map_pageable_all(&vm->vm_map_, MCL_CURRENT, 5 * PAGE_SIZE), 0);
     KCHECK_EQ(uvmexp.wired, wired + 5);
     KCHECK_EQ(uvm_map_pageable_all(&vm->vm_map_, 0, 0), 0);
     KCHECK_EQ(uvmexp.wired, wired);

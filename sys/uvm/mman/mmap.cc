@@ -60,7 +60,7 @@ static int wire_new_mapping(vm_map *map, vaddr_t address, const uvm_mmap_request
     int error = 0;
 
     vm_map_lock(map);
-    if (!uvm_may_wire(map, size, request.locklimit != 0 ? request.locklimit : RLIM_INFINITY))
+    if (!uvm_may_wire(map, size, request.locklimit))
         error = ENOMEM;
     else
         error = uvm_map_pageable(map, address, address + size, false, UVM_LK_IN | UVM_LK_OUT);
@@ -68,6 +68,12 @@ static int wire_new_mapping(vm_map *map, vaddr_t address, const uvm_mmap_request
     if (error)
         uvm_unmap1(map, address, address + size, 0);
     return error;
+}
+
+bool may_map_more(const proc *p, vsize_t size)
+{
+    return std::uint64_t{read_unlocked(p->p_vmspace->vm_map_.size)} + size <=
+           p->p_limit->pl_rlimit[RLIMIT_AS].rlim_cur;
 }
 
 static int enter_mapping(vm_map *map, vaddr_t *address, const uvm_mmap_request &request)
@@ -82,12 +88,8 @@ static int enter_mapping(vm_map *map, vaddr_t *address, const uvm_mmap_request &
         *address = round_page(*address);
     else if (*address & PAGE_MASK)
         return EINVAL;
-    if (map->pmap != pmap_kernel()) {
-        const proc *p = curproc();
-        if (std::uint64_t{read_unlocked(p->p_vmspace->vm_map_.size)} + request.size >
-            p->p_limit->pl_rlimit[RLIMIT_AS].rlim_cur)
-            return ENOMEM;
-    }
+    if (map->pmap != pmap_kernel() && !may_map_more(curproc(), request.size))
+        return ENOMEM;
     const uvm_flag_t flags =
         mapping_flags(request, &inherit) | (fixed ? UVM_FLAG_FIXED | UVM_FLAG_UNMAP : 0);
     return uvm_map(map, address, request.size, request.uobj,

@@ -13,7 +13,7 @@ struct uvm_mmap_request {
     int advice;
     uvm_object *uobj;
     voff_t foff;
-    std::uint64_t locklimit; /* bytes that the process may keep in memory; 0: any number */
+    std::uint64_t locklimit; /* bytes that the process may keep in memory */
 };
 
 struct uvm_mremap_request {
@@ -46,6 +46,9 @@ int uvm_mmap_dev(proc *, vaddr_t *address, vsize_t, dev_t, off_t);
  * nothing left to see to. EINVAL, ENOMEM.
  */
 int mmap_alignment(const vm_map *, int flags, vaddr_t address, vsize_t *align);
+
+/* Whether the limit on a process's address space leaves room for so many bytes more. */
+bool may_map_more(const proc *, vsize_t);
 
 /* A range of a program's memory, in whole pages. */
 struct user_range {

@@ -4,7 +4,10 @@
 #include "machine/copy.h"
 #include "uvm/map/map.h"
 #include "uvm/mman/mmap.h"
+#include "uvm/mman/syscalls.h"
 #include "uvm/pmap/pmap.h"
+
+static constexpr vaddr_t DATA = 0x20000000;
 
 static int map_anon(vaddr_t *address, vsize_t length)
 {
@@ -49,6 +52,30 @@ KTEST(mapped_memory_keeps_to_the_limits)
         address = 0;
         KCHECK_EQ(map_anon(&address, 2 * PAGE_SIZE), 0);
 
+        /* So does memory that grows. Whoever has too much already can have less. */
+        const auto resize = [&](int from, int to) {
+            const sys_mremap_args args = {user_ptr<void>(address), from * PAGE_SIZE,
+                                          user_ptr<void>(address), to * PAGE_SIZE, MAP_FIXED};
+            register_t result;
+            return sys_mremap(curlwp, &args, &result);
+        };
+        const auto set_end = [](int pages) {
+            const sys_obreak_args args = {user_ptr<void>(DATA + ptoa(pages))};
+            return sys_obreak(curlwp, &args, nullptr);
+        };
+        curproc()->p_vmspace->vm_dataaddr = DATA;
+        curproc()->p_vmspace->vm_datapages = 0;
+        KCHECK_EQ(resize(2, 3), ENOMEM);
+        KCHECK_EQ(set_end(1), ENOMEM);
+        limits[RLIMIT_AS].rlim_cur += 2 * PAGE_SIZE;
+        KCHECK_EQ(resize(2, 3), 0);
+        KCHECK_EQ(set_end(1), 0);
+        limits[RLIMIT_AS].rlim_cur = 0;
+        KCHECK_EQ(resize(3, 3), 0);
+        KCHECK_EQ(resize(3, 2), 0);
+        KCHECK_EQ(set_end(1), 0);
+        KCHECK_EQ(set_end(0), 0);
+
         /* All new memory is to stay in memory, as far as that is allowed. */
         limits[RLIMIT_AS].rlim_cur = RLIM_INFINITY;
         KCHECK_EQ(uvm_map_pageable_all(map, MCL_FUTURE, 0), 0);
@@ -61,5 +88,9 @@ KTEST(mapped_memory_keeps_to_the_limits)
         address = 0;
         KCHECK_EQ(map_anon(&address, 2 * PAGE_SIZE), 0);
         KCHECK_EQ(pmap_wired_count(map->pmap), wired + 2);
+
+        limits[RLIMIT_MEMLOCK].rlim_cur = 0;
+        address = 0;
+        KCHECK_EQ(map_anon(&address, PAGE_SIZE), ENOMEM);
     });
 }

@@ -150,6 +150,9 @@ int uvm_mremap(const uvm_mremap_request &request, vaddr_t *address)
         return EINVAL;
     if (int error = mmap_alignment(request.newmap, request.flags, *address, &align))
         return error;
+    const vsize_t kept = request.flags & MAP_DUPLICATE ? 0 : request.oldsize;
+    if (request.newsize > kept && !may_map_more(request.newproc, request.newsize - kept))
+        return ENOMEM;
 
     const bool may_stay = fixed ? *address == oldva : align == 0 || (oldva & (align - 1)) == 0;
     if (request.oldmap == request.newmap && !(request.flags & MAP_DUPLICATE) && may_stay &&

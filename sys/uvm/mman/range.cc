@@ -227,7 +227,8 @@ int sys_obreak(lwp *l, const sys_obreak_args *uap, register_t *)
         return ENOMEM;
     vaddr_t end = round_page(vm->vm_dataaddr + vaddr_t(ptoa(vm->vm_datapages)));
     if (wanted > end) {
-        if (wanted - vm->vm_dataaddr > p->p_limit->pl_rlimit[RLIMIT_DATA].rlim_cur)
+        if (wanted - vm->vm_dataaddr > p->p_limit->pl_rlimit[RLIMIT_DATA].rlim_cur ||
+            !may_map_more(p, wanted - end))
             return ENOMEM;
         vaddr_t start = end;
         if (int error = uvm_map(

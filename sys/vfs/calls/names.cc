@@ -7,6 +7,7 @@
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/clock/ticks.h"
 #include "kern/trace/ktrace.h"
 #include "lib/libkern/string.h"
 #include "vfs/calls/directory.h"
@@ -295,7 +296,25 @@ static void keep_leaf(vnode *vp, componentname *cnp)
     return error;
 }
 
-static int do_sys_unlinkat(lwp *l, int fdat, user_ptr<const char> path, int flags)
+/*
+ * On a server, a file that was removed while it was in use has a hidden name until an errand has
+ * been done. If that may be all that is in the folder, `*busy` becomes its mount, with a reference.
+ */
+static int remove_folder(name_change &name, mount **busy)
+{
+    vnode *vp = name.found();
+    mount *mp = busy && is_on_server(vp) && errands_are_due(vp->v_mount) ? vp->v_mount : nullptr;
+    if (mp)
+        vfs_ref(mp);
+    const int error = name.finish(VOP_RMDIR(name.directory(), vp, name.component()));
+    if (mp && error == ENOTEMPTY)
+        *busy = mp;
+    else if (mp)
+        vfs_rele(mp);
+    return error;
+}
+
+static int remove_name(lwp *l, int fdat, user_ptr<const char> path, int flags, mount **busy)
 {
     name_change name(DELETE, LOCKLEAF, fdat, path);
     if (name.error())
@@ -304,12 +323,23 @@ static int do_sys_unlinkat(lwp *l, int fdat, user_ptr<const char> path, int flag
         return error;
     vnode *vp = name.found();
     if (vp->v_type == VDIR)
-        return name.finish(VOP_RMDIR(name.directory(), vp, name.component()));
+        return remove_folder(name, busy);
     if (int error = veriexec_removechk(l, vp, name.path()->pb_path))
         return error;
     if (goes_later(vp))
         return remove_and_keep(name);
     return name.finish(VOP_REMOVE(name.directory(), vp, name.component()));
+}
+
+static int do_sys_unlinkat(lwp *l, int fdat, user_ptr<const char> path, int flags)
+{
+    mount *busy = nullptr;
+    const int error = remove_name(l, fdat, path, flags, &busy);
+    if (!busy)
+        return error;
+    errands_await(busy, 5 * hz);
+    vfs_rele(busy);
+    return remove_name(l, fdat, path, flags, nullptr);
 }
 
 int sys_unlink(lwp *l, const sys_unlink_args *uap, register_t *)

@@ -38,6 +38,13 @@ void errand_queue(mount *mp, errand *e, void (*function)(errand *))
     threadpool_schedule_job(errand_threads, job);
 }
 
+bool errands_are_due(const mount *mp)
+{
+    const threadpool_job *job = &mp->mnt_errands.job;
+    mutex_guard guard(*job->job_lock);
+    return job->job_thread;
+}
+
 void errands_await(mount *mp, int ticks)
 {
     threadpool_job *job = &mp->mnt_errands.job;

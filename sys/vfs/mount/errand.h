@@ -25,6 +25,8 @@ void errands_begin(mount *);
 /* Needs no memory. The function frees the errand. */
 void errand_queue(mount *, errand *, void (*function)(errand *));
 
+bool errands_are_due(const mount *);
+
 /* Until the mount has no errands. Gives up after that time, or for a signal. */
 void errands_await(mount *, int ticks);
 }

@@ -4,17 +4,21 @@
  */
 #include "abi/acct.h"
 #include "abi/nfs.h"
+#include "abi/pathconf.h"
 #include "children.h"
 #include "on_server.h"
 #include "settings.h"
 #include "sockets/rights.h"
 #include <dirent.h>
 #include <fcntl.h>
+#include <grp.h>
 #include <stdio.h>
 #include <sys/event.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/un.h>
+
+extern "C" long pathconf(const char *path, int name);
 
 /* The names in a folder, and how many of them are hidden ones of removed files. */
 struct names {
@@ -81,6 +85,23 @@ static void remove_open_files()
     close(again);
     CHECK(unlink("open") == 0);
     wait_until_nothing_is_left();
+}
+
+/* What was removed and closed is no longer in it, whatever else the server has to remove. */
+static void remove_emptied_folders()
+{
+    for (int round = 0; round < 10; round++) {
+        int files[8];
+        CHECK(mkdir("full", 0755) == 0 && mkdir("last", 0755) == 0);
+        for (int &fd : files) {
+            const char *path = &fd == &files[7] ? "last/file" : "full/file";
+            fd = open(path, O_RDWR | O_CREAT, 0644);
+            CHECK(fd >= 0 && unlink(path) == 0);
+        }
+        for (const int fd : files)
+            close(fd);
+        CHECK(rmdir("last") == 0 && rmdir("full") == 0);
+    }
 }
 
 static unsigned names_changed()
@@ -181,6 +202,24 @@ static void set_attributes()
     CHECK(unlink("file") == 0);
 }
 
+/* What one program may do is no answer to others of the same user. */
+static void ask_with_other_groups()
+{
+    static constexpr struct {
+        gid_t group, further;
+        int error;
+    } cases[] = {{30, 31, EACCES}, {20, 31, 0}, {30, 31, EACCES}, {30, 20, 0}, {31, 30, EACCES}};
+
+    fill("file", "for group 20");
+    CHECK(chown("file", 0, 20) == 0 && chmod("file", 0640) == 0);
+    for (const auto &c : cases)
+        expect_success(in_child([&] {
+            CHECK(setgroups(1, &c.further) == 0 && setgid(c.group) == 0 && setuid(100) == 0);
+            CHECK((open("file", O_RDONLY) < 0 ? errno : 0) == c.error);
+        }));
+    CHECK(unlink("file") == 0);
+}
+
 /* A program that does nothing, as a new file. */
 static void install(const char *path)
 {
@@ -236,7 +275,7 @@ static void watch(int queue, int fd)
     change.ident = fd;
     change.filter = EVFILT_VNODE;
     change.flags = EV_ADD | EV_CLEAR;
-    change.fflags = NOTE_WRITE | NOTE_EXTEND | NOTE_LINK;
+    change.fflags = NOTE_WRITE | NOTE_EXTEND | NOTE_LINK | NOTE_RENAME;
     CHECK(kevent(queue, &change, 1, nullptr, 0, nullptr) == 0);
 }
 
@@ -258,6 +297,8 @@ static void watch_changes_of_others()
     /* What grows here is known at once, and is no news when the server has it. */
     fill("file", "longer once more, and this time it is us");
     CHECK(kevent(queue, nullptr, 0, &event, 1, &patience) == 1 && event.fflags & NOTE_EXTEND);
+    CHECK(rename("file", "moved") == 0 && rename("moved", "file") == 0);
+    CHECK(kevent(queue, nullptr, 0, &event, 1, &patience) == 1 && event.fflags & NOTE_RENAME);
     CHECK(link("/other/file", "/other/link") == 0);
     do {
         CHECK(kevent(queue, nullptr, 0, &event, 1, &patience) == 1);
@@ -355,13 +396,16 @@ static void keep_root()
 
 static int use_files()
 {
+    CHECK(pathconf(".", PC_NAME_MAX) == 255); /* the server says more than anybody here can use */
     keep_root();
     refuse_wrong_arguments();
     remove_open_files();
+    remove_emptied_folders();
     remove_long_files();
     remove_one_of_two_names();
     use_special_files();
     set_attributes();
+    ask_with_other_groups();
     see_changes_of_others();
     watch_changes_of_others();
     record_how_a_process_ends();

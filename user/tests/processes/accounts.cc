@@ -53,13 +53,24 @@ static void set_clock()
     CHECK(clock_settime(CLOCK_REALTIME, &later) == 0);
 }
 
+/* From the disk, whatever is in memory. */
+static void read_blocks()
+{
+    alignas(512) static char block[8192];
+    const int fd = open("blocks", O_RDONLY | O_DIRECT);
+    for (int i = 0; i < 30; i++)
+        CHECK(pread(fd, block, sizeof(block), 0) == sizeof(block));
+}
+
 static constexpr struct {
     void (*deed)();
     const char *name;
     int flags;
     int least_time, most_time; /* in its program or in the kernel */
+    int least_transfers = 0;
 } cases[] = {
     {run_hello, "hello", 0, 0, 8},
+    {read_blocks, "accounts", AFORK, 0, 20, 30},
     {crash, "accounts", AFORK | ACORE | AXSIG, 0, 8},
     {work_for_a_second, "accounts", AFORK, 50, 70},
     {write_nothing, "accounts", AFORK, 0, 8},
@@ -68,8 +79,11 @@ static constexpr struct {
 
 static void each_process_leaves_a_record()
 {
-    static char old_contents[100];
-    int fd = open("log", O_CREAT | O_TRUNC | O_WRONLY, 0600);
+    static char old_contents[100], much[2 << 20];
+    memset(much, 1, sizeof(much));
+    int fd = open("blocks", O_CREAT | O_WRONLY, 0600);
+    CHECK(write(fd, much, 8192) == 8192 && fsync(fd) == 0 && close(fd) == 0);
+    fd = open("log", O_CREAT | O_TRUNC | O_WRONLY, 0600);
     CHECK(write(fd, old_contents, sizeof(old_contents)) == sizeof(old_contents) && close(fd) == 0);
 
     const time_t begin = seconds();
@@ -80,7 +94,12 @@ static void each_process_leaves_a_record()
             c.deed();
             _exit(0);
         }
-        CHECK(waitpid(pid, nullptr, 0) == pid);
+        rusage used;
+        CHECK(wait4(pid, nullptr, 0, &used) == pid);
+        /* What this process has is not the child's, unless all of it goes into a core file. */
+        CHECK(used.ru_maxrss > 0);
+        CHECK(c.flags & ACORE || used.ru_maxrss < int(sizeof(much) / 1024));
+        CHECK(used.ru_inblock >= c.least_transfers);
     }
     CHECK(acct(nullptr) == 0);
     const pid_t pid = started(fork());
@@ -100,6 +119,7 @@ static void each_process_leaves_a_record()
         CHECK(record.ac_etime >= used && record.ac_etime < 60 * 64);
         CHECK(record.ac_btime >= begin && record.ac_btime <= seconds());
         CHECK(record.ac_uid == 0 && record.ac_gid == 0 && record.ac_mem >= 16);
+        CHECK(record.ac_io >= c.least_transfers * 64); /* too few to be rounded */
     }
     CHECK(read(fd, &record, sizeof(record)) == 0 && close(fd) == 0);
 }
