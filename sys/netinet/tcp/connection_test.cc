@@ -345,6 +345,29 @@ KTEST(holes_are_filled)
     KCHECK(peer.tp()->t_partial_acks < 0);
 }
 
+/* The program takes what comes: in each slow tick more than the buffer holds. */
+KTEST(receive_buffer_grows)
+{
+    constexpr int chosen = 20000;
+
+    for (const bool chooses : {false, true}) {
+        tcp_peer peer;
+        peer.connect();
+        sockbuf &sb = peer.so->so_rcv;
+        if (chooses)
+            so_setsockopt(curlwp, peer.so, SOL_SOCKET, SO_RCVBUF, &chosen, sizeof(chosen));
+        const auto before = sb.sb_highwater;
+        for (int i = 0; i < 2; i++) {
+            char stamp[12] = {TCPOPT_NOP, TCPOPT_NOP, TCPOPT_TIMESTAMP, TCPOLEN_TIMESTAMP};
+            stamp[11] = 2;
+            peer.tp()->rcv_autosize_ts = 1;
+            peer.tp()->rcv_autosize_bytes = int(sb.sb_highwater);
+            peer.say({.seq = i, .length = 1, .options = stamp, .options_length = sizeof(stamp)});
+        }
+        KCHECK_EQ(sb.sb_highwater, chooses ? before : 4 * before);
+    }
+}
+
 /* What comes out of order waits, is told to the peer, and is read in one piece. */
 KTEST(data_out_of_order)
 {

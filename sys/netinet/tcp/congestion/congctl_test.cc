@@ -65,6 +65,18 @@ KTEST(window_without_losses)
     KCHECK_EQ(tp->snd_cwnd, 65535);
 }
 
+/* A request goes at once. Where something is on its way, the rest follows its acknowledgements. */
+KTEST(segments_at_once)
+{
+    tcp_peer peer;
+
+    with_window(peer, "newreno", 20 * SEGMENT);
+    peer.write(8 * SEGMENT);
+    KCHECK_EQ(peer.link.count, 8);
+    peer.write(8 * SEGMENT);
+    KCHECK_EQ(peer.link.count, 4);
+}
+
 /* The window comes back to what was too large, slows down there, and goes on. */
 KTEST(cubic_curve)
 {
