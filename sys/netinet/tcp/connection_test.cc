@@ -345,6 +345,51 @@ KTEST(holes_are_filled)
     KCHECK(peer.tp()->t_partial_acks < 0);
 }
 
+static constexpr int NONE = -1;
+
+/*
+ * The peer lacks the first segment, and has what follows up to some place. Which one does it get
+ * then? Less than NONE: several.
+ */
+static int gets_for(tcp_peer &peer, int end, int window)
+{
+    const std::uint32_t first = peer.expected.number;
+    char option[12];
+
+    sack_option(option, {first + 1000, first + unsigned(end)});
+    peer.say({.window = window, .options = option, .options_length = sizeof(option)});
+    return peer.link.count == 1 ? peer.link.last().seq() - peer.expected
+                                : NONE - int(peer.link.count);
+}
+
+static void send_segments(tcp_peer &peer, int on_way, int all)
+{
+    static constexpr char permitted[] = {TCPOPT_SACK_PERMITTED, 2, TCPOPT_MAXSEG, 4, 3, char(0xe8)};
+
+    peer.connect({.flags = TH_SYN | TH_ACK, .options = permitted, .options_length = 8});
+    peer.tp()->snd_cwnd = on_way * 1000;
+    peer.write(all * 1000);
+    KCHECK_EQ(peer.link.count, on_way);
+}
+
+/*
+ * The first segment gets lost twice. Each acknowledgement tells of another window, which counts as
+ * long as it also tells of something that has arrived.
+ */
+KTEST(lost_again)
+{
+    static constexpr int gets[] = {4000, 5000, 0, 6000, 7000, 8000, 9000, 0};
+    tcp_peer peer;
+    int window = 29000;
+
+    send_segments(peer, 4, 10);
+    for (int i = 0; i < 8; i++) {
+        KCHECK_EQ(gets_for(peer, 2000 + 1000 * i, window--), gets[i]);
+        for (int again = 0; again < 4; again++)
+            KCHECK_EQ(gets_for(peer, 2000 + 1000 * i, window--), NONE);
+    }
+}
+
 /* The program takes what comes: in each slow tick more than the buffer holds. */
 KTEST(receive_buffer_grows)
 {

@@ -89,6 +89,7 @@ struct sackhole {
     tcp_seq start;
     tcp_seq end;
     tcp_seq rxmit; /* up to here it was sent again */
+    tcp_seq later; /* where new data began when that happened last */
 };
 
 /* Both headers of a connection's segments, but for what differs between them. */

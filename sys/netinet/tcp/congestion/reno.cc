@@ -66,7 +66,9 @@ void tcp_do_fast_retransmit(tcpcb *tp, tcp_seq ack)
     forget_timing(tp);
     if (tp->t_flags & TF_SACK_ENABLED) {
         tp->sack_newdata = tp->snd_nxt;
-        tp->snd_cwnd = tp->t_seg_size;
+        /* Half of what was on its way, less what still is: up to `snd_fack` all is there or lost.
+         */
+        tp->snd_cwnd = max(tp->t_seg_size, (tp->snd_max - ack) / 2 - (tp->snd_max - tp->snd_fack));
         tp->t_dupack_count = tcprexmtthresh;
         tcp_output(tp);
     } else {

@@ -94,7 +94,7 @@ disposition tcp_predict(tcpcb *tp, tcp_segment *seg)
 
     if (!predicted(tp, *seg, acked))
         return GO_ON;
-    tcp_believe(tp, *seg);
+    tcp_believe(tp, seg);
     if (acked > 0)
         take_ack(tp, *seg, acked);
     if (data)
