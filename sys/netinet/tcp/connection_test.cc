@@ -390,6 +390,22 @@ KTEST(lost_again)
     }
 }
 
+/* It only comes late. Of what is on its way behind it, nothing is sent again. */
+KTEST(late_segment)
+{
+    tcp_peer peer;
+
+    send_segments(peer, 8, 14);
+    for (const int end : {2000, 3000, 4000, 5000})
+        gets_for(peer, end, 30000);
+    KCHECK_EQ(peer.link.last().seq() - peer.expected, 10000);
+    for (int ack = 5000; ack <= 11000; ack += 1000) {
+        peer.say({.ack = ack});
+        for (unsigned i = 0; i < peer.link.count; i++)
+            KCHECK(peer.link.seen[i].seq() - peer.expected > 10000);
+    }
+}
+
 /* The program takes what comes: in each slow tick more than the buffer holds. */
 KTEST(receive_buffer_grows)
 {

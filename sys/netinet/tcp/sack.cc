@@ -153,6 +153,7 @@ bool tcp_sack_option(tcpcb *tp, tcp_seq ack, const sack_block *blocks, int count
         tp->rcv_lastsack = max(tp->rcv_lastsack, block.right);
     }
     find_lost_again(tp);
+    tp->t_tells_blocks |= news;
     return news;
 }
 

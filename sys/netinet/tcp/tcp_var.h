@@ -177,6 +177,7 @@ struct tcpcb {
     bool t_dsack_pending; /* tell the peer that it sent this twice */
     tcp_seq t_dsack_start;
     tcp_seq t_dsack_end;
+    bool t_tells_blocks; /* the peer has done so once */
     tailq<sackhole, &sackhole::sack_link> snd_holes;
     int snd_numholes;
     tcp_seq rcv_lastsack; /* the highest that the peer told */

@@ -161,7 +161,9 @@ static void go_on_mending(tcpcb *tp, tcp_seq ack) REQUIRES(softnet_lock)
     const int acked = ack - tp->snd_una;
     const int window = tp->snd_cwnd;
 
-    tcp_sack_presume_lost(tp, ack);
+    /* What is next may only be late: the peer tells if something behind it comes first. */
+    if (!tp->t_tells_blocks || tp->snd_max == tp->snd_recover)
+        tcp_sack_presume_lost(tp, ack);
     tp->t_partial_acks++;
     forget_timing(tp);
     if (tp->t_flags & TF_SACK_ENABLED) {
