@@ -186,6 +186,7 @@ struct tcpcb {
 
     int t_cubic_wmax;            /* the window that was too large */
     int t_cubic_rise;            /* milliseconds until it is reached again */
+    int t_cubic_reno;            /* what Reno would have by now */
     std::uint64_t t_cubic_epoch; /* since when, in milliseconds of uptime; 0: it has not begun */
 
     list<syn_cache, &syn_cache::sc_listener_link> t_syn_cache_list;

@@ -102,6 +102,19 @@ KTEST(cubic_curve)
     KCHECK_EQ(after, 44); /* unless 65535 bytes are fewer */
 }
 
+/* On a short way the clock says little: the window grows with what arrives. */
+KTEST(cubic_among_neighbours)
+{
+    tcp_peer peer;
+    tcpcb *tp = with_window(peer, "cubic", 10 * SEGMENT);
+
+    tp->t_srtt = 4;
+    tp->t_congctl->congestion_exp(tp);
+    for (int i = 0; i < 100; i++)
+        tp->t_congctl->newack(tp, tp->snd_una + unsigned(SEGMENT));
+    KCHECK_EQ(tp->snd_cwnd / SEGMENT, 11);
+}
+
 KTEST(algorithms_by_name)
 {
     KCHECK(strcmp(tcp_congctl_avail, "reno newreno cubic") == 0);
