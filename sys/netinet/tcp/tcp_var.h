@@ -118,7 +118,8 @@ struct tcpcb {
     int t_rexmt_cur;            /* how long until the next one */
     int t_dupack_count;
     int t_partial_acks; /* in fast recovery; -1 outside */
-    int t_peer_mss;     /* the largest segment that the peer wants */
+    int t_peer_mss;     /* the largest segment that the peer wants, or the program, */
+    int t_wanted_mss;   /* which said so; 0: it did not */
     int t_our_mss;      /* the largest segment that it may send */
     int t_seg_size;     /* data in each segment that is sent */
     bool t_force;       /* send now, whatever the window says */

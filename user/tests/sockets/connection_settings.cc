@@ -53,8 +53,8 @@ static void options_of_listener()
     } cases[] = {
         {IPPROTO_TCP, TCP_KEEPIDLE, 71}, {IPPROTO_TCP, TCP_KEEPINTVL, 72},
         {IPPROTO_TCP, TCP_KEEPCNT, 73},  {IPPROTO_TCP, TCP_KEEPINIT, 74},
-        {IPPROTO_IP, IP_TTL, 75},        {IPPROTO_IP, IP_TOS, 16},
-        {IPPROTO_IP, IP_MINTTL, 5},
+        {IPPROTO_TCP, TCP_MAXSEG, 300},  {IPPROTO_IP, IP_TTL, 75},
+        {IPPROTO_IP, IP_TOS, 16},        {IPPROTO_IP, IP_MINTTL, 5},
     };
     sockaddr_in where;
     const int listener = make_listener(&where), near = socket(AF_INET, SOCK_STREAM, 0);

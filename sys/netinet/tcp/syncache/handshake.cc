@@ -179,6 +179,7 @@ static void inherit_settings(tcpcb *tp, const tcpcb *listener)
     tp->t_keepintvl = listener->t_keepintvl;
     tp->t_keepcnt = listener->t_keepcnt;
     tp->t_maxidle = listener->t_maxidle;
+    tp->t_wanted_mss = listener->t_wanted_mss;
 }
 
 /* The connection is where it would be if it had sent the SYN|ACK itself. */
