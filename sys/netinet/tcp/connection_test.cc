@@ -345,6 +345,90 @@ KTEST(holes_are_filled)
     KCHECK(peer.tp()->t_partial_acks < 0);
 }
 
+static constexpr int NONE = -1;
+
+/*
+ * The peer lacks the first segment, and has what follows up to some place. Which one does it get
+ * then? Less than NONE: several.
+ */
+static int gets_for(tcp_peer &peer, int end, int window)
+{
+    const std::uint32_t first = peer.expected.number;
+    char option[12];
+
+    sack_option(option, {first + 1000, first + unsigned(end)});
+    peer.say({.window = window, .options = option, .options_length = sizeof(option)});
+    return peer.link.count == 1 ? peer.link.last().seq() - peer.expected
+                                : NONE - int(peer.link.count);
+}
+
+static void send_segments(tcp_peer &peer, int on_way, int all)
+{
+    static constexpr char permitted[] = {TCPOPT_SACK_PERMITTED, 2, TCPOPT_MAXSEG, 4, 3, char(0xe8)};
+
+    peer.connect({.flags = TH_SYN | TH_ACK, .options = permitted, .options_length = 8});
+    peer.tp()->snd_cwnd = on_way * 1000;
+    peer.write(all * 1000);
+    KCHECK_EQ(peer.link.count, on_way);
+}
+
+/*
+ * The first segment gets lost twice. Each acknowledgement tells of another window, which counts as
+ * long as it also tells of something that has arrived.
+ */
+KTEST(lost_again)
+{
+    static constexpr int gets[] = {4000, 5000, 0, 6000, 7000, 8000, 9000, 0};
+    tcp_peer peer;
+    int window = 29000;
+
+    send_segments(peer, 4, 10);
+    for (int i = 0; i < 8; i++) {
+        KCHECK_EQ(gets_for(peer, 2000 + 1000 * i, window--), gets[i]);
+        for (int again = 0; again < 4; again++)
+            KCHECK_EQ(gets_for(peer, 2000 + 1000 * i, window--), NONE);
+    }
+}
+
+/* It only comes late. Of what is on its way behind it, nothing is sent again. */
+KTEST(late_segment)
+{
+    tcp_peer peer;
+
+    send_segments(peer, 8, 14);
+    for (const int end : {2000, 3000, 4000, 5000})
+        gets_for(peer, end, 30000);
+    KCHECK_EQ(peer.link.last().seq() - peer.expected, 10000);
+    for (int ack = 5000; ack <= 11000; ack += 1000) {
+        peer.say({.ack = ack});
+        for (unsigned i = 0; i < peer.link.count; i++)
+            KCHECK(peer.link.seen[i].seq() - peer.expected > 10000);
+    }
+}
+
+/* The program takes what comes: in each slow tick more than the buffer holds. */
+KTEST(receive_buffer_grows)
+{
+    constexpr int chosen = 20000;
+
+    for (const bool chooses : {false, true}) {
+        tcp_peer peer;
+        peer.connect();
+        sockbuf &sb = peer.so->so_rcv;
+        if (chooses)
+            so_setsockopt(curlwp, peer.so, SOL_SOCKET, SO_RCVBUF, &chosen, sizeof(chosen));
+        const auto before = sb.sb_highwater;
+        for (int i = 0; i < 2; i++) {
+            char stamp[12] = {TCPOPT_NOP, TCPOPT_NOP, TCPOPT_TIMESTAMP, TCPOLEN_TIMESTAMP};
+            stamp[11] = 2;
+            peer.tp()->rcv_autosize_ts = 1;
+            peer.tp()->rcv_autosize_bytes = int(sb.sb_highwater);
+            peer.say({.seq = i, .length = 1, .options = stamp, .options_length = sizeof(stamp)});
+        }
+        KCHECK_EQ(sb.sb_highwater, chooses ? before : 4 * before);
+    }
+}
+
 /* What comes out of order waits, is told to the peer, and is read in one piece. */
 KTEST(data_out_of_order)
 {

@@ -120,7 +120,7 @@ static int set_option(tcpcb *tp, const sockopt *option)
     }
     if (value <= 0 || value > tp->t_peer_mss)
         return EINVAL;
-    tp->t_peer_mss = value;
+    tp->t_peer_mss = tp->t_wanted_mss = value;
     return 0;
 }
 

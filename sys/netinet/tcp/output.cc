@@ -11,7 +11,7 @@
 #include "netinet/tcp/timer.h"
 
 static constexpr int HEADERS = sizeof(tcp_headers);
-static constexpr int maxburst = 4; /* segments in one call */
+static constexpr int maxburst = 4; /* segments in one call, while others are on their way */
 
 /* What segments have in each state. */
 static constexpr std::array<std::uint8_t, 11> tcp_outflags = {
@@ -337,7 +337,7 @@ int tcp_output(tcpcb *tp)
         }
         if (int error = tcp_send_segment(tp, all, out))
             return error == ENOBUFS ? 0 : error;
-        if (!out.more || (--left == 0 && !tp->t_congctl->whole_window))
+        if (!out.more || (--left == 0 && !all.idle && !tp->t_congctl->whole_window))
             return 0;
     }
 }

@@ -226,6 +226,7 @@ static void take_sequence_numbers(tcpcb *tp, const tcp_departure &out) REQUIRES(
 
     if (out.hole) {
         out.hole->rxmit += std::uint32_t(out.length);
+        out.hole->later = tp->snd_max;
         return;
     }
     if (tp->t_force && tcp_timer_armed(tp, TCPT_PERSIST)) {

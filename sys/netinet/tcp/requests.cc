@@ -20,11 +20,16 @@ static tcpcb *connection_of(const socket *so) REQUIRES(softnet_lock)
 
 static int tcp_attach(socket *so, int)
 {
+    sosetlock(so);
+    /* The buffers of a connection are as those of its listening socket. */
+    const bool is_new = so->so_rcv.sb_highwater == 0;
     if (int error = in_attach(so, &tcbtable, unsigned(tcp_sendspace), unsigned(tcp_recvspace)))
         return error;
     inpcb *inp = sotoinpcb(so);
-    so->so_snd.sb_flags |= SB_AUTOGROW;
-    so->so_rcv.sb_flags |= SB_AUTOGROW;
+    if (is_new) {
+        so->so_snd.sb_flags |= SB_AUTOGROW;
+        so->so_rcv.sb_flags |= SB_AUTOGROW;
+    }
     if (!tcp_newtcpcb(inp)) {
         /* The caller frees the socket. */
         const auto unused = so->so_state & SS_NOFDREF;

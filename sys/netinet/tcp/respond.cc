@@ -54,7 +54,8 @@ int tcp_send_bare(tcp_headers headers, const option_list &options, const tcp_ans
     if (!m)
         return ENOBUFS;
     headers.ip.ip_len = std::uint16_t(length);
-    headers.ip.ip_ttl = std::uint8_t(ip_defttl);
+    if (headers.ip.ip_ttl == 0)
+        headers.ip.ip_ttl = std::uint8_t(ip_defttl);
     headers.th.set_header_length(sizeof(tcp_header) + options.length());
     headers.th.th_sum = in_cksum_fold(headers.th.th_sum + options.length());
     headers.th.th_seq = answer.seq.number;
@@ -85,6 +86,8 @@ static void send_on_way(tcpcb *tp, const tcp_answer &answer) REQUIRES(softnet_lo
     tcp_headers headers = tp->t_template;
     option_list options;
 
+    headers.ip.ip_ttl = tp->t_inpcb->inp_iphdr.ip_ttl;
+    headers.ip.ip_tos = tp->t_inpcb->inp_iphdr.ip_tos;
     if (!(answer.flags & TH_RST)) {
         headers.th.th_win = tcp_window_field(tp, tcp_receive_room(tp));
         /* Without a time stamp, the peer need not look at it. */

@@ -64,11 +64,12 @@ void tcp_free_sackholes(tcpcb *tp)
  * Take what has arrived out of the holes from `*at` on, and leave `*at` where the next block may
  * touch. False: there is no room for another hole.
  */
-static bool fill_holes(tcpcb *tp, range arrived, sackhole **at)
+static bool fill_holes(tcpcb *tp, range arrived, sackhole **at, bool *news)
 {
     while (sackhole *hole = *at) {
         if (arrived.right <= hole->start)
             break;
+        *news |= arrived.left < hole->end;
         if (arrived.left <= hole->start && arrived.right < hole->end) {
             hole->start = arrived.right;
             hole->rxmit = max(hole->rxmit, arrived.right);
@@ -84,6 +85,7 @@ static bool fill_holes(tcpcb *tp, range arrived, sackhole **at)
                 if (!rest)
                     return false;
                 rest->rxmit = max(hole->rxmit, rest->start);
+                rest->later = hole->later;
             }
             hole->end = arrived.left;
             hole->rxmit = min(hole->rxmit, arrived.left);
@@ -111,12 +113,29 @@ static int sort_blocks(const tcpcb *tp, tcp_seq ack, const sack_block *blocks, i
     return good;
 }
 
-void tcp_sack_option(tcpcb *tp, tcp_seq ack, const sack_block *blocks, int count)
+/* What was sent again and still lacks when three later segments have arrived is lost, too. */
+static void find_lost_again(tcpcb *tp)
+{
+    bool any = false;
+
+    for (sackhole &hole : tp->snd_holes) {
+        if (hole.rxmit == hole.start ||
+            tp->snd_fack - hole.later <= (tcprexmtthresh - 1) * tp->t_seg_size)
+            continue;
+        hole.rxmit = hole.start;
+        any = true;
+    }
+    if (any)
+        tp->snd_ssthresh = max(tp->snd_ssthresh / 2, 2 * tp->t_seg_size);
+}
+
+bool tcp_sack_option(tcpcb *tp, tcp_seq ack, const sack_block *blocks, int count)
 {
     range sorted[most_blocks];
+    bool news = false;
 
     if (!(tp->t_flags & TF_SACK_ENABLED) || ack < tp->snd_una || ack > tp->snd_max)
-        return;
+        return false;
     const int good = sort_blocks(tp, ack, blocks, count, sorted);
     sackhole *at = tp->snd_holes.first();
     for (int i = 0; i < good; i++) {
@@ -124,14 +143,18 @@ void tcp_sack_option(tcpcb *tp, tcp_seq ack, const sack_block *blocks, int count
         tp->snd_fack = max(tp->snd_fack, block.right);
         if (tp->snd_holes.empty())
             tp->rcv_lastsack = ack;
-        else if (!fill_holes(tp, block, &at))
-            return;
+        else if (!fill_holes(tp, block, &at, &news))
+            return true;
+        news |= block.right > tp->rcv_lastsack;
         /* Between the last thing that the peer told and this, something is missing. */
         if (tp->rcv_lastsack < block.left &&
             !sack_inserthole(tp, {tp->rcv_lastsack, block.left}, nullptr))
-            return;
+            return true;
         tp->rcv_lastsack = max(tp->rcv_lastsack, block.right);
     }
+    find_lost_again(tp);
+    tp->t_tells_blocks |= news;
+    return news;
 }
 
 void tcp_del_sackholes(tcpcb *tp, tcp_seq ack)

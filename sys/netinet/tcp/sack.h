@@ -26,8 +26,8 @@ struct sack_retransmission {
 extern "C" {
 void tcp_sack_init();
 
-/* The blocks of a segment that acknowledges `ack`. */
-void tcp_sack_option(tcpcb *, tcp_seq ack, const sack_block *, int count);
+/* The blocks of a segment that acknowledges `ack`. True: the peer has more than it had told. */
+bool tcp_sack_option(tcpcb *, tcp_seq ack, const sack_block *, int count);
 void tcp_del_sackholes(tcpcb *, tcp_seq ack); /* everything up to there has arrived */
 void tcp_free_sackholes(tcpcb *);
 

@@ -69,7 +69,10 @@ void tcp_mss_from_peer(tcpcb *tp, int offer)
     const rt_metrics metrics = metrics_of(tp);
     const unsigned long buffer = metrics.rmx_sendpipe ? metrics.rmx_sendpipe : sb->sb_highwater;
 
-    tp->t_peer_mss = max(offer ? offer : tcp_mssdflt, SMALLEST_PEER_MSS);
+    tp->t_peer_mss = offer ? offer : tcp_mssdflt;
+    if (tp->t_wanted_mss)
+        tp->t_peer_mss = min(tp->t_peer_mss, tp->t_wanted_mss);
+    tp->t_peer_mss = max(tp->t_peer_mss, SMALLEST_PEER_MSS);
     const int mss = tp->t_peer_mss - tcp_optlen(tp) - ip_optlen(tp->t_inpcb);
     fit_buffer(tp, sb, buffer, unsigned(mss));
     tp->t_seg_size = int(min(unsigned(mss), unsigned(sb->sb_highwater)));

@@ -89,6 +89,7 @@ struct sackhole {
     tcp_seq start;
     tcp_seq end;
     tcp_seq rxmit; /* up to here it was sent again */
+    tcp_seq later; /* where new data began when that happened last */
 };
 
 /* Both headers of a connection's segments, but for what differs between them. */
@@ -117,7 +118,8 @@ struct tcpcb {
     int t_rexmt_cur;            /* how long until the next one */
     int t_dupack_count;
     int t_partial_acks; /* in fast recovery; -1 outside */
-    int t_peer_mss;     /* the largest segment that the peer wants */
+    int t_peer_mss;     /* the largest segment that the peer wants, or the program, */
+    int t_wanted_mss;   /* which said so; 0: it did not */
     int t_our_mss;      /* the largest segment that it may send */
     int t_seg_size;     /* data in each segment that is sent */
     bool t_force;       /* send now, whatever the window says */
@@ -176,6 +178,7 @@ struct tcpcb {
     bool t_dsack_pending; /* tell the peer that it sent this twice */
     tcp_seq t_dsack_start;
     tcp_seq t_dsack_end;
+    bool t_tells_blocks; /* the peer has done so once */
     tailq<sackhole, &sackhole::sack_link> snd_holes;
     int snd_numholes;
     tcp_seq rcv_lastsack; /* the highest that the peer told */
@@ -184,6 +187,7 @@ struct tcpcb {
 
     int t_cubic_wmax;            /* the window that was too large */
     int t_cubic_rise;            /* milliseconds until it is reached again */
+    int t_cubic_reno;            /* what Reno would have by now */
     std::uint64_t t_cubic_epoch; /* since when, in milliseconds of uptime; 0: it has not begun */
 
     list<syn_cache, &syn_cache::sc_listener_link> t_syn_cache_list;

@@ -45,6 +45,38 @@ static void options()
     CHECK(info.tcpi_rto >= 1000000 && info.tcpi_rto < 10000000 && info.tcpi_snd_mss < 1000);
 }
 
+/* What is set before there is a connection, on either side. */
+static void options_of_listener()
+{
+    static constexpr struct {
+        int level, name, value;
+    } cases[] = {
+        {IPPROTO_TCP, TCP_KEEPIDLE, 71}, {IPPROTO_TCP, TCP_KEEPINTVL, 72},
+        {IPPROTO_TCP, TCP_KEEPCNT, 73},  {IPPROTO_TCP, TCP_KEEPINIT, 74},
+        {IPPROTO_TCP, TCP_MAXSEG, 300},  {IPPROTO_IP, IP_TTL, 75},
+        {IPPROTO_IP, IP_TOS, 16},        {IPPROTO_IP, IP_MINTTL, 5},
+    };
+    sockaddr_in where;
+    const int listener = make_listener(&where), near = socket(AF_INET, SOCK_STREAM, 0);
+
+    for (const auto &one : cases) {
+        CHECK(setsockopt(listener, one.level, one.name, &one.value, sizeof(int)) == 0);
+        CHECK(setsockopt(near, one.level, one.name, &one.value, sizeof(int)) == 0);
+    }
+    CHECK(connect(near, general(where), sizeof(where)) == 0);
+    const int far = accept(listener, nullptr, nullptr);
+    for (const auto &one : cases) {
+        for (const int fd : {near, far}) {
+            int value = -1;
+            socklen_t length = sizeof(value);
+            CHECK(getsockopt(fd, one.level, one.name, &value, &length) == 0 && value == one.value);
+        }
+    }
+    close(near);
+    close(far);
+    close(listener);
+}
+
 static void settings()
 {
     struct {
@@ -207,6 +239,7 @@ int main()
 {
     have_loopback();
     options();
+    options_of_listener();
     settings();
     more_than_buffers_may_have();
     checksums_at_home();

@@ -65,6 +65,18 @@ KTEST(window_without_losses)
     KCHECK_EQ(tp->snd_cwnd, 65535);
 }
 
+/* A request goes at once. Where something is on its way, the rest follows its acknowledgements. */
+KTEST(segments_at_once)
+{
+    tcp_peer peer;
+
+    with_window(peer, "newreno", 20 * SEGMENT);
+    peer.write(8 * SEGMENT);
+    KCHECK_EQ(peer.link.count, 8);
+    peer.write(8 * SEGMENT);
+    KCHECK_EQ(peer.link.count, 4);
+}
+
 /* The window comes back to what was too large, slows down there, and goes on. */
 KTEST(cubic_curve)
 {
@@ -88,6 +100,19 @@ KTEST(cubic_curve)
     KCHECK(at_half >= 36 && at_half <= 40);
     KCHECK(at_plateau >= 38 && at_plateau <= 41);
     KCHECK_EQ(after, 44); /* unless 65535 bytes are fewer */
+}
+
+/* On a short way the clock says little: the window grows with what arrives. */
+KTEST(cubic_among_neighbours)
+{
+    tcp_peer peer;
+    tcpcb *tp = with_window(peer, "cubic", 10 * SEGMENT);
+
+    tp->t_srtt = 4;
+    tp->t_congctl->congestion_exp(tp);
+    for (int i = 0; i < 100; i++)
+        tp->t_congctl->newack(tp, tp->snd_una + unsigned(SEGMENT));
+    KCHECK_EQ(tp->snd_cwnd / SEGMENT, 11);
 }
 
 KTEST(algorithms_by_name)

@@ -39,6 +39,8 @@ static void begin_epoch(tcpcb *tp, std::uint64_t now)
     tp->t_cubic_epoch = now;
     tp->t_cubic_rise = cube_root(missing * CUBE_OF_SECOND / unsigned(tp->t_seg_size));
     tp->t_cubic_wmax = max(tp->t_cubic_wmax, tp->snd_cwnd);
+    tp->t_cubic_reno = tp->snd_cwnd;
+    tp->t_bytes_acked = 0;
 }
 
 /* The window that the curve has some time after growth began. */
@@ -51,11 +53,18 @@ static std::int64_t window_at(const tcpcb *tp, std::uint64_t time)
     return tp->t_cubic_wmax + cube * STEEPNESS * tp->t_seg_size / (STEEPNESS_OF * 1000000);
 }
 
-/* What Reno would have by now, if it gave up as little at a loss: 3 (1 - 0.8) / (1 + 0.8) = 1/3. */
-static std::int64_t window_of_reno(const tcpcb *tp, std::uint64_t time, unsigned rtt)
+/*
+ * What Reno would have by now, if it gave up as little at a loss: 3 (1 - 0.8) / (1 + 0.8) = 1/3 of
+ * a segment for each window that arrives, however short the way is.
+ */
+static int window_of_reno(tcpcb *tp, int acked)
 {
-    return std::int64_t{tp->t_cubic_wmax} * DECREASE / DECREASE_OF +
-           std::int64_t(time / rtt) * tp->t_seg_size / 3;
+    tp->t_bytes_acked += acked;
+    if (tp->t_bytes_acked / 3 >= tp->snd_cwnd) {
+        tp->t_bytes_acked -= 3 * tp->snd_cwnd;
+        tp->t_cubic_reno += tp->t_seg_size;
+    }
+    return tp->t_cubic_reno;
 }
 
 static void tcp_cubic_newack(tcpcb *tp, tcp_seq ack)
@@ -72,7 +81,7 @@ static void tcp_cubic_newack(tcpcb *tp, tcp_seq ack)
 
     const std::int64_t window = tp->snd_cwnd;
     const std::uint64_t time = now - tp->t_cubic_epoch;
-    const std::int64_t friendly = window_of_reno(tp, time, rtt);
+    const std::int64_t friendly = window_of_reno(tp, ack - tp->snd_una);
     std::int64_t next = max(window, friendly);
     if (window_at(tp, time) >= friendly) {
         /* Towards what the curve has when answers to this come, in small steps. */

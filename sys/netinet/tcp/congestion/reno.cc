@@ -66,7 +66,9 @@ void tcp_do_fast_retransmit(tcpcb *tp, tcp_seq ack)
     forget_timing(tp);
     if (tp->t_flags & TF_SACK_ENABLED) {
         tp->sack_newdata = tp->snd_nxt;
-        tp->snd_cwnd = tp->t_seg_size;
+        /* Half of what was on its way, less what still is: up to `snd_fack` all is there or lost.
+         */
+        tp->snd_cwnd = max(tp->t_seg_size, (tp->snd_max - ack) / 2 - (tp->snd_max - tp->snd_fack));
         tp->t_dupack_count = tcprexmtthresh;
         tcp_output(tp);
     } else {
@@ -159,7 +161,9 @@ static void go_on_mending(tcpcb *tp, tcp_seq ack) REQUIRES(softnet_lock)
     const int acked = ack - tp->snd_una;
     const int window = tp->snd_cwnd;
 
-    tcp_sack_presume_lost(tp, ack);
+    /* What is next may only be late: the peer tells if something behind it comes first. */
+    if (!tp->t_tells_blocks || tp->snd_max == tp->snd_recover)
+        tcp_sack_presume_lost(tp, ack);
     tp->t_partial_acks++;
     forget_timing(tp);
     if (tp->t_flags & TF_SACK_ENABLED) {

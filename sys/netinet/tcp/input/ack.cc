@@ -68,6 +68,21 @@ void tcp_syn_acked(tcpcb *tp, const tcp_segment &seg)
         tcp_usrclosed(tp);
 }
 
+/*
+ * The first two duplicate acknowledgements let one new segment go each, RFC 3042: where little is
+ * on its way, nothing else would bring the third one.
+ */
+static void send_beyond_window(tcpcb *tp) REQUIRES(softnet_lock)
+{
+    const int window = tp->snd_cwnd;
+
+    if (tp->t_partial_acks >= 0 || tp->snd_nxt != tp->snd_max)
+        return;
+    tp->snd_cwnd += tp->t_dupack_count * tp->t_seg_size;
+    tcp_output(tp);
+    tp->snd_cwnd = min(tp->snd_cwnd, window);
+}
+
 /* Nothing new, for the third time: something must be missing there. */
 static disposition count_duplicate(tcpcb *tp, const tcp_segment &seg) REQUIRES(softnet_lock)
 {
@@ -83,6 +98,8 @@ static disposition count_duplicate(tcpcb *tp, const tcp_segment &seg) REQUIRES(s
         tp->t_flags & TF_SACK_ENABLED && tp->snd_fack - seg.ack > tp->t_seg_size * threshold;
     if (tp->t_partial_acks < 0 && (tp->t_dupack_count == threshold || much_arrived))
         return tp->t_congctl->fast_retransmit(tp, seg.ack) ? GO_ON : DROP;
+    if (tp->t_dupack_count < threshold && (seg.news || !(tp->t_flags & TF_SACK_ENABLED)))
+        send_beyond_window(tp);
     if (tp->t_dupack_count <= threshold)
         return GO_ON;
     /* Each one means that a segment has left the network. */
@@ -91,11 +108,14 @@ static disposition count_duplicate(tcpcb *tp, const tcp_segment &seg) REQUIRES(s
     return DROP;
 }
 
-static disposition process_old_ack(tcpcb *tp, const tcp_segment &seg) REQUIRES(softnet_lock)
+/* Whose window has changed may only have read something, unless more has arrived there. */
+static disposition process_old_ack(tcpcb *tp, tcp_segment *seg) REQUIRES(softnet_lock)
 {
-    if (seg.length > 0 || seg.duplicate || seg.is(TH_FIN) || seg.window != tp->snd_wnd)
+    if (seg->length > 0 || seg->duplicate || seg->is(TH_FIN) ||
+        (seg->window != tp->snd_wnd && !seg->news))
         return GO_ON;
-    return count_duplicate(tp, seg);
+    tcp_update_window(tp, seg);
+    return count_duplicate(tp, *seg);
 }
 
 /* The peer has all that this side will ever send. */
@@ -166,5 +186,5 @@ disposition tcp_process_ack(tcpcb **place, tcp_segment *seg)
         seg->needs_output = true;
         return GO_ON;
     }
-    return seg->ack > tp->snd_una ? process_new_ack(place, seg) : process_old_ack(tp, *seg);
+    return seg->ack > tp->snd_una ? process_new_ack(place, seg) : process_old_ack(tp, seg);
 }

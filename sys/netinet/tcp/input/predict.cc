@@ -45,7 +45,8 @@ static void grow_receive_buffer(tcpcb *tp, const tcp_segment &seg) REQUIRES(soft
         return;
     }
     if (later == 1 && tp->rcv_autosize_bytes > size / 8 * 7 && size < tcp_autorcvbuf_max &&
-        !sbreserve(sb, unsigned(min(size + tcp_autorcvbuf_inc, tcp_autorcvbuf_max)), sb->sb_so))
+        !sbreserve(sb, unsigned(min(size + max(size, tcp_autorcvbuf_inc), tcp_autorcvbuf_max)),
+                   sb->sb_so))
         sb->sb_flags &= ~SB_AUTOGROW;
     tp->rcv_autosize_ts = 0;
     tp->rcv_autosize_bytes = 0;
@@ -93,7 +94,7 @@ disposition tcp_predict(tcpcb *tp, tcp_segment *seg)
 
     if (!predicted(tp, *seg, acked))
         return GO_ON;
-    tcp_believe(tp, *seg);
+    tcp_believe(tp, seg);
     if (acked > 0)
         take_ack(tp, *seg, acked);
     if (data)

@@ -62,21 +62,21 @@ static void take_timestamp(tcpcb *tp, const tcp_segment &seg)
     tp->ts_recent = seg.options.ts_val;
 }
 
-void tcp_believe(tcpcb *tp, const tcp_segment &seg)
+void tcp_believe(tcpcb *tp, tcp_segment *seg)
 {
     /*
      * Half of all numbers are old ones, which makes them easy to guess. But who repeats his last
      * word, or asks whether this side lives, knows where that ended.
      */
-    if (seg.seq + 1u < tp->rcv_nxt)
-        return tcp_del_sackholes(tp, seg.ack);
-    if (seg.options.sack)
-        tcp_sack_option(tp, seg.ack, seg.options.sack, seg.options.sack_count);
-    tcp_del_sackholes(tp, seg.ack);
+    if (seg->seq + 1u < tp->rcv_nxt)
+        return tcp_del_sackholes(tp, seg->ack);
+    if (seg->options.sack)
+        seg->news = tcp_sack_option(tp, seg->ack, seg->options.sack, seg->options.sack_count);
+    tcp_del_sackholes(tp, seg->ack);
     tp->t_rcvtime = tcp_now;
-    take_timestamp(tp, seg);
+    take_timestamp(tp, *seg);
     if (tp->t_flags & TF_ECN_ENABLED)
-        notice_ecn(tp, seg);
+        notice_ecn(tp, *seg);
 }
 
 /* What the peer's SYN says of it. */
@@ -168,7 +168,7 @@ static disposition accept_and_acknowledge(tcpcb **place, tcp_segment *seg) LETS_
         return RESET;
     if (disposition d = tcp_accept_segment(place, seg))
         return d;
-    tcp_believe(tp, *seg);
+    tcp_believe(tp, seg);
     if (tp->t_state == TCPS_TIME_WAIT)
         return last_words(tp);
     return tcp_process_ack(place, seg);

@@ -35,6 +35,7 @@ struct tcp_segment {
     std::uint8_t flags;
     bool bare;         /* it came without data and without an end */
     bool duplicate;    /* all of it was old */
+    bool news;         /* its blocks tell of something that has arrived */
     bool needs_output; /* there may be more to send now */
     int rtt;           /* slow ticks and one since what it answers was sent; 0: unknown */
     tcp_opt_info options;
@@ -86,7 +87,7 @@ bool tcp_begins_another(const tcp_segment &, tcp_seq rcv_nxt, tcp_seq recent);
 disposition tcp_trim_front(tcp_seq rcv_nxt, tcp_segment *) REQUIRES(softnet_lock);
 void tcp_setup_ack(tcpcb *, const tcp_segment &);
 /* Once it is known to be the peer's. */
-void tcp_believe(tcpcb *, const tcp_segment &) REQUIRES(softnet_lock);
+void tcp_believe(tcpcb *, tcp_segment *) REQUIRES(softnet_lock);
 void tcp_sample_rtt(tcpcb *, const tcp_segment &) REQUIRES(softnet_lock);
 void tcp_drop_acked(tcpcb *, int bytes, tcp_seq ack) REQUIRES(softnet_lock);
 void tcp_syn_acked(tcpcb *, const tcp_segment &) LETS_GO(softnet_lock);

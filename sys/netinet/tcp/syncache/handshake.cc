@@ -34,6 +34,8 @@ int syn_cache_respond(syn_cache *sc)
         flags |= TH_ECE;
         tcp_statinc(TCP_STAT_ECN_AGREED);
     }
+    headers.ip.ip_ttl = sc->sc_tp->t_inpcb->inp_iphdr.ip_ttl;
+    headers.ip.ip_tos = sc->sc_tp->t_inpcb->inp_iphdr.ip_tos;
     headers.th.th_win = std::uint16_t(sc->sc_win);
     list_options(sc, &options);
     return tcp_send_bare(headers, options,
@@ -119,6 +121,7 @@ bool syn_cache_add(socket *listening, tcp_segment *seg)
         return false;
     }
     note_request(sc, *seg);
+    sc->sc_tp = intotcpcb(static_cast<inpcb *>(listening->so_pcb));
     sc->sc_ipopts = way_back;
     sc->sc_win = min(int(sbroom(&listening->so_rcv)), TCP_MAXWIN);
     m_freem(seg->m);
@@ -128,7 +131,7 @@ bool syn_cache_add(socket *listening, tcp_segment *seg)
         return true;
     }
     count_answer();
-    syn_cache_insert(sc, intotcpcb(static_cast<inpcb *>(listening->so_pcb)));
+    syn_cache_insert(sc, sc->sc_tp);
     return true;
 }
 
@@ -162,10 +165,28 @@ static std::uint32_t flags_from(const syn_cache *sc, const tcpcb *listener)
     return flags;
 }
 
+/* What the program has set on its listening socket holds for all connections. */
+static void inherit_settings(tcpcb *tp, const tcpcb *listener)
+{
+    inpcb *inp = tp->t_inpcb;
+    const inpcb *from = listener->t_inpcb;
+
+    inp->inp_iphdr.ip_ttl = from->inp_iphdr.ip_ttl;
+    inp->inp_iphdr.ip_tos = from->inp_iphdr.ip_tos;
+    inp->inp_min_ttl = from->inp_min_ttl;
+    tp->t_keepinit = listener->t_keepinit;
+    tp->t_keepidle = listener->t_keepidle;
+    tp->t_keepintvl = listener->t_keepintvl;
+    tp->t_keepcnt = listener->t_keepcnt;
+    tp->t_maxidle = listener->t_maxidle;
+    tp->t_wanted_mss = listener->t_wanted_mss;
+}
+
 /* The connection is where it would be if it had sent the SYN|ACK itself. */
 static void take_over_options(tcpcb *tp, const syn_cache *sc, const tcpcb *listener)
     REQUIRES(softnet_lock)
 {
+    inherit_settings(tp, listener);
     tp->t_flags = flags_from(sc, listener);
     tp->snd_scale = tp->requested_s_scale = sc->sc_requested_s_scale;
     tp->rcv_scale = tp->request_r_scale = sc->sc_request_r_scale;

@@ -33,10 +33,14 @@ struct listening_peer : tcp_peer {
 
 KTEST(handshake_with_a_listener)
 {
+    constexpr int tos = 16, size = 20000;
     listening_peer peer;
 
+    so_setsockopt(curlwp, peer.so, IPPROTO_IP, IP_TOS, &tos, sizeof(tos));
+    so_setsockopt(curlwp, peer.so, SOL_SOCKET, SO_RCVBUF, &size, sizeof(size));
     const seen_segment answer = peer.ask(1);
     KREQUIRE(peer.link.count == 1 && answer.is(TH_SYN | TH_ACK));
+    KCHECK_EQ(answer.tos, tos);
     KCHECK_EQ(answer.ack().number, peer.next.number + 1);
     /* Asked again, it says the same. */
     KCHECK_EQ(peer.ask(1).seq().number, answer.seq().number);
@@ -47,7 +51,11 @@ KTEST(handshake_with_a_listener)
     peer.say({.flags = TH_RST, .seq = 2});
     peer.say({.seq = 1});
     KCHECK_EQ(peer.link.count, 0);
-    KCHECK_EQ(peer.accepted(), 1);
+    KREQUIRE(peer.accepted() == 1);
+    /* It keeps the sizes that the program has chosen for the listener. */
+    const socket *connection = peer.so->so_completeq.first();
+    KCHECK_EQ(connection->so_rcv.sb_flags & SB_AUTOGROW, 0);
+    KCHECK(connection->so_snd.sb_flags & SB_AUTOGROW);
 
     peer.ask(2);
     peer.say({.flags = TH_RST, .seq = 1});
