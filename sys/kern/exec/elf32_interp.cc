@@ -153,6 +153,8 @@ static int open_interpreter(lwp *l, exec_image *epp, vnode *vp)
         return EACCES;
     if (int error = VOP_ACCESS(vp, VEXEC, cred_of(l)))
         return error;
+    if (VOP_ACCESS(vp, VREAD, cred_of(l)) != 0) /* any program could name it, to show it */
+        epp->ep_flags |= EXEC_UNREADABLE;
     if (vp->v_mount->mnt_flag & MNT_NOEXEC)
         return EACCES;
     if (vp->v_mount->mnt_flag & MNT_NOSUID)

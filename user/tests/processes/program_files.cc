@@ -234,6 +234,24 @@ static void start_without_output()
     CHECK(times_logged(warning) == told + 1 && unlink("/tmp/program") == 0);
 }
 
+/* Nor does an interpreter that only its owner may read get into a core file of somebody else. */
+static void hide_interpreter()
+{
+    build_interpreter();
+    image[TEXT_OFFSET] = char(0xff); /* which is no instruction */
+    write_image("/tmp/int");
+    for (const int mode : {0755, 0711}) {
+        CHECK(chmod("/tmp/int", mode) == 0);
+        const pid_t child = started(fork());
+        if (child == 0)
+            _exit(chdir("/tmp") == 0 && setuid(100) == 0 ? run("/tmp/program") : 1);
+        int status = 0;
+        CHECK(waitpid(child, &status, 0) == child);
+        CHECK(WEXITSTATUS(status) == (mode == 0755 ? SIGILL | 0x80 : int{SIGILL}));
+    }
+    CHECK(unlink("/tmp/program.core") == 0);
+}
+
 int main()
 {
     be_named_with_controls();
@@ -249,6 +267,7 @@ int main()
     build_interpreter();
     write_image("/tmp/int");
     CHECK(run("/tmp/program") == 0);
+    hide_interpreter();
     damage("/tmp/int", build_interpreter);
     damage("/tmp/program", build_program_with_interpreter);
 

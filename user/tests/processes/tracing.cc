@@ -377,12 +377,14 @@ static void trace_as_user()
     });
     CHECK(hidden.next_stop() == SIGTRAP);
     CHECK(hidden.ask(PT_GET_REGS, vaddr_t(&handled)) == EPERM);
+    CHECK(hidden.ask(PT_CONTINUE, vaddr_t(&handled)) == EPERM);
     CHECK(hidden.ask(PT_KILL) == 0 && hidden.wait() == killed_by(SIGKILL));
 }
 
 static void ask_without_right()
 {
     static const char *const arguments[] = {"tracing", "user", nullptr};
+    static const char *const debugger[] = {"tracing", "debugger", nullptr};
     const pid_t sleeper = start_sleeper(), changed = start_sleeper(USER);
     CHECK(error_of(PT_ATTACH, getpid()) == EINVAL && error_of(PT_ATTACH, 29999) == ESRCH);
     CHECK(error_of(PT_ATTACH, 0) == EPERM);
@@ -398,6 +400,14 @@ static void ask_without_right()
         CHECK(!"started");
     }));
     CHECK(chmod("/bin/hello", 0755) == 0);
+    /* A debugger may be one that he cannot read. */
+    CHECK(chmod("/bin/tracing", 0711) == 0);
+    expect_success(in_child([] {
+        setuid(USER);
+        execve("/bin/tracing", debugger, debugger + 2);
+        CHECK(!"started");
+    }));
+    CHECK(chmod("/bin/tracing", 0755) == 0);
     /* One that stands still for its own debugger, and for nobody else. */
     const traced child = start_traced([] { return 0; });
     expect_success(in_child([=] {
@@ -565,6 +575,8 @@ int main(int, char **arguments)
         trace_as_user();
         return failed_checks != 0;
     }
+    if (arguments[1] && strcmp(arguments[1], "debugger") == 0)
+        return start_traced([] { return 0; }).next_stop() != ended_with(0);
     see_every_signal();
     replace_signal();
     lose_debugger();

@@ -1,6 +1,7 @@
 /* Who is traced by whom, and how a stopped process goes on. */
 #include "abi/errno.h"
 #include "kern/auth/cred.h"
+#include "kern/auth/kauth.h"
 #include "kern/process/identity/pgrp.h"
 #include "kern/process/life/exit.h"
 #include "kern/signal/signal.h"
@@ -125,8 +126,13 @@ int ptrace_continue(ptrace_request &r)
     if (r.address == 0 && user_va0_disable)
         return EINVAL;
 
-    if (r.address != PT_HERE)
+    if (r.address != PT_HERE) {
+        /* Which is to set a register: code of the debugger's own could show all the rest. */
+        if (int error = kauth_authorize_process(r.l->l_cred, KAUTH_PROCESS_TRACE, p,
+                                                KAUTH_ARG(PT_SET_REGS)))
+            return error;
         process_set_pc(only ? only : r.thread, r.address);
+    }
     stop_at_calls(p, r.number == PT_CONTINUE_TO_CALL);
     if (for_good)
         let_go_of_traced(p);

@@ -200,8 +200,10 @@ static int ptrace_listener_cb(kauth_cred *cred, std::uint64_t, void *, void *tar
 
     if (!rule)
         return KAUTH_RESULT_DEFER;
-    const bool is_own = kauth_cred_getuid(cred) == kauth_cred_getuid(p->p_cred) &&
-                        (p->p_flag & (PK_SUGID | PK_UNREADABLE)) == 0;
+    /* The child of a debugger that nobody may read shows nothing by asking to be traced. */
+    const unsigned hidden = number == KAUTH_ARG(PT_TRACE_ME) ? PK_SUGID : PK_SUGID | PK_UNREADABLE;
+    const bool is_own =
+        kauth_cred_getuid(cred) == kauth_cred_getuid(p->p_cred) && (p->p_flag & hidden) == 0;
     return is_own || (rule->needs & OWN) == 0 ? KAUTH_RESULT_ALLOW : KAUTH_RESULT_DEFER;
 }
 
