@@ -96,7 +96,6 @@ static std::uint64_t moved(std::uint64_t disk_record::*what)
     return sum;
 }
 
-/* One page that is asked for takes its neighbours along, but not the whole file. */
 /* More can be read than fits the answer. */
 static void ask_how_much_is_left()
 {
@@ -106,6 +105,7 @@ static void ask_how_much_is_left()
     CHECK(close(fd) == 0 && unlink("file") == 0);
 }
 
+/* One page that is asked for takes its neighbours along, but not the whole file. */
 static void sync_part()
 {
     constexpr int SIZE = 1024 * 1024, PAGE = 8192, DATA = 0x10;
