@@ -1,7 +1,6 @@
 #include "net/ethernet/nd.h"
 #include "abi/errno.h"
 #include "io/mbuf/mbuf.h"
-#include "io/mbuf/memory.h"
 #include "io/socket/socket.h"
 #include "kern/thread/bound.h"
 #include "kern/time/clock/ticks.h"
@@ -292,12 +291,9 @@ int nd_resolve(llentry *lle, const rtentry *rt, mbuf *m, std::uint8_t *lladdr, s
     }
 
     lle->ln_state = ND_INCOMPLETE;
-    const bool silent = lle->la_asked >= nd->nd_mmaxtries;
-    /* Anybody can send to many who never answer, so then one packet is enough. */
-    const int most = silent || m_use_much() ? min(nd->nd_maxqueuelen, 1) : nd->nd_maxqueuelen;
-    hold_packet(lle, m, most);
+    hold_packet(lle, m, nd->nd_maxqueuelen);
     int error = EWOULDBLOCK;
-    if (silent)
+    if (lle->la_asked >= nd->nd_mmaxtries)
         error = rt && rt->rt_flags & RTF_GATEWAY ? EHOSTUNREACH : EHOSTDOWN;
     if (lle->la_asked == 0)
         ask_first(lle);
