@@ -50,10 +50,11 @@ static void list_again()
         read_to_end(0);
         CHECK(above == times && below == times);
 
-        /* One entry at a time, as far as one that is below. */
+        /* One entry at a time, as far as one that is below. A call that fails changes nothing. */
         alignas(8) char entry[DIRENT_SIZE(6)];
         CHECK(lseek(shared, 0, SEEK_SET) == 0);
-        while (thread_call(SYS___getdents30, shared, entry, sizeof(entry)) > 0 &&
+        while (thread_call(SYS___getdents30, shared, nullptr, sizeof(entry)) == -EFAULT &&
+               thread_call(SYS___getdents30, shared, entry, sizeof(entry)) > 0 &&
                !is_called(reinterpret_cast<dirent *>(entry), "below")) {
         }
     }
