@@ -9,99 +9,58 @@
 
 constinit decltype(vn_union_readdir_hook) vn_union_readdir_hook = nullptr;
 
-/* A list that has got below the file's own directory. */
-struct list_below {
-    list_link<list_below> lb_link;
-    const file *lb_file;
-    vnode *lb_vnode;
-    bool lb_begun; /* so that an offset of 0 is the start of the whole list */
+/*
+ * A directory below its own that an open file's list has been through, or is in. Other threads may
+ * be about to use it, by way of the file: it stays until that is closed.
+ */
+struct passed_directory {
+    list_link<passed_directory> pd_link;
+    const file *pd_file;
+    vnode *pd_vnode;
+    bool pd_is_listed; /* the list is there now */
 };
-static constinit list<list_below, &list_below::lb_link> lists_below GUARDED_BY(filelist_lock);
-
-static list_below *find_list(const file *fp) REQUIRES(filelist_lock)
-{
-    for (list_below &below : lists_below)
-        if (below.lb_file == fp)
-            return &below;
-    return nullptr;
-}
-
-static vnode *directory_of(const file *fp, const list_below *below)
-{
-    return below ? below->lb_vnode : static_cast<vnode *>(fp->f_data);
-}
-
-static void end_list(list_below *below)
-{
-    if (!below)
-        return;
-    vrele(below->lb_vnode);
-    kmem_delete(below);
-}
+static constinit kmutex passed_lock = {}; /* after a file's */
+static constinit list<passed_directory, &passed_directory::pd_link>
+    passed_directories GUARDED_BY(passed_lock);
 
 vnode *vn_listed_directory(file *fp)
 {
-    list_below *ended = nullptr;
-    vnode *vp;
-    {
-        mutex_guard guard(filelist_lock);
-        list_below *below = find_list(fp);
-        if (below && below->lb_begun) {
-            mutex_guard file_guard(fp->f_lock);
-            if (fp->f_offset == 0) {
-                lists_below.remove(below);
-                ended = std::exchange(below, nullptr);
-            }
+    auto *vp = static_cast<vnode *>(fp->f_data);
+    mutex_guard guard(passed_lock);
+    for (passed_directory &passed : passed_directories)
+        if (passed.pd_file == fp) {
+            passed.pd_is_listed &= fp->f_offset != 0;
+            if (passed.pd_is_listed)
+                vp = passed.pd_vnode;
         }
-        vp = directory_of(fp, below);
-        vref(vp);
-    }
-    end_list(ended);
     return vp;
 }
 
-bool vn_get_list_place(file *fp, const vnode *vp, off_t *offset)
-{
-    mutex_guard guard(filelist_lock);
-    if (directory_of(fp, find_list(fp)) != vp)
-        return false;
-    mutex_guard file_guard(fp->f_lock);
-    *offset = fp->f_offset;
-    return true;
-}
-
-void vn_set_list_place(file *fp, const vnode *vp, off_t offset)
-{
-    mutex_guard guard(filelist_lock);
-    list_below *below = find_list(fp);
-    if (directory_of(fp, below) != vp)
-        return;
-    if (below)
-        below->lb_begun = offset != 0;
-    mutex_guard file_guard(fp->f_lock);
-    fp->f_offset = offset;
-}
-
 /*
- * With a reference to the directory below, which goes along. Nothing changes if another thread has
- * been faster, and the list is not in the one above any more.
+ * With a reference to `below`, which goes along. Nothing changes if another thread has been faster,
+ * and the list is not at `from` any more.
  */
-static void move_list(file *fp, const vnode *from, vnode *to)
+static void move_list(file *fp, const vnode *from, vnode *below)
 {
-    auto *left = kmem_new<list_below>();
-    *left = {.lb_file = fp, .lb_vnode = to};
+    auto *passed = kmem_new<passed_directory>();
+    *passed = {.pd_file = fp, .pd_vnode = below, .pd_is_listed = true};
     {
-        mutex_guard guard(filelist_lock);
-        list_below *old = find_list(fp);
-        if (directory_of(fp, old) == from) {
-            lists_below.push_front(std::exchange(left, old));
-            if (old)
-                lists_below.remove(old);
-            mutex_guard file_guard(fp->f_lock);
-            fp->f_offset = 0;
+        mutex_guard guard(fp->f_lock);
+        if (vn_listed_directory(fp) == from) {
+            mutex_guard passed_guard(passed_lock);
+            bool is_known = false; /* from an earlier list */
+            for (passed_directory &other : passed_directories)
+                if (other.pd_file == fp)
+                    is_known |= other.pd_is_listed = other.pd_vnode == below;
+            if (!is_known)
+                passed_directories.push_front(std::exchange(passed, nullptr));
+            fp->f_offset = VN_START_BELOW;
         }
     }
-    end_list(left);
+    if (passed) {
+        vrele(below);
+        kmem_delete(passed);
+    }
 }
 
 int vn_go_below(file *fp, vnode *vp, lwp *l, bool *goes_on)
@@ -118,16 +77,23 @@ int vn_go_below(file *fp, vnode *vp, lwp *l, bool *goes_on)
     return 0;
 }
 
-void vn_forget_list(const file *fp)
+static passed_directory *take_passed_directory(const file *fp)
 {
-    if (read_unlocked(lists_below).empty()) /* that of this file is there by now */
+    mutex_guard guard(passed_lock);
+    for (passed_directory &passed : passed_directories)
+        if (passed.pd_file == fp) {
+            passed_directories.remove(&passed);
+            return &passed;
+        }
+    return nullptr;
+}
+
+void vn_forget_passed(const file *fp)
+{
+    if (read_unlocked(passed_directories).empty()) /* those of this file are there by now */
         return;
-    list_below *below;
-    {
-        mutex_guard guard(filelist_lock);
-        below = find_list(fp);
-        if (below)
-            lists_below.remove(below);
+    while (passed_directory *passed = take_passed_directory(fp)) {
+        vrele(passed->pd_vnode);
+        kmem_delete(passed);
     }
-    end_list(below);
 }

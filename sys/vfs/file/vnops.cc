@@ -293,18 +293,31 @@ int vn_rdwr(const vn_transfer &transfer, std::size_t *rest, lwp *l)
     return error;
 }
 
-/* With the directory locked. Nothing, if another thread has got the file to the one below it. */
+/* With the file's lock. Others than the root of a union mount have nothing below. */
+static vnode *listed_directory(file *fp)
+{
+    vnode *vp = vnode_of(fp);
+    return vp->v_mount->mnt_flag & MNT_UNION ? vn_listed_directory(fp) : vp;
+}
+
+/* With the directory locked. Nothing, if another thread has got the list to the one below it. */
 static int read_entries(file *fp, vnode *vp, uio *uio, off_t **cookies, int *ncookies)
 {
     const std::size_t count = uio->uio_resid;
     int eof;
-    if (!vn_get_list_place(fp, vp, &uio->uio_offset))
-        return 0;
+    {
+        mutex_guard guard(fp->f_lock);
+        if (listed_directory(fp) != vp)
+            return 0;
+        uio->uio_offset = fp->f_offset == VN_START_BELOW ? 0 : fp->f_offset;
+    }
     int error = VOP_READDIR(vp, uio, fp->f_cred, &eof, cookies, ncookies);
     /* The call returns what there is already, and the next one gets the rest. */
     if (uio->uio_missing > 0 && uio->uio_resid < count)
         error = uio->uio_missing = 0;
-    vn_set_list_place(fp, vp, uio->uio_offset);
+    mutex_guard guard(fp->f_lock);
+    if (listed_directory(fp) == vp && uio->uio_offset != 0)
+        fp->f_offset = uio->uio_offset;
     return error;
 }
 
@@ -313,9 +326,13 @@ int vn_readdir(file *fp, char *buffer, uio_seg seg, unsigned count, int *done, l
 {
     count = min(count, 65536u);
     for (;;) {
-        if (vnode_of(fp)->v_type != VDIR)
+        vnode *vp = vnode_of(fp);
+        if (vp->v_type != VDIR)
             return EINVAL;
-        vnode *vp = vn_listed_directory(fp);
+        if (vp->v_mount->mnt_flag & MNT_UNION) {
+            mutex_guard guard(fp->f_lock);
+            vp = vn_listed_directory(fp);
+        }
         buffer_uio uio(UIO_READ, buffer, count, 0);
         if (seg == UIO_USERSPACE) {
             KASSERT(l == curlwp);
@@ -325,14 +342,14 @@ int vn_readdir(file *fp, char *buffer, uio_seg seg, unsigned count, int *done, l
             vnode_lock_guard guard(vp, LK_SHARED);
             return read_entries(fp, vp, part, cookies, ncookies);
         });
-        bool goes_on = false;
-        if (error == 0) {
-            *done = count - uio.uio_resid;
-            if (*done == 0)
-                error = vn_go_below(fp, vp, l, &goes_on);
-        }
-        vrele(vp);
-        if (error || !goes_on)
+        if (error)
+            return error;
+        *done = count - uio.uio_resid;
+        if (*done > 0)
+            return 0;
+
+        bool goes_on;
+        if ((error = vn_go_below(fp, vp, l, &goes_on)) || !goes_on)
             return error;
     }
 }
@@ -524,7 +541,7 @@ static int vn_kqfilter(file *fp, knote *kn)
 static int vn_closefile(file *fp)
 {
     if (vnode_of(fp)->v_type == VDIR)
-        vn_forget_list(fp);
+        vn_forget_passed(fp);
     return vn_close_file(fp);
 }
 

@@ -90,46 +90,10 @@ static bool go_up(namei_state &state, search_directory &dir, vnode **found)
     }
 }
 
-static bool is_union_root(const vnode *directory)
-{
-    return directory->v_vflag & VV_ROOT && directory->v_mount->mnt_flag & MNT_UNION &&
-           directory->v_mount->mnt_vnodecovered;
-}
-
-static int ask_file_system(namei_state &, search_directory &, vnode **found);
-
-/*
- * The locked root of a union mount lacks a name that is to be created. If what it covers has the
- * name, the search goes on there. But over a volume that can only be read, all is created above.
- */
-static void look_below(namei_state &state, search_directory &dir)
-{
-    componentname *cnp = state.cnp;
-    const int how = dir.lock;
-    search_directory below = {dir.vp->v_mount->mnt_vnodecovered};
-    vref(below.vp);
-    dir.unlock();
-    if (!(below.vp->v_mount->mnt_flag & MNT_RDONLY)) {
-        vnode *found;
-        below.lock_as(how);
-        cnp->cn_nameiop = LOOKUP;
-        const int error = ask_file_system(state, below, &found);
-        cnp->cn_nameiop = CREATE;
-        below.unlock();
-        if (error == 0) {
-            vrele(found);
-            dir.replace(std::exchange(below.vp, nullptr));
-        }
-    }
-    below.replace(nullptr);
-    dir.lock_as(how);
-}
-
 /* In the locked directory; a union mount's root goes on with what it covers. */
 static int ask_file_system(namei_state &state, search_directory &dir, vnode **found)
 {
     componentname *cnp = state.cnp;
-    bool may_be_below = cnp->cn_nameiop == CREATE && !(cnp->cn_flags & CREATEABOVE);
     for (;;) {
         *found = nullptr;
         const int error = VOP_LOOKUP(dir.vp, found, cnp);
@@ -147,7 +111,8 @@ static int ask_file_system(namei_state &state, search_directory &dir, vnode **fo
             }
             continue;
         }
-        if (error == ENOENT && is_union_root(dir.vp)) {
+        if (error == ENOENT && dir.vp->v_vflag & VV_ROOT && dir.vp->v_mount->mnt_flag & MNT_UNION &&
+            dir.vp->v_mount->mnt_vnodecovered) {
             const int how = dir.lock;
             vnode *covered = dir.vp->v_mount->mnt_vnodecovered;
             vref(covered);
@@ -157,14 +122,37 @@ static int ask_file_system(namei_state &state, search_directory &dir, vnode **fo
         }
         if (error != EJUSTRETURN)
             return error;
-        if (std::exchange(may_be_below, false) && is_union_root(dir.vp)) {
-            look_below(state, dir);
-            continue;
-        }
         if ((cnp->cn_flags & (REQUIREDIR | CREATEDIR)) == REQUIREDIR)
             return ENOENT;
         return state.rdonly ? EROFS : 0;
     }
+}
+
+/*
+ * The name is to be made in the locked root of a union mount, and is there already, or below. What
+ * is on a volume that can only be read is hidden by the new one.
+ */
+static bool is_in_union(namei_state &state, search_directory &dir, vnode **found)
+{
+    componentname *cnp = state.cnp;
+    vnode *root = dir.vp;
+    const int how = dir.lock;
+    if (cnp->cn_nameiop != CREATE || (cnp->cn_flags & (ISLASTCN | CREATEABOVE)) != ISLASTCN ||
+        !(root->v_vflag & VV_ROOT) || !(root->v_mount->mnt_flag & MNT_UNION))
+        return false;
+    vref(root);
+    cnp->cn_nameiop = LOOKUP;
+    const int error = ask_file_system(state, dir, found);
+    cnp->cn_nameiop = CREATE;
+    if (error == 0 && !(dir.vp->v_mount->mnt_flag & MNT_RDONLY)) {
+        vrele_async(root);
+        return true;
+    }
+    if (error == 0)
+        vrele(std::exchange(*found, nullptr));
+    dir.replace(root);
+    dir.lock_as(how);
+    return false;
 }
 
 int lookup_once(namei_state &state, search_directory &dir, vnode **found)
@@ -174,8 +162,9 @@ int lookup_once(namei_state &state, search_directory &dir, vnode **found)
     if (flags & ISDOTDOT && go_up(state, dir, found))
         return 0;
     dir.lock_as(lock_type(state, dir.vp));
-    if (int error = ask_file_system(state, dir, found))
-        return error;
+    if (!is_in_union(state, dir, found))
+        if (int error = ask_file_system(state, dir, found))
+            return error;
     constexpr std::uint32_t keep_locked = ISLASTCN | LOCKPARENT;
     if (*found && (flags & keep_locked) != keep_locked)
         dir.unlock();

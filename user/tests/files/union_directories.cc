@@ -1,4 +1,5 @@
 /* A volume that is mounted over a directory shows that one's files, too, and to several threads. */
+#include "as_user.h"
 #include "on_disk.h"
 #include "threads.h"
 #include <dirent.h>
@@ -37,17 +38,25 @@ static void change_names(int)
     }
 }
 
-/* The open directory stays what it is, and can be listed once more. */
+/* The open directory stays what it is, and can be listed once more, also from the middle. */
 static void list_again()
 {
     struct stat before, after;
     shared = open(".", O_RDONLY);
     CHECK(fstat(shared, &before) == 0);
-    for (int times = 1; times <= 2; times++) {
+    for (int times = 1; times <= 3; times++) {
         CHECK(lseek(shared, 0, SEEK_SET) == 0);
         read_to_end(0);
         read_to_end(0);
         CHECK(above == times && below == times);
+
+        /* One entry at a time, as far as one that is below. A call that fails changes nothing. */
+        alignas(8) char entry[DIRENT_SIZE(6)];
+        CHECK(lseek(shared, 0, SEEK_SET) == 0);
+        while (thread_call(SYS___getdents30, shared, nullptr, sizeof(entry)) == -EFAULT &&
+               thread_call(SYS___getdents30, shared, entry, sizeof(entry)) > 0 &&
+               !is_called(reinterpret_cast<dirent *>(entry), "below")) {
+        }
     }
     CHECK(fstat(shared, &after) == 0 && after.st_dev == before.st_dev);
     CHECK(close(shared) == 0);
@@ -68,6 +77,9 @@ static void use_names_below()
     CHECK(mkdir("folder", 0755) == -1 && errno == EEXIST);
     const int log = open("below", O_CREAT | O_APPEND | O_WRONLY, 0644);
     CHECK(write(log, "more", 4) == 4 && close(log) == 0 && !is_on_disk("below"));
+    /* Also for those who may not make one. */
+    CHECK(chmod("below", 0666) == 0);
+    CHECK(error_as(1000, [] { return open("below", O_CREAT | O_APPEND | O_WRONLY, 0); }) == 0);
 
     const int fresh = open("below", O_CREAT | O_TRUNC | O_WRONLY, 0644);
     CHECK(close(fresh) == 0 && is_on_disk("below") && unlink("below") == 0);
