@@ -151,8 +151,8 @@ int sys__lwp_suspend(lwp *l, const sys__lwp_suspend_args *uap, register_t *)
     lwp *target = lwp_find(p, uap->target);
     if (!target)
         return ESRCH;
-    const int worker = p->p_aio != nullptr;
-    if (target == l && p->p_nrlwps - worker == 1)
+    const int worker = p->p_aio != nullptr; /* it may have stopped already */
+    if (target == l && p->p_nrlwps - worker <= 1)
         return EDEADLK; /* nobody could continue it */
     lwp_lock(target);
     if (int error = lwp_suspend(l, target)) /* unlocks it */

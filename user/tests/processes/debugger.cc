@@ -215,6 +215,7 @@ static void leave_worker_alone()
         first = thread_call(SYS__lwp_self);
         CHECK(aio_read(&request) == 0);
         kill(getpid(), SIGUSR1);
+        CHECK(thread_call(SYS__lwp_suspend, first) == -EDEADLK);
         return failed_checks;
     });
     ptrace_lwpinfo info = {};
@@ -225,7 +226,8 @@ static void leave_worker_alone()
     CHECK(child.ask(PT_LWP_INFO, &info) == 0 && info.pl_lwpid == thread);
     CHECK(child.ask(PT_LWP_INFO, &info) == 0 && info.pl_lwpid == 0);
     CHECK(child.ask(PT_SUSPEND, 0, thread) == 0 && child.go_on() == EDEADLK);
-    CHECK(child.ask(PT_RESUME, 0, thread) == 0 && child.next_stop() == ended_with(0));
+    CHECK(child.ask(PT_RESUME, 0, thread) == 0);
+    CHECK(child.next_stop(-thread) == ended_with(0)); /* while the worker stands still */
 }
 
 int main()
