@@ -152,7 +152,7 @@ static bool has_hidden_name(void *, vnode *vp)
     return np && np->n_sillyrename;
 }
 
-/* Its thread is the only one that gets to the files any more, so no errand can do it. */
+/* Only the thread that unmounts gets to the files any more, so no errand can do it. */
 void nfs_remove_hidden_names(mount *mp)
 {
     for (vnode_walk walk(mp); vnode *vp = walk.next(has_hidden_name);) {

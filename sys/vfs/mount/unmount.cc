@@ -135,7 +135,7 @@ static int unmount_and_tell(mount *mp, int flags, lwp *l, bool verbose, const ch
                        mp->mnt_stat.f_mntonname, mp->mnt_stat.f_fstypename);
     else if (verbose)
         printf("unmount of %s failed with error %d\n", mp->mnt_stat.f_mntonname, error);
-    /* Of whoever wrote it, nobody is left to hear of it. */
+    /* Whoever wrote the data has no way left to hear of it. */
     if (error == 0 && verbose && mp->mnt_loss)
         printf("WARNING: some data did not reach %s, error %d\n", mp->mnt_stat.f_mntfromname,
                mp->mnt_loss);

@@ -90,11 +90,11 @@ static void remove_open_files()
 /* What was removed and closed is no longer in it, whatever else the server has to remove. */
 static void remove_emptied_folders()
 {
-    for (int round = 0; round < 10; round++) {
-        int files[8];
+    for (int round = 0; round < 4; round++) {
+        int files[40];
         CHECK(mkdir("full", 0755) == 0 && mkdir("last", 0755) == 0);
         for (int &fd : files) {
-            const char *path = &fd == &files[7] ? "last/file" : "full/file";
+            const char *path = &fd == &files[39] ? "last/file" : "full/file";
             fd = open(path, O_RDWR | O_CREAT, 0644);
             CHECK(fd >= 0 && unlink(path) == 0);
         }
