@@ -15,7 +15,7 @@ struct acct_record {
     std::int64_t ac_btime; /* when it started */
     uid_t ac_uid;
     gid_t ac_gid;
-    std::uint16_t ac_mem; /* on average */
+    std::uint16_t ac_mem; /* KiB at its end, 65535 at most */
     comp_t ac_io;         /* blocks times 64 */
     std::uint32_t ac_zero2;
     dev_t ac_tty; /* all ones: none */

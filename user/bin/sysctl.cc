@@ -76,8 +76,7 @@ static bool print_value(const int *path, unsigned length, const sysctlnode &node
         return false;
     switch (node.sysctl_flags & SYSCTL_TYPEMASK) {
     case CTLTYPE_INT:
-        /* The messages that dmesg prints. */
-        if (size > sizeof(value.number)) {
+        if (strcmp(name, "kern.msgbuf") == 0) { /* the messages that dmesg prints */
             sysctl(path, length, nullptr, &size, nullptr, 0);
             print_record(name, nullptr, size);
             break;

@@ -5,6 +5,7 @@
 #include "format.h"
 #include "kern/print/kprintf.h"
 #include <errno.h>
+#include <time.h>
 #include <unistd.h>
 
 /* Only the kernel's console has one. */
@@ -24,14 +25,20 @@ int written_text::format(const char *format, va_list args)
 
 void written_text::flush()
 {
-    /* Each further attempt would have the kernel complain about the full disk once more. */
-    if (fd_ == 1 && output_error == ENOSPC)
+    static constinit timespec failure = {};
+    timespec now;
+
+    /* The kernel complains of each attempt on a full disk. There may be room again later. */
+    if (fd_ == 1 && output_error == ENOSPC && clock_gettime(CLOCK_MONOTONIC, &now) == 0 &&
+        now.tv_sec == failure.tv_sec)
         length_ = 0;
     for (unsigned done = 0; done < length_;) {
         const ssize_t count = write(fd_, text_ + done, length_ - done);
         if (count <= 0) {
-            if (fd_ == 1 && count == -1)
+            if (fd_ == 1 && count == -1) {
                 output_error = errno;
+                clock_gettime(CLOCK_MONOTONIC, &failure);
+            }
             break;
         }
         done += count;
