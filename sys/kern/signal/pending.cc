@@ -61,6 +61,7 @@ static void take_off(sigpend *sp, ksiginfo *ksi)
 {
     siginfo_queue_of(sp).remove(ksi);
     sp->sp_timers &= ~ksi->ksi_timer;
+    sp->sp_full = false;
     atomic_dec_uint(&queued_in_all);
 }
 
@@ -92,6 +93,7 @@ int sigput(sigpend *sp, proc *p, int sig, ksiginfo *ksi)
         }
     }
     if (queued >= (promised && queued_in_all < MANY ? OWN_LIMIT : QUEUE_LIMIT)) {
+        sp->sp_full = true;
         static constexpr timeval interval = {10, 0};
         static constinit timeval last_complaint = {};
         if (ratecheck(&last_complaint, &interval))

@@ -156,8 +156,10 @@ KTEST(a_process_has_more_signals_of_its_own_until_all_have_many)
             KCHECK_EQ(post(&other, SIGRTMIN, i), 0);
     }
     KCHECK_EQ(post_own(), EAGAIN);
+    KCHECK(own.sp_full); /* or timers would try again at each tick */
     for (sigpend &other : crowd)
         sigpend_discard(&other);
     KCHECK_EQ(post_own(), 0);
     sigpend_discard(&own);
+    KCHECK(!own.sp_full);
 }
