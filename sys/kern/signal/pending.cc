@@ -14,8 +14,13 @@
 
 constinit pool_cache_of<ksiginfo> *ksiginfo_cache = nullptr;
 
-/* What others can pin in the kernel's memory, and what the process itself. */
+/*
+ * What others can pin in the kernel's memory, and what the process itself: that only until there
+ * are many in all, for a user may have hundreds of processes.
+ */
 static constexpr int QUEUE_LIMIT = 32, OWN_LIMIT = 1024;
+static constexpr unsigned MANY = 16384;
+static constinit volatile unsigned queued_in_all = 0;
 
 /* The record of a thread or process holds the bare words, which need no constructor. */
 static ksiginfo_queue &siginfo_queue_of(sigpend *sp)
@@ -52,6 +57,14 @@ void ksiginfo_queue_drain(ksiginfo_queue *queue)
     }
 }
 
+static void take_off(sigpend *sp, ksiginfo *ksi)
+{
+    siginfo_queue_of(sp).remove(ksi);
+    sp->sp_timers &= ~ksi->ksi_timer;
+    sp->sp_full = false;
+    atomic_dec_uint(&queued_in_all);
+}
+
 /* The end of what the process has asked for: it was promised a signal for each. */
 static bool is_promised(const ksiginfo &ksi)
 {
@@ -79,7 +92,8 @@ int sigput(sigpend *sp, proc *p, int sig, ksiginfo *ksi)
             return 0;
         }
     }
-    if (queued >= (promised ? OWN_LIMIT : QUEUE_LIMIT)) {
+    if (queued >= (promised && queued_in_all < MANY ? OWN_LIMIT : QUEUE_LIMIT)) {
+        sp->sp_full = true;
         static constexpr timeval interval = {10, 0};
         static constinit timeval last_complaint = {};
         if (ratecheck(&last_complaint, &interval))
@@ -89,6 +103,7 @@ int sigput(sigpend *sp, proc *p, int sig, ksiginfo *ksi)
     ksi->ksi_flags |= KSI_QUEUED;
     siginfo_queue_of(sp).push_back(ksi);
     sp->sp_timers |= ksi->ksi_timer;
+    atomic_inc_uint(&queued_in_all);
     return 0;
 }
 
@@ -111,8 +126,7 @@ static bool take_info(sigpend *sp, ksiginfo *info, int sig)
         if (first)
             return true;
         first = &ksi;
-        siginfo_queue_of(sp).remove(first);
-        sp->sp_timers &= ~first->ksi_timer;
+        take_off(sp, first);
         first->ksi_flags &= ~KSI_QUEUED;
         if (info) {
             copy_words<sizeof(*info) / 4>(info, first);
@@ -149,8 +163,7 @@ void sigclear(sigpend *sp, const sigset_t *mask, ksiginfo_queue *dead)
     for (ksiginfo &ksi : siginfo_queue_of(sp)) {
         if (mask && !sigismember(mask, ksi.ksi_info._signo))
             continue;
-        siginfo_queue_of(sp).remove(&ksi);
-        sp->sp_timers &= ~ksi.ksi_timer;
+        take_off(sp, &ksi);
         dead->push_back(&ksi);
     }
 }

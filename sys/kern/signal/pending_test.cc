@@ -71,10 +71,11 @@ struct model {
 static constinit model expected = {};
 static constinit proc receiver = {{.p_pid = 77}, {}, {.p_comm = "receiver"}};
 
-static int post(sigpend *sp, int sig, int value)
+static int post(sigpend *sp, int sig, int value, int code = SI_USER)
 {
     ksiginfo from = {};
     from.ksi_info._signo = sig;
+    from.ksi_info._code = code;
     from.ksi_info._reason._rt._value.sival_int = value;
 
     ksiginfo *ksi = ksiginfo_alloc(&receiver, &from);
@@ -139,4 +140,26 @@ KTEST(pending_signals_agree_with_a_model)
     KCHECK_EQ(sigget(&pending, &got, 0, nullptr), 0);
     KCHECK(!pending.sp_info_first);
     ksiginfo_queue_drain(&dead);
+}
+
+KTEST(a_process_has_more_signals_of_its_own_until_all_have_many)
+{
+    static constinit sigpend own = {}, crowd[512] = {};
+    const auto post_own = [] { return post(&own, SIGRTMIN, 0, SI_ASYNCIO); };
+
+    own.sp_info_last = &own.sp_info_first;
+    for (int i = 0; i < 2 * QUEUE_LIMIT; i++)
+        KCHECK_EQ(post_own(), 0);
+    for (sigpend &other : crowd) {
+        other.sp_info_last = &other.sp_info_first;
+        for (int i = 0; i < QUEUE_LIMIT; i++)
+            KCHECK_EQ(post(&other, SIGRTMIN, i), 0);
+    }
+    KCHECK_EQ(post_own(), EAGAIN);
+    KCHECK(own.sp_full); /* or timers would try again at each tick */
+    for (sigpend &other : crowd)
+        sigpend_discard(&other);
+    KCHECK_EQ(post_own(), 0);
+    sigpend_discard(&own);
+    KCHECK(!own.sp_full);
 }

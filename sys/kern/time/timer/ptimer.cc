@@ -57,10 +57,14 @@ static void ptimer_signal(ptimer *pt) REQUIRES(proc_lock) LETS_GO(itimer_mutex)
     /* A process that is ending has no table any more. */
     if (!p->p_timers || pt->pt_ev.sigev_notify != SIGEV_SIGNAL)
         return;
-    /* From SIGRTMIN on, signals wait one by one, and each timer has its own. */
+    /*
+     * From SIGRTMIN on, signals wait one by one, and each timer has its own. But while there is no
+     * room for more, it does not try again at each tick.
+     */
     ksi.ksi_timer = sig >= SIGRTMIN ? ptimer_bit(pt->pt_entry) : 0;
-    const bool pending = ksi.ksi_timer ? (p->p_sigpend.sp_timers & ksi.ksi_timer) != 0
-                                       : sigismember(&p->p_sigpend.sp_set, sig);
+    const bool pending = ksi.ksi_timer && !p->p_sigpend.sp_full
+                             ? (p->p_sigpend.sp_timers & ksi.ksi_timer) != 0
+                             : sigismember(&p->p_sigpend.sp_set, sig);
     it.it_unheeded = pending || sigismember(&p->p_sigctx.ps_sigignore, sig);
     if (pending) { /* once delivered, it stands for these, too */
         count_overruns(&pt->pt_poverruns, unsigned(std::exchange(it.it_overruns, 0)) + 1);
