@@ -384,10 +384,35 @@ KTEST(lost_again)
 
     send_segments(peer, 4, 10);
     for (int i = 0; i < 8; i++) {
+        peer.tp()->snd_ssthresh = 20000;
         KCHECK_EQ(gets_for(peer, 2000 + 1000 * i, window--), gets[i]);
+        /* The second loss lowers the threshold, too. */
+        KCHECK(i < 7 || peer.tp()->snd_ssthresh == 10000);
         for (int again = 0; again < 4; again++)
             KCHECK_EQ(gets_for(peer, 2000 + 1000 * i, window--), NONE);
     }
+}
+
+/* Of what is sent while a loss is mended, the first segment gets lost, too. */
+KTEST(lost_while_mending)
+{
+    tcp_peer peer;
+    char option[20];
+
+    send_segments(peer, 8, 20);
+    const std::uint32_t first = peer.expected.number;
+    /* All else is there: half as much as before may be on its way. */
+    KCHECK_EQ(gets_for(peer, 8000, 30000), NONE - 4);
+    for (const unsigned end : {10000, 11000}) {
+        const int length =
+            sack_option(option, {first + 1000, first + 8000, first + 9000, first + end});
+        peer.say({.options = option, .options_length = unsigned(length)});
+        KCHECK_EQ(peer.link.last().seq() - peer.expected, int(end) + 1000);
+    }
+    sack_option(option, {first + 9000, first + 13000});
+    peer.say({.ack = 8000, .options = option, .options_length = 12});
+    KREQUIRE(peer.link.count > 0);
+    KCHECK_EQ(peer.link.seen[0].seq() - peer.expected, 8000);
 }
 
 /* It only comes late. Of what is on its way behind it, nothing is sent again. */

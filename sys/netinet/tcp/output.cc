@@ -127,7 +127,7 @@ static int limit_of(tcpcb *tp, int offset, int buffered, int resent, tcp_departu
     }
     if (tp->t_partial_acks < 0 || !(tp->t_flags & TF_SACK_ENABLED))
         return window;
-    const int new_data = tp->snd_nxt - tp->sack_newdata;
+    const int new_data = max(tp->snd_nxt - tp->sack_newdata, 0);
     return min(tp->snd_wnd, offset + max(tp->snd_cwnd - new_data - resent, 0));
 }
 

@@ -66,8 +66,7 @@ void tcp_do_fast_retransmit(tcpcb *tp, tcp_seq ack)
     forget_timing(tp);
     if (tp->t_flags & TF_SACK_ENABLED) {
         tp->sack_newdata = tp->snd_nxt;
-        /* Half of what was on its way, less what still is: up to `snd_fack` all is there or lost.
-         */
+        /* Half of what was on its way, less what is: up to `snd_fack` all is there or lost. */
         tp->snd_cwnd = max(tp->t_seg_size, (tp->snd_max - ack) / 2 - (tp->snd_max - tp->snd_fack));
         tp->t_dupack_count = tcprexmtthresh;
         tcp_output(tp);
@@ -168,7 +167,8 @@ static void go_on_mending(tcpcb *tp, tcp_seq ack) REQUIRES(softnet_lock)
     forget_timing(tp);
     if (tp->t_flags & TF_SACK_ENABLED) {
         const int segments = acked / tp->t_seg_size < 3 ? 1 : 2;
-        tp->snd_cwnd = tcp_sack_output(tp).bytes + (tp->snd_nxt - tp->sack_newdata) +
+        /* `snd_nxt` goes back when the window closes. */
+        tp->snd_cwnd = tcp_sack_output(tp).bytes + max(tp->snd_nxt - tp->sack_newdata, 0) +
                        segments * tp->t_seg_size;
         tcp_output(tp);
     } else {

@@ -83,6 +83,12 @@ static void send_beyond_window(tcpcb *tp) REQUIRES(softnet_lock)
     tp->snd_cwnd = min(tp->snd_cwnd, window);
 }
 
+/* So far behind what is missing that it must be lost. */
+static bool much_arrived(const tcpcb *tp, tcp_seq ack)
+{
+    return tp->t_flags & TF_SACK_ENABLED && tp->snd_fack - ack > tp->t_seg_size * tcprexmtthresh;
+}
+
 /* Nothing new, for the third time: something must be missing there. */
 static disposition count_duplicate(tcpcb *tp, const tcp_segment &seg) REQUIRES(softnet_lock)
 {
@@ -94,9 +100,7 @@ static disposition count_duplicate(tcpcb *tp, const tcp_segment &seg) REQUIRES(s
         return GO_ON;
     }
     tp->t_dupack_count++;
-    const bool much_arrived =
-        tp->t_flags & TF_SACK_ENABLED && tp->snd_fack - seg.ack > tp->t_seg_size * threshold;
-    if (tp->t_partial_acks < 0 && (tp->t_dupack_count == threshold || much_arrived))
+    if (tp->t_partial_acks < 0 && (tp->t_dupack_count == threshold || much_arrived(tp, seg.ack)))
         return tp->t_congctl->fast_retransmit(tp, seg.ack) ? GO_ON : DROP;
     if (tp->t_dupack_count < threshold && (seg.news || !(tp->t_flags & TF_SACK_ENABLED)))
         send_beyond_window(tp);
@@ -173,6 +177,11 @@ static disposition process_new_ack(tcpcb **place, tcp_segment *seg) LETS_GO(soft
     tp->snd_high = max(tp->snd_high, seg->ack);
     if (tp->t_left_on)
         tcp_note_progress(tp);
+    /* More was lost while a loss was mended. If all else is there, no duplicate will follow. */
+    if (tp->t_partial_acks < 0 && much_arrived(tp, seg->ack)) {
+        tcp_update_window(tp, seg);
+        tp->t_congctl->fast_retransmit(tp, seg->ack);
+    }
     return with_fin ? process_fin_ack(place) : GO_ON;
 }
 
