@@ -224,7 +224,7 @@ static void describe_usage(proc *p, acct_record *record)
     record->ac_utime = acct_compress(user);
     record->ac_stime = acct_compress(system);
     record->ac_mem =
-        std::uint16_t(min(usage.ru_ixrss + usage.ru_idrss + usage.ru_isrss, UINT16_MAX));
+        std::uint16_t(min<int>(usage.ru_ixrss + usage.ru_idrss + usage.ru_isrss, UINT16_MAX));
     record->ac_io = acct_compress(std::uint64_t(usage.ru_inblock + usage.ru_oublock) * 64);
 }
 
