@@ -5,7 +5,6 @@
 #include "abi/signal.h"
 #include "abi/stat.h"
 #include "abi/ttycom.h"
-#include "io/aio/aio.h"
 #include "kern/auth/cred.h"
 #include "kern/base/assert.h"
 #include "kern/process/limits/limits.h"
@@ -256,7 +255,7 @@ int enforce_rlimit_fsize(vnode *vp, uio *uio, int ioflag)
     if (limit == RLIM_INFINITY)
         return EFBIG; /* no file can be so large */
     /* What the worker writes was asked for by others, and it takes no signals. */
-    const bool is_worker = p->p_aio && p->p_aio->aio_worker == curlwp;
+    const bool is_worker = curlwp->l_prflag & LPR_WORKER;
     mutex_guard guard(proc_lock);
     if (is_worker)
         psignal(p, SIGXFSZ);
