@@ -70,7 +70,7 @@ enum kauth_process_action : int {
     KAUTH_PROCESS_KEVENT_FILTER = 4,
     KAUTH_PROCESS_KTRACE = 5,
     KAUTH_PROCESS_NICE = 6,  /* the new value */
-    KAUTH_PROCESS_TRACE = 8, /* the debugger's request */
+    KAUTH_PROCESS_TRACE = 8, /* the debugger's request, and its thread */
     KAUTH_PROCESS_RLIMIT = 9,
     KAUTH_PROCESS_GETAFFINITY = 10,
     KAUTH_PROCESS_SETAFFINITY = 11,

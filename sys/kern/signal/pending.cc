@@ -93,7 +93,7 @@ int sigput(sigpend *sp, proc *p, int sig, ksiginfo *ksi)
         }
     }
     if (queued >= (promised && queued_in_all < MANY ? OWN_LIMIT : QUEUE_LIMIT)) {
-        sp->sp_full = true;
+        sp->sp_full |= promised;
         static constexpr timeval interval = {10, 0};
         static constinit timeval last_complaint = {};
         if (ratecheck(&last_complaint, &interval))

@@ -157,6 +157,8 @@ KTEST(a_process_has_more_signals_of_its_own_until_all_have_many)
     }
     KCHECK_EQ(post_own(), EAGAIN);
     KCHECK(own.sp_full); /* or timers would try again at each tick */
+    KCHECK_EQ(post(&crowd[0], SIGRTMIN, 0), EAGAIN);
+    KCHECK(!crowd[0].sp_full); /* what others send too much keeps no timer's signal away */
     for (sigpend &other : crowd)
         sigpend_discard(&other);
     KCHECK_EQ(post_own(), 0);

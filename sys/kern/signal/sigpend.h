@@ -11,7 +11,7 @@ struct sigpend {
     ksiginfo **sp_info_last;
     sigset_t sp_set;
     std::uint32_t sp_timers; /* those with a record here: see `ksi_timer` */
-    bool sp_full;            /* the last record found no room */
+    bool sp_full;            /* a record of the process's own found no room */
 };
 
 /* Forget them all. */

@@ -375,7 +375,9 @@ static void trace_as_user()
         const char *const arguments[] = {"hello", nullptr};
         return execve("/bin/hello", arguments, arguments + 1);
     });
+    timespec used;
     CHECK(hidden.next_stop() == SIGTRAP);
+    CHECK(clock_gettime(CLOCK_PROCESS_CPUTIME_BIT | hidden.pid(), &used) == 0);
     CHECK(hidden.ask(PT_GET_REGS, vaddr_t(&handled)) == EPERM);
     CHECK(hidden.ask(PT_CONTINUE, vaddr_t(&handled)) == EPERM);
     CHECK(hidden.ask(PT_KILL) == 0 && hidden.wait() == killed_by(SIGKILL));

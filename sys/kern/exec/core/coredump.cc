@@ -156,8 +156,9 @@ static int take_file(const core_io *io, vnode *vp)
 }
 
 /*
- * The core file of a program that has changed its identity is not for its user to read. Somebody
- * may have made one beforehand that is still open, unless it belongs to who gets it anyway.
+ * The core file of a program that has changed its identity, or that its user may only run, is not
+ * for him to read. Somebody may have made one beforehand that is still open, unless it belongs to
+ * who gets it anyway.
  */
 static bool has_to_be_new(const core_io *io)
 {

@@ -129,7 +129,7 @@ int ptrace_continue(ptrace_request &r)
     if (r.address != PT_HERE) {
         /* Which is to set a register: code of the debugger's own could show all the rest. */
         if (int error = kauth_authorize_process(r.l->l_cred, KAUTH_PROCESS_TRACE, p,
-                                                KAUTH_ARG(PT_SET_REGS)))
+                                                KAUTH_ARG(PT_SET_REGS), r.l))
             return error;
         process_set_pc(only ? only : r.thread, r.address);
     }

@@ -127,7 +127,8 @@ static int check_target(const ptrace_request &r, unsigned needs) REQUIRES(proc_l
         if (target->p_pptr != debugger || ((needs & STOPPED) && !is_stopped))
             return EBUSY;
     }
-    return kauth_authorize_process(r.l->l_cred, KAUTH_PROCESS_TRACE, r.target, KAUTH_ARG(r.number));
+    return kauth_authorize_process(r.l->l_cred, KAUTH_PROCESS_TRACE, r.target, KAUTH_ARG(r.number),
+                                   r.l);
 }
 
 int ptrace_update_lwp(ptrace_request &r, lwpid_t id)
@@ -193,15 +194,19 @@ int sys_ptrace(lwp *l, const sys_ptrace_args *uap, register_t *retval)
 
 /* The superuser may trace all; others what is theirs, unless it has rights that they have not. */
 static int ptrace_listener_cb(kauth_cred *cred, std::uint64_t, void *, void *target, void *number,
-                              void *, void *)
+                              void *debugger, void *)
 {
     const auto *p = static_cast<const proc *>(target);
     const ptrace_rule *rule = find_rule(reinterpret_cast<long>(number));
 
     if (!rule)
         return KAUTH_RESULT_DEFER;
-    /* The child of a debugger that nobody may read shows nothing by asking to be traced. */
-    const unsigned hidden = number == KAUTH_ARG(PT_TRACE_ME) ? PK_SUGID : PK_SUGID | PK_UNREADABLE;
+    /*
+     * The child of a debugger that nobody may read shows nothing by asking to be traced, nor does a
+     * program by the processor time that it has used.
+     */
+    const bool shows = debugger && number != KAUTH_ARG(PT_TRACE_ME);
+    const unsigned hidden = shows ? PK_SUGID | PK_UNREADABLE : unsigned{PK_SUGID};
     const bool is_own =
         kauth_cred_getuid(cred) == kauth_cred_getuid(p->p_cred) && (p->p_flag & hidden) == 0;
     return is_own || (rule->needs & OWN) == 0 ? KAUTH_RESULT_ALLOW : KAUTH_RESULT_DEFER;
