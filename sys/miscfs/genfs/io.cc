@@ -67,11 +67,10 @@ void genfs_start_run(buf *master, std::size_t from, const block_run &run)
     VOP_STRATEGY(run.devvp, bp);
 }
 
-/* Everything that lies on the device; the rest counts as done. */
-static void start_runs(vnode *vp, buf *master, off_t start, uio_rw direction)
+/* Of the first `bytes`, everything that lies on the device; the rest counts as done. */
+static void start_runs(vnode *vp, buf *master, off_t start, std::size_t bytes, uio_rw direction)
 {
-    std::size_t done = 0, skipped = 0;
-    const std::size_t bytes = master->b_bcount;
+    std::size_t done = 0, skipped = master->b_bcount - bytes;
     int error = 0;
     while (done < bytes) {
         block_run run;
@@ -111,7 +110,11 @@ int genfs_do_io(vnode *vp, off_t offset, vaddr_t address, std::size_t length, in
     const std::size_t bytes = std::size_t(min(off_t(length), eof - offset));
     KASSERT(bytes != 0);
 
+    std::size_t stored = bytes;
     if (direction == UIO_WRITE) {
+        /* What is behind the last fragment of a file that is about to grow is still another's. */
+        VTOG(vp)->g_op->gop_size(vp, vp->v_writesize, &eof, GOP_SIZE_STORED);
+        stored = std::size_t(clamp(eof - offset, off_t{0}, off_t(bytes)));
         /* One for the transfer, and one until the pages have been told. */
         mutex_guard guard(*vp->v_interlock);
         vp->v_numoutput += 2;
@@ -125,7 +128,7 @@ int genfs_do_io(vnode *vp, off_t offset, vaddr_t address, std::size_t length, in
         (direction == UIO_READ ? unsigned{B_READ} : 0) | (async ? unsigned{B_ASYNC} : 0);
     master->b_iodone = async ? done : nullptr;
     master->b_iopri = priority_of(flags);
-    start_runs(vp, master, offset, direction);
+    start_runs(vp, master, offset, stored, direction);
     if (async)
         return 0;
     const int error = biowait(master);

@@ -9,6 +9,7 @@
 #include "uvm/page/page.h"
 #include "uvm/pager/buf.h"
 #include "uvm/uio.h"
+#include "vfs/file/pages.h"
 #include "vfs/file/vnops.h"
 #include "vfs/journal/io.h"
 #include <optional>
@@ -111,6 +112,25 @@ static void commit_during_transfer(mount *mp)
     uvm_page_unbusy(&page, 1);
 }
 
+/* Its size goes ahead of its storage, and what follows that is another one's. */
+static void make_room_during_growth(mount *mp)
+{
+    new_file file(mp);
+    file.write();
+    const inode *ip = VTOI(file.vp);
+    vnode *disk = file.ump->um_devvp;
+    const daddr_t next = ffs_fragtodb(
+        ip->fs(), ip->i_din.db[0] + ffs_numfrags(ip->fs(), ffs_fragroundup(ip->fs(), file.length)));
+    char other[DEV_BSIZE];
+    memset(other, 'x', sizeof(other));
+    KCHECK_EQ(wapbl_write(other, sizeof(other), disk, next), 0);
+    uvm_vnp_setwritesize(file.vp, PAGE_SIZE);
+    KCHECK_EQ(ffs_write_fresh(file.ump), 0);
+    uvm_vnp_setwritesize(file.vp, off_t(file.length));
+    KCHECK_EQ(wapbl_read(other, sizeof(other), disk, next), 0);
+    KCHECK_EQ(other[0], 'x');
+}
+
 /* How long a commit would take, in bytes, when there are so many new files. All go then. */
 static off_t make_files(mount *mp, int count)
 {
@@ -127,6 +147,7 @@ static int test_volume(mount *mp, int flags)
         for (const std::size_t length : {std::size_t{3000}, sizeof(data)})
             make_room_during_write(mp, length);
         commit_during_transfer(mp);
+        make_room_during_growth(mp);
         new_file other(mp);
         other.write();
         make_files(mp, 1); /* says nothing, as another one waits */

@@ -489,10 +489,13 @@ int ufs_balloc_range(vnode *vp, off_t offset, off_t length, kauth_cred *cred, in
     return error;
 }
 
-static void ffs_gop_size(vnode *vp, off_t size, off_t *end, int)
+static void ffs_gop_size(vnode *vp, off_t size, off_t *end, int flags)
 {
     const inode *ip = VTOI(vp);
     const fs *fs = ip->fs();
+    if (flags & GOP_SIZE_STORED && vp->v_type == VREG &&
+        ffs_lblkno(fs, ip->i_din.size) < UFS_NDADDR) /* others have whole blocks */
+        size = min(size, off_t(ip->i_din.size));
     const daddr_t last = ffs_lblkno(fs, size);
     *end = last < UFS_NDADDR && ffs_lblkno(fs, ip->i_din.size) <= last ? ffs_fragroundup(fs, size)
                                                                        : ffs_blkroundup(fs, size);
