@@ -107,8 +107,21 @@ static void refuse_to_strand(const char *where)
     CHECK(unmount(where, 0) == 0);
 }
 
+/* The volume has a node for the disk, and knows nothing of how long the disk is. */
+static void write_to_mapped_disk(int disk)
+{
+    CHECK(mknod("/memory/disk", S_IFBLK | 0600, 8 << 8) == 0);
+    const int fd = open("/memory/disk", O_RDWR);
+    auto *page = static_cast<char *>(
+        mmap(nullptr, PAGE, PROT_READ | PROT_WRITE, MAP_SHARED, fd, SIZE - PAGE));
+    memcpy(page, data, PAGE);
+    CHECK(msync(page, PAGE, MS_SYNC) == 0);
+    CHECK(pread(disk, found, PAGE, SIZE - PAGE) == PAGE && memcmp(found, data, PAGE) == 0);
+    CHECK(munmap(page, PAGE) == 0 && close(fd) == 0 && unlink("/memory/disk") == 0);
+}
+
 /* A signal unmounts the volume, but not while somebody uses it, nor does one that only stops. */
-static void serve_others()
+static void serve_others(int disk)
 {
     pid_t server = start_server();
     const int fd = open("/memory/file", O_RDWR | O_CREAT | O_TRUNC, 0644);
@@ -137,6 +150,7 @@ static void serve_others()
         verify_file();
     }
     refuse_to_strand("/memory/new");
+    write_to_mapped_disk(disk);
     CHECK(rmdir("/memory/new") == 0);
     kill(server, SIGTERM);
     expect_end(server, SIGTERM);
@@ -225,7 +239,7 @@ int main()
     CHECK(setting("vfs.mfs.log_changeopt") == setting("vfs.ffs.log_changeopt"));
     refuse_wrong_arguments();
     refuse_foreign_wedge(disk);
-    serve_others();
+    serve_others(disk);
     die_while_serving();
     outlive_a_shortage();
 
