@@ -112,12 +112,12 @@ int genfs_do_io(vnode *vp, off_t offset, vaddr_t address, std::size_t length, in
 
     std::size_t stored = bytes;
     if (direction == UIO_WRITE) {
-        /* What is behind the last fragment of a file that is about to grow is still another's. */
-        VTOG(vp)->g_op->gop_size(vp, vp->v_writesize, &eof, GOP_SIZE_STORED);
-        stored = std::size_t(clamp(eof - offset, off_t{0}, off_t(bytes)));
         /* One for the transfer, and one until the pages have been told. */
         mutex_guard guard(*vp->v_interlock);
         vp->v_numoutput += 2;
+        /* What is behind the last fragment of a file that is about to grow is still another's. */
+        VTOG(vp)->g_op->gop_size(vp, vp->v_writesize, &eof, GOP_SIZE_STORED);
+        stored = std::size_t(clamp(eof - offset, off_t{0}, off_t(bytes)));
     }
     buf *master = getiobuf(vp, true);
     master->b_bufsize = int(length);
