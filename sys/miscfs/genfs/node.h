@@ -14,7 +14,7 @@ struct vm_page;
 
 enum : int {
     GOP_SIZE_CACHED = 0x4, /* as far as pages may exist */
-    GOP_SIZE_STORED = 0x8, /* as far as the file has storage already: it grows after its size */
+    GOP_SIZE_STORED = 0x8, /* as far as there is storage already, which comes after the size */
 
     GOP_MARK_ACCESSED = 1,
     GOP_MARK_MODIFIED = 2,
