@@ -131,6 +131,25 @@ static void make_room_during_growth(mount *mp)
     KCHECK_EQ(other[0], 'x');
 }
 
+/* A cut shortens the inode first. If the disk refuses it, all of the data is wanted again. */
+static void make_room_during_cut(mount *mp)
+{
+    new_file file(mp);
+    file.write();
+    inode *ip = VTOI(file.vp);
+    vnode *disk = file.ump->um_devvp;
+    const daddr_t last = ffs_fragtodb(
+        ip->fs(), ip->i_din.db[0] + ffs_numfrags(ip->fs(), ffs_fragroundup(ip->fs(), 1)));
+    char old[DEV_BSIZE];
+    memset(old, 'x', sizeof(old));
+    KCHECK_EQ(wapbl_write(old, sizeof(old), disk, last), 0);
+    ip->i_din.size = 1;
+    KCHECK_EQ(ffs_write_fresh(file.ump), 0);
+    ip->i_din.size = file.length;
+    KCHECK_EQ(wapbl_read(old, sizeof(old), disk, last), 0);
+    KCHECK_EQ(old[0], 0);
+}
+
 /* How long a commit would take, in bytes, when there are so many new files. All go then. */
 static off_t make_files(mount *mp, int count)
 {
@@ -148,6 +167,7 @@ static int test_volume(mount *mp, int flags)
             make_room_during_write(mp, length);
         commit_during_transfer(mp);
         make_room_during_growth(mp);
+        make_room_during_cut(mp);
         new_file other(mp);
         other.write();
         make_files(mp, 1); /* says nothing, as another one waits */

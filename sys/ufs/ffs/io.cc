@@ -495,7 +495,8 @@ static void ffs_gop_size(vnode *vp, off_t size, off_t *end, int flags)
     const fs *fs = ip->fs();
     if (flags & GOP_SIZE_STORED && vp->v_type == VREG &&
         ffs_lblkno(fs, ip->i_din.size) < UFS_NDADDR) /* others have whole blocks */
-        size = min(size, off_t(ip->i_din.size));
+        /* A cut shortens the inode first, and takes that back if the disk refuses it. */
+        size = min(size, max(off_t(ip->i_din.size), vp->v_size));
     const daddr_t last = ffs_lblkno(fs, size);
     *end = last < UFS_NDADDR && ffs_lblkno(fs, ip->i_din.size) <= last ? ffs_fragroundup(fs, size)
                                                                        : ffs_blkroundup(fs, size);
