@@ -300,10 +300,10 @@ static void stay_nice()
         sigemptyset(&set);
         sigaddset(&set, SIGTERM);
         sigprocmask(SIG_BLOCK, &set, nullptr);
-        CHECK(setpriority(PRIO_PROCESS, 0, 5) == 0 && kill(getpid(), SIGTERM) == 0);
+        CHECK(setpriority(PRIO_PROCESS, 0, 19) == 0 && kill(getpid(), SIGTERM) == 0);
         _exit(getpriority(PRIO_PROCESS, 0));
     }
-    CHECK(waitpid(pid, &status, 0) == pid && WIFEXITED(status) && WEXITSTATUS(status) == 5);
+    CHECK(waitpid(pid, &status, 0) == pid && WIFEXITED(status) && WEXITSTATUS(status) == 19);
 }
 
 /* Who is to go on need not stop any more. */
