@@ -33,3 +33,17 @@ static void measure(const char *what, int rounds, Deed deed)
         deed(i);
     print(what, ": ", (instructions() - start) / rounds);
 }
+
+/* What the cheapest of several tries took: others may have run meanwhile. */
+template <class Deed>
+static unsigned least_instructions(Deed deed)
+{
+    unsigned least = ~0u;
+    for (int i = 0; i < 10; i++) {
+        const unsigned start = instructions();
+        deed();
+        const unsigned took = instructions() - start;
+        least = took < least ? took : least;
+    }
+    return least;
+}

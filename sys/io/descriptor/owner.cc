@@ -81,7 +81,7 @@ static int open_file_of_object(proc *p, const void *data)
         return -1;
     int found = -1;
     const fdtab *table = fdp->fd_dt;
-    for (unsigned fd = 0; fd < table->dt_nfiles && found < 0; fd++) {
+    for (int fd = 0; fd <= fdp->fd_lastfile && found < 0; fd++) {
         const fdfile *ff = table->dt_ff[fd];
         const file *fp = ff ? ff->ff_file : nullptr;
         if (fp && fp->f_data == data)

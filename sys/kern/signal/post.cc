@@ -216,6 +216,22 @@ static bool is_held_back(proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
     return is_blocked(p, sig, lid) || find_waiter(p, sig, lid);
 }
 
+/*
+ * Whether a signal about a file changes nothing: it is ignored, or one waits already, which has
+ * been offered and comes once. A debugger that was shown that one has yet to hear of the next.
+ */
+static bool is_no_news(proc *p, int sig) REQUIRES(p->p_lock)
+{
+    follow_shared_action(p, sig);
+    const bool traced = (p->p_slflag & PSL_TRACED) && !sigismember(&p->p_sigctx.ps_sigpass, sig);
+    if (sigismember(&p->p_sigpend.sp_set, sig)) {
+        const ksiginfo *ksi = traced ? sigpeek(&p->p_sigpend, sig) : nullptr;
+        return !ksi || (ksi->ksi_flags & KSI_SHOWN) == 0;
+    }
+    return !traced && sigismember(&p->p_sigctx.ps_sigignore, sig) &&
+           !(sig_is_default(action_of(p, sig)) && is_held_back(p, sig, 0));
+}
+
 int kpsignal2(proc *p, ksiginfo *ksi)
 {
     const int sig = ksi->ksi_info._signo;
@@ -317,10 +333,18 @@ void psignal_thread(lwp *l, int sig)
 
 void kpsignal(proc *p, ksiginfo *ksi, void *data)
 {
+    const int sig = ksi->ksi_info._signo;
+
     KASSERT(mutex_owned(&proc_lock));
-    if (data && (p->p_sflag & PS_WEXIT) == 0)
-        ksi->ksi_info._reason._poll._fd = descriptor_of_object(p, data);
     mutex_guard guard(*p->p_lock);
+    if (data && (p->p_sflag & PS_WEXIT) == 0) {
+        if (is_no_news(p, sig)) { /* there may be hundreds of such processes, and of such files */
+            if (p->p_klist != nullptr)
+                proc_watcher->signalled(p, sig);
+            return;
+        }
+        ksi->ksi_info._reason._poll._fd = descriptor_of_object(p, data);
+    }
     kpsignal2(p, ksi);
 }
 

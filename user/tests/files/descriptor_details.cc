@@ -1,5 +1,7 @@
 /* What only this system does with descriptors and pipes, or only this way. */
 #include "abi/pathconf.h"
+#include "children.h"
+#include "measure.h"
 #include "settings.h"
 #include <errno.h>
 #include <fcntl.h>
@@ -11,6 +13,7 @@
 #include <sys/eventfd.h>
 #include <sys/file.h>
 #include <sys/ioctl.h>
+#include <sys/resource.h>
 #include <sys/select.h>
 #include <sys/stat.h>
 #include <sys/timerfd.h>
@@ -151,6 +154,72 @@ static void owners()
     CHECK(close(fifo) == 0 && unlink("details.test") == 0);
 }
 
+/* Of several files that have news while the signal waits, the program hears of the first one. */
+static void owner_of_several()
+{
+    constexpr int SEVERAL = 3;
+    static int signals = 0, told;
+    int fds[SEVERAL][2];
+    struct kevent event = {SIGIO, EVFILT_SIGNAL, EV_ADD};
+    const int queue = kqueue();
+    struct sigaction action = {};
+    sigset_t mask;
+
+    CHECK(kevent(queue, &event, 1, nullptr, 0, nullptr) == 0);
+    for (auto &ends : fds)
+        CHECK(pipe(ends) == 0 && fcntl(ends[0], F_SETOWN, getpid()) == 0 &&
+              fcntl(ends[0], F_SETFL, O_ASYNC) == 0);
+    const auto write_to_all = [&] {
+        for (const auto &ends : fds)
+            CHECK(write(ends[1], "x", 1) == 1);
+    };
+    sigemptyset(&mask);
+    sigaddset(&mask, SIGIO);
+    action.sa_sigaction = [](int, siginfo_t *info, void *) {
+        signals++;
+        told = info->_info._reason._poll._fd;
+    };
+    action.sa_flags = SA_SIGINFO;
+    CHECK(sigaction(SIGIO, &action, nullptr) == 0 && sigprocmask(SIG_BLOCK, &mask, nullptr) == 0);
+    write_to_all();
+    CHECK(signals == 0 && sigprocmask(SIG_UNBLOCK, &mask, nullptr) == 0);
+    CHECK(signals == 1 && told == fds[0][0]);
+
+    /* It waits though it does nothing by default, as somebody may be about to wait for it. */
+    signal(SIGIO, SIG_DFL);
+    CHECK(sigprocmask(SIG_BLOCK, &mask, nullptr) == 0);
+    write_to_all();
+    siginfo_t info;
+    const timespec now = {};
+    CHECK(sigtimedwait(&mask, &info, &now) == SIGIO);
+    CHECK(info._info._reason._poll._fd == fds[0][0]);
+    CHECK(sigtimedwait(&mask, &info, &now) == -1 && sigprocmask(SIG_UNBLOCK, &mask, nullptr) == 0);
+    write_to_all();
+
+    /* An event queue counts all. */
+    CHECK(kevent(queue, nullptr, 0, &event, 1, &now) == 1 && event.data == 3 * SEVERAL);
+    close(queue);
+    for (const auto &ends : fds)
+        CHECK(close(ends[0]) == 0 && close(ends[1]) == 0);
+}
+
+/* Nobody searches the descriptors of processes that do not want to know. */
+static void owners_who_ignore_it()
+{
+    int fds[2];
+    CHECK(setpgid(0, 0) == 0 && pipe(fds) == 0 && fcntl(fds[0], F_SETOWN, -getpid()) == 0 &&
+          fcntl(fds[0], F_SETFL, O_ASYNC) == 0);
+    const auto write_one = [&] { write(fds[1], "x", 1); };
+    const unsigned alone = least_instructions(write_one);
+    const staying_children<1> other([&] {
+        constexpr int HIGH = 1700;
+        const rlimit limit = {HIGH + 1, HIGH + 1};
+        CHECK(setrlimit(RLIMIT_NOFILE, &limit) == 0 && dup2(0, HIGH) == HIGH);
+        close(fds[0]);
+    });
+    CHECK(least_instructions(write_one) < 2 * alone);
+}
+
 static void files()
 {
     const int fd = open("details.test", O_RDWR | O_CREAT, 0600), queue = kqueue();
@@ -250,6 +319,8 @@ int main()
     missing_pages();
     times();
     owners();
+    owner_of_several();
+    expect_success(in_child(owners_who_ignore_it));
     files();
     flags_and_owners();
     select_beyond_the_table();

@@ -112,6 +112,32 @@ static void replace_signal()
     CHECK(child.next_stop() == ended_with(0));
 }
 
+/* Signals about files are shown like others: those that are ignored, and each one that is new. */
+static void see_news_of_files()
+{
+    const traced child = start_traced([] {
+        int fds[2];
+        sigset_t mask;
+        CHECK(pipe(fds) == 0 && fcntl(fds[0], F_SETOWN, getpid()) == 0 &&
+              fcntl(fds[0], F_SETFL, O_ASYNC) == 0);
+        signal(SIGIO, SIG_IGN);
+        write(fds[1], "x", 1);
+        signal(SIGIO, count_signal);
+        sigemptyset(&mask);
+        sigaddset(&mask, SIGIO);
+        sigprocmask(SIG_BLOCK, &mask, nullptr);
+        kill(getpid(), SIGUSR1);
+        write(fds[1], "x", 1);
+        sigprocmask(SIG_UNBLOCK, &mask, nullptr);
+        return handled[SIGIO];
+    });
+    CHECK(child.next_stop() == SIGIO && child.reason()._reason._poll._band != 0);
+    CHECK(child.next_stop() == SIGUSR1);
+    /* The debugger makes one of it, which waits when the next one comes. */
+    CHECK(child.next_stop(SIGIO) == SIGIO && child.reason()._reason._poll._band != 0);
+    CHECK(child.next_stop(SIGIO) == ended_with(1));
+}
+
 /* A process that runs until somebody ends it. */
 static pid_t start_sleeper(uid_t uid = 0)
 {
@@ -581,6 +607,7 @@ int main(int, char **arguments)
         return start_traced([] { return 0; }).next_stop() != ended_with(0);
     see_every_signal();
     replace_signal();
+    see_news_of_files();
     lose_debugger();
     lose_parent();
     wait_for_lent_child();
