@@ -62,5 +62,12 @@ inline sigset_t blocked_now(const lwp *l)
     return blocked;
 }
 
+/* Whether one signal is among them; some processes have thousands of threads to ask. */
+inline bool is_blocked_now(const lwp *l, int sig)
+{
+    return sigismember(&l->l_sigmask, sig) ||
+           ((l->l_proc->p_lflag & PL_PPWAIT) && sigismember(&vforksigmask, sig));
+}
+
 /* Until the process goes on, or the thread may. */
 void stand_still(lwp *l) LETS_GO(l->l_proc->p_lock);

@@ -106,12 +106,61 @@ static bool give_to_waiter(proc *p, const ksiginfo *ksi, lwpid_t lid) REQUIRES(p
     return true;
 }
 
+/* So many threads are always asked, and told, in the order of the list. */
+static constexpr int FEW = 16;
+
+/*
+ * Thousands of threads may hold a signal back, which a timer sends again and again. So behind the
+ * first few comes the thread that took it last, before all others.
+ */
+template <class Takes>
+[[gnu::noinline]] static lwp *find_in_crowd(proc *p, int sig, Takes takes) REQUIRES(p->p_lock)
+{
+    lwp *last = lwp_find(p, p->p_sigtakers[sig]);
+
+    if (last && takes(last))
+        return last;
+    for (lwp &l : p->p_lwps) {
+        if (takes(&l)) {
+            p->p_sigtakers[sig] = l.l_lid;
+            return &l;
+        }
+    }
+    return nullptr;
+}
+
+/* The first thread that takes a signal; null: none. */
+template <class Takes>
+static lwp *find_taker(proc *p, int sig, Takes takes) REQUIRES(p->p_lock)
+{
+    int asked = 0;
+
+    for (lwp &l : p->p_lwps) {
+        if (takes(&l))
+            return &l;
+        if (++asked == FEW)
+            return find_in_crowd(p, sig, takes);
+    }
+    return nullptr;
+}
+
 static void offer_to_all(proc *p, bool by_default, std::uint32_t prop, int sig) REQUIRES(p->p_lock)
 {
+    int asked = 0;
+    /* A thread that holds the signal back looks when it no longer does: thousands are not told. */
+    const auto offer = [&](lwp *l) REQUIRES(p->p_lock) {
+        const bool looks_later = ++asked > FEW && is_blocked_now(l, sig) &&
+                                 (prop & SIGP_CANTMASK) == 0 && l->l_stat != LSSTOP;
+        return !looks_later && sigpost(l, by_default, prop, sig);
+    };
+
     membar_producer(); /* the signal is pending before any thread is told to look */
+    if ((prop & SIGP_TOALL) == 0) {
+        find_taker(p, sig, offer);
+        return;
+    }
     for (lwp &l : p->p_lwps)
-        if (sigpost(&l, by_default, prop, sig) && (prop & SIGP_TOALL) == 0)
-            break;
+        offer(&l);
 }
 
 void offer_what_is_left(proc *p, const lwp *but)
@@ -198,16 +247,11 @@ static next_step for_process(proc *p, bool traced, bool by_default, std::uint32_
  * Whether no thread that lives would take the signal now. Then one that does nothing by default
  * waits all the same: the process may be about to wait for it.
  */
-static bool is_blocked(const proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
+static bool is_blocked(proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
 {
-    for (const lwp &l : p->p_lwps) {
-        if ((lid != 0 && l.l_lid != lid) || l.l_stat == LSZOMB)
-            continue;
-        const sigset_t blocked = blocked_now(&l);
-        if (!sigismember(&blocked, sig))
-            return false;
-    }
-    return true;
+    return !find_taker(p, sig, [=](const lwp *l) {
+        return (lid == 0 || l->l_lid == lid) && l->l_stat != LSZOMB && !is_blocked_now(l, sig);
+    });
 }
 
 /* Whether it will do nothing by default now, as a program holds it back or waits for it. */
@@ -260,11 +304,11 @@ int kpsignal2(proc *p, ksiginfo *ksi)
                         !sigismember(&p->p_sigctx.ps_sigpass, sig);
     const bool by_default = traced || !sigismember(&p->p_sigctx.ps_sigcatch, sig);
     const bool ignored = sigismember(&p->p_sigctx.ps_sigignore, sig);
-    const bool blocked = (ignored || (prop & SIGP_CONT)) && is_blocked(p, sig, lid);
+    const bool may_wait = ignored && sig_is_default(action_of(p, sig)); /* while it is blocked */
+    const bool blocked = (may_wait || (prop & SIGP_CONT)) && is_blocked(p, sig, lid);
 
     if (!traced) {
-        if (ignored &&
-            !(sig_is_default(action_of(p, sig)) && (blocked || find_waiter(p, sig, lid))))
+        if (ignored && !(may_wait && (blocked || find_waiter(p, sig, lid))))
             return 0;
         if (by_default && (prop & SIGP_TTYSTOP) && p->p_pgrp->pg_jobc == 0 &&
             !is_held_back(p, sig, lid))

@@ -2,6 +2,7 @@
 #include "threads.h"
 #include "abi/lwpctl.h"
 #include "children.h"
+#include "measure.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
@@ -311,6 +312,97 @@ static void new_thread_takes_what_is_pending()
     CHECK(join_thread(&first) == 0 && sigprocmask(SIG_SETMASK, &before, nullptr) == 0);
 }
 
+constexpr int CROWD = 40, NOBODY = -1, NO_CROWD = -2;
+static int taker, taking;
+
+/* All sleep until another one is to take the signal. */
+static void live_in_crowd(int number)
+{
+    bool takes = false;
+    sigset_t mask;
+
+    sigemptyset(&mask);
+    sigaddset(&mask, SIGUSR1);
+    for (int now; (now = load(taker)) != NO_CROWD;) {
+        if (takes != (now == number)) {
+            takes = !takes;
+            thread_call(SYS_sigprocmask, takes ? SIG_UNBLOCK : SIG_BLOCK, &mask, nullptr);
+            store(taking, takes ? number : NOBODY);
+        }
+        futex(&taker, FUTEX_WAIT, now);
+    }
+}
+
+static void choose_taker(int number)
+{
+    store(taker, number);
+    futex(&taker, FUTEX_WAKE, CROWD);
+    CHECK(becomes_true([number] { return load(taking) == number; }));
+}
+
+/* Of many threads one takes the signal, and not always the same one. */
+static void signals_for_one_of_many()
+{
+    static thread crowd[CROWD];
+    sigset_t mask, before;
+
+    sigemptyset(&mask);
+    sigaddset(&mask, SIGUSR1);
+    CHECK(sigprocmask(SIG_BLOCK, &mask, &before) == 0);
+    taker = taking = NOBODY;
+    for (int i = 0; i < CROWD; i++)
+        CHECK(start_thread(&crowd[i], live_in_crowd, i) == 0);
+    for (const int wanted : {3, CROWD - 1, 3, 20, 0}) {
+        handled_by = nullptr;
+        CHECK(kill(getpid(), SIGUSR1) == 0);
+        sleep_milliseconds(30);
+        CHECK(handled_by == nullptr);
+        choose_taker(wanted);
+        for (int i = 0; i < 3; i++) {
+            CHECK(becomes_true([wanted] { return handled_by == &crowd[wanted]; }, 100));
+            handled_by = nullptr;
+            CHECK(i == 2 || kill(getpid(), SIGUSR1) == 0);
+        }
+        choose_taker(NOBODY);
+    }
+    handled_by = &first;
+    CHECK(kill(getpid(), SIGUSR1) == 0 && handled_by == &first);
+    CHECK(sigprocmask(SIG_SETMASK, &before, nullptr) == 0 && handled_by == nullptr);
+    store(taker, NO_CROWD);
+    futex(&taker, FUTEX_WAKE, CROWD);
+    for (const thread &t : crowd)
+        CHECK(join_thread(&t) == 0);
+}
+
+/* It takes no longer when hundreds of others hold the signal back, and not just a few. */
+static void signals_for_first_of_hundreds()
+{
+    const struct {
+        int signal;
+        void (*handler)(int);
+        int how; /* to change the mask */
+    } cases[] = {{SIGUSR1, [](int) {}, SIG_UNBLOCK},
+                 {SIGUSR1, SIG_IGN, SIG_BLOCK},
+                 {SIGURG, SIG_DFL, SIG_UNBLOCK}};
+    unsigned costs[3];
+    sigset_t all;
+
+    sigfillset(&all);
+    for (const int others : {20, 300}) {
+        for (int i = 0; i < others; i++)
+            CHECK(start_thread(
+                      &second, [](int) { pause(); }, 0, 0, &all) == 0);
+        sleep_milliseconds(500);
+        for (int i = 0; i < 3; i++) {
+            signal(cases[i].signal, cases[i].handler);
+            sigprocmask(cases[i].how, &all, nullptr);
+            const unsigned cost = least_instructions([&] { kill(getpid(), cases[i].signal); });
+            CHECK(others == 20 || cost < 3 * costs[i]);
+            costs[i] = cost;
+        }
+    }
+}
+
 static void take_wanted_signal(int wanted)
 {
     const timespec limit = {2, 0};
@@ -407,6 +499,8 @@ int main()
     signals_for_one_thread();
     signals_for_ones_own_calls();
     new_thread_takes_what_is_pending();
+    signals_for_one_of_many();
+    expect_success(in_child(signals_for_first_of_hundreds));
     waiting_for_idle_signals();
     identity();
     ends_of_processes();
