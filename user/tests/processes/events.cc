@@ -11,6 +11,7 @@
 #include <sys/resource.h>
 #include <sys/select.h>
 #include <sys/stat.h>
+#include <sys/timerfd.h>
 #include <sys/wait.h>
 #include <time.h>
 #include <unistd.h>
@@ -377,6 +378,31 @@ static void take_all_notes_about_one_thing()
     }
 }
 
+/* Many queues may watch one timer, but not many timers. */
+static void take_all_notes_about_timers()
+{
+    constexpr int TIMERS = 100, LOOPS = 60;
+    static struct kevent notes[TIMERS];
+    const auto watch = [](int timers) {
+        int queues = 0;
+        while (queues < LOOPS && kevent(kqueue(), notes, timers, nullptr, 0, nullptr) == 0)
+            queues++;
+        return queues;
+    };
+    for (struct kevent &note : notes)
+        note = {unsigned(timerfd_create(CLOCK_MONOTONIC, 0)), EVFILT_READ, EV_ADD};
+    expect_success(in_child([&] { CHECK(watch(1) == LOOPS); }));
+    expect_success(in_child([&] {
+        const int queues = watch(TIMERS);
+        CHECK(queues > 16 && queues < LOOPS && errno == ENOMEM);
+        notes[0].ident = timerfd_create(CLOCK_MONOTONIC, 0);
+        CHECK(watch(1) == 16);
+    }));
+    expect_success(in_child([&] { CHECK(watch(1) == LOOPS); }));
+    for (const struct kevent &note : notes)
+        close(note.ident);
+}
+
 static void processes_and_signals()
 {
     constexpr unsigned TRACKED = NOTE_EXIT | NOTE_FORK | NOTE_TRACK;
@@ -535,5 +561,6 @@ int main()
     processes_and_signals();
     queues_of_queues();
     thousands();
+    take_all_notes_about_timers(); /* with as many descriptors */
     return failed_checks != 0;
 }
