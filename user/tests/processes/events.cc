@@ -378,6 +378,23 @@ static void take_all_notes_about_one_thing()
     }
 }
 
+/* Some processes may have many about signals. Others have fewer then, but enough. */
+static void take_all_notes_about_signals()
+{
+    const auto take_all = [] {
+        std::uint32_t count = 0;
+        for (int queue = -1;; count++) {
+            if (count % 50 == 0)
+                queue = kqueue();
+            if (change(queue, {1 + count % 50, EVFILT_SIGNAL, EV_ADD}))
+                return count;
+        }
+    };
+    const staying_children<2> takers([&] { CHECK(take_all() == 500); });
+    for (int again = 0; again < 2; again++)
+        expect_success(in_child([&] { CHECK(take_all() == 100); }));
+}
+
 /* Many queues may watch one timer, but not many timers. */
 static void take_all_notes_about_timers()
 {
@@ -558,6 +575,7 @@ int main()
     both_ends_of_a_fifo();
     take_all_timers();
     take_all_notes_about_one_thing();
+    take_all_notes_about_signals();
     processes_and_signals();
     queues_of_queues();
     thousands();
