@@ -119,7 +119,7 @@ int sigtimedwait1(lwp *l, const sys_____sigtimedwait50_args *uap, register_t *re
 
     /* What came while the process was stopped is there after that. */
     int error = try_between_stops([&] {
-        const int ticks = user_timeout ? gettimeleft(&limit, &start) : 0;
+        const int ticks = user_timeout && !is_zero(limit) ? gettimeleft(&limit, &start) : 0;
         return wait_for_signal(l, &ksi, user_timeout && ticks == 0 ? -1 : ticks, &begin);
     });
     if (user_timeout && (error == ERESTART || error == ECANCELED)) {
