@@ -191,9 +191,12 @@ static int apply_file_action(lwp *l, user_ptr<const file_action> from)
 
 static int apply_file_actions(lwp *l, const spawn_exec_data *data)
 {
-    for (unsigned i = 0; i < data->sed_nactions; i++)
+    for (unsigned i = 0; i < data->sed_nactions; i++) {
         if (int error = apply_file_action(l, data->sed_actions + i))
             return error;
+        if (killed_at_preempt_point())
+            return EINTR;
+    }
     return 0;
 }
 

@@ -7,6 +7,8 @@
 #include <poll.h>
 #include <pty.h>
 #include <signal.h>
+#include <spawn.h>
+#include <string.h>
 #include <sys/event.h>
 #include <sys/ioctl.h>
 #include <sys/ktrace.h>
@@ -115,6 +117,23 @@ static void trace_to_terminal()
     close_all();
 }
 
+/* By a long way, in a child that fails in the end. */
+static void open_for_a_program()
+{
+    constexpr unsigned FILES = 1000, DETOURS = 140;
+    static posix_spawn_file_actions_entry actions[FILES + 1];
+    static char way[DETOURS * 7 + sizeof("/dev/null")];
+    for (unsigned i = 0; i < DETOURS; i++)
+        memcpy(way + 7 * i, "/dev/..", 7);
+    memcpy(way + 7 * DETOURS, "/dev/null", sizeof("/dev/null"));
+    for (posix_spawn_file_actions_entry &action : actions)
+        action = {FAE_OPEN, 5, {.fae_path = vaddr_t(way)}, O_RDONLY};
+    actions[FILES] = {FAE_CLOSE, 6};
+    const posix_spawn_file_actions_t all = {FILES + 1, FILES + 1, vaddr_t(actions)};
+    static constexpr const char *nothing[] = {nullptr};
+    CHECK(posix_spawn(nullptr, "/bin/long_calls", &all, nullptr, nothing, nothing) == EBADF);
+}
+
 struct long_call {
     const char *what;
     void (*prepare)();
@@ -165,6 +184,7 @@ static constexpr long_call calls[] = {
          close_all();
      }},
     {"tracing to a terminal", [] {}, trace_to_terminal},
+    {"opening files for a program", [] {}, open_for_a_program},
 };
 
 /* 2 GB from or to one buffer. */
@@ -286,6 +306,25 @@ static void kill_a_parent_to_be()
     expect_no_news(news);
 }
 
+/* First who has begun it, and then all others: a program's child-to-be works alone. */
+static void kill_a_busy_group(void (*work)())
+{
+    int news[2];
+    CHECK(pipe(news) == 0);
+    const pid_t first = in_child([=] {
+        setpgid(0, 0);
+        work();
+    });
+    close(news[1]);
+    sleep_a_moment(100);
+    char nobody;
+    const int start = milliseconds();
+    CHECK(kill(first, SIGKILL) == 0 && waitpid(first, nullptr, 0) == first);
+    CHECK(kill(-first, SIGKILL) == 0 && read(news[0], &nobody, 1) == 0);
+    CHECK(milliseconds() - start < LONGEST_END);
+    close(news[0]);
+}
+
 int main()
 {
     rlimit limit;
@@ -299,5 +338,6 @@ int main()
         end_when_killed(c);
     signal_a_growing_group();
     kill_a_parent_to_be();
+    kill_a_busy_group(open_for_a_program);
     return failed_checks != 0;
 }
