@@ -1,4 +1,5 @@
 /* Calls that have as much to do as a program likes: others run meanwhile, and SIGKILL ends them. */
+#include "as_user.h"
 #include "children.h"
 #include "measure.h"
 #include "threads.h"
@@ -15,6 +16,7 @@
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <sys/sysctl.h>
 #include <time.h>
 
 static constexpr unsigned PAGE = 8192, PIECES = 10000, CHANGES = 100000;
@@ -117,6 +119,22 @@ static void trace_to_terminal()
     close_all();
 }
 
+static void use_all_descriptors()
+{
+    while (dup(0) != -1)
+        continue;
+}
+
+/* For an ordinary user, who gets other addresses than the kernel's: that takes longer. */
+static int list_files()
+{
+    constexpr int KERN_FILE2 = 77, BY_PROCESS = 2, WORD = 4, MOST = 10000;
+    static constexpr int name[] = {CTL_KERN, KERN_FILE2, BY_PROCESS, 0, WORD, MOST};
+    static int words[MOST];
+    std::size_t size = sizeof(words);
+    return sysctl(name, 6, words, &size, nullptr, 0);
+}
+
 /* By a long way, in a child that fails in the end. */
 static void open_for_a_program()
 {
@@ -184,6 +202,11 @@ static constexpr long_call calls[] = {
          close_all();
      }},
     {"tracing to a terminal", [] {}, trace_to_terminal},
+    {"listing open files", use_all_descriptors,
+     [] {
+         CHECK(error_as(100, list_files) == 0);
+         close_all();
+     }},
     {"opening files for a program", [] {}, open_for_a_program},
 };
 
@@ -306,6 +329,15 @@ static void kill_a_parent_to_be()
     expect_no_news(news);
 }
 
+static void list_files_of_many()
+{
+    use_all_descriptors();
+    setuid(100);
+    for (int i = 0; i < 3; i++)
+        in_child([] { pause(); });
+    list_files();
+}
+
 /* First who has begun it, and then all others: a program's child-to-be works alone. */
 static void kill_a_busy_group(void (*work)())
 {
@@ -338,6 +370,7 @@ int main()
         end_when_killed(c);
     signal_a_growing_group();
     kill_a_parent_to_be();
+    kill_a_busy_group(list_files_of_many);
     kill_a_busy_group(open_for_a_program);
     return failed_checks != 0;
 }
