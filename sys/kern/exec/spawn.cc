@@ -288,9 +288,11 @@ static int check_actions(const proc *p, user_ptr<const posix_spawn_file_actions_
         return EINVAL;
     data->sed_actions = user_ptr<const file_action>(actions.fae);
     data->sed_nactions = actions.len;
-    for (unsigned i = 0; i < actions.len; i++)
+    for (unsigned i = 0; i < actions.len; i++) {
         if (int error = check_action(data->sed_actions + i))
             return error;
+        preempt_point();
+    }
     return 0;
 }
 
