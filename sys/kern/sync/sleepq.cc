@@ -221,10 +221,12 @@ void sleepq_remove(sleepq *sq, lwp *l)
     l->l_sleepq = nullptr;
     l->l_flag &= ~LW_SINTR;
 
+    kmutex *lwplock = l->l_cpu->ci_schedstate.spc_lwplock;
+
     /* A thread that was stopped in its sleep stays stopped until it is continued. */
     if (l->l_stat != LSSLEEP) {
         KASSERT(l->l_stat == LSSTOP || l->l_stat == LSSUSPENDED);
-        lwp_setlock(l, l->l_cpu->ci_schedstate.spc_lwplock);
+        lwp_setlock(l, lwplock);
         return;
     }
 
@@ -232,7 +234,7 @@ void sleepq_remove(sleepq *sq, lwp *l)
     if (l->l_pflag & LP_RUNNING) {
         l->l_slptime = 0;
         l->l_stat = LSONPROC;
-        lwp_setlock(l, l->l_cpu->ci_schedstate.spc_lwplock);
+        lwp_setlock(l, lwplock);
         return;
     }
 
