@@ -178,18 +178,20 @@ KTEST(sleepers_stand_by_priority_and_arrival)
     KCHECK(same);
 }
 
-/* As many as a program has threads may wait for one thing. */
+/* As many as a program has threads may wait for one thing, all or one of them again and again. */
 KTEST(who_joins_a_long_queue_does_not_pass_it_all)
 {
-    std::uint32_t cycles[THREADS];
+    std::uint32_t cycles[2 * THREADS];
 
     make_threads();
     mutex_spin_enter(&queues_lock);
-    for (unsigned i = 0; i < THREADS; i++) {
+    for (unsigned i = 0; i < 2 * THREADS; i++) {
+        if (i >= THREADS)
+            leave(i - THREADS);
         const std::uint32_t start = cpu_counter32();
-        join(i, 0);
+        join(i % THREADS, 0);
         cycles[i] = cpu_counter32() - start;
     }
     mutex_spin_exit(&queues_lock);
-    KCHECK(cycles[THREADS - 1] < 2 * cycles[2]);
+    KCHECK(cycles[THREADS - 1] < 2 * cycles[2] && cycles[2 * THREADS - 1] < 2 * cycles[2]);
 }
