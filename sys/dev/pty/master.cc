@@ -220,15 +220,11 @@ static int room_for_input(const tty *tp) REQUIRES(tty_lock)
 
 static step write_typed(tty *tp, input &in, uio *uio, int *error) LETS_GO(tty_lock)
 {
-    const std::int16_t generation = tp->t_gen;
-    unsigned since = getticks();
-
     while (uio->uio_resid > 0 || in.left > 0) {
-        if (in.left == 0) {
-            if ((*error = fetch_input(tp, in, PIECE, uio)) != 0)
-                return step::failed;
-            since = getticks();
-        }
+        if (in.left == 0 && (*error = fetch_input(tp, in, PIECE, uio)) != 0)
+            return step::failed;
+        const std::int16_t generation = tp->t_gen;
+        unsigned since = getticks();
         while (in.left > 0) {
             /*
              * A character can have a long line shown again, and others want to run meanwhile. Usual
