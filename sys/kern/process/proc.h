@@ -8,7 +8,6 @@
 #pragma once
 
 #include "abi/siginfo.h"
-#include "abi/signal.h"
 #include "kern/process/identity/pgrp.h"
 #include "kern/signal/sigpend.h"
 #include "kern/sync/condvar.h"
@@ -192,8 +191,8 @@ struct proc_fresh {
     void *p_klist;
     list<lwp, lwp_link::sigwaiter> p_sigwaiters GUARDED_BY(lock_around(this));
     sigpend p_sigpend WRITES_GUARDED_BY(lock_around(this));
-    /* For each signal the number of a thread that took it, perhaps an old one or cut off. */
-    std::uint16_t p_sigtakers[NSIG] GUARDED_BY(lock_around(this));
+    /* Of many threads, the one that was told last of a signal; it may have ended. */
+    lwpid_t p_sigtaker GUARDED_BY(lock_around(this));
     lcproc *p_lwpctl;
     pid_t p_oppid GUARDED_BY(proc_lock);
     char *p_path;

@@ -106,6 +106,7 @@ int sigput(sigpend *sp, proc *p, int sig, ksiginfo *ksi)
     if (first && sig < SIGRTMIN) {
         count_like(sp, *first)--;
         first->ksi_info = ksi->ksi_info;
+        first->ksi_file = ksi->ksi_file;
         count_like(sp, *first)++;
         if ((ksi->ksi_flags & KSI_SHOWN) == 0)
             first->ksi_flags &= ~KSI_SHOWN;

@@ -106,61 +106,37 @@ static bool give_to_waiter(proc *p, const ksiginfo *ksi, lwpid_t lid) REQUIRES(p
     return true;
 }
 
-/* So many threads are always asked, and told, in the order of the list. */
-static constexpr int FEW = 16;
-
 /*
- * Thousands of threads may hold a signal back, which a timer sends again and again. So behind the
- * first few comes the thread that took it last, before all others.
+ * Thousands of threads may hold back what a timer sends again and again. They are not told, as they
+ * look when they no longer do; and the thread that was told last is asked before all others.
  */
-template <class Takes>
-[[gnu::noinline]] static lwp *find_in_crowd(proc *p, int sig, Takes takes) REQUIRES(p->p_lock)
+static void offer_to_crowd(proc *p, bool by_default, std::uint32_t prop, int sig)
+    REQUIRES(p->p_lock)
 {
-    lwp *last = lwp_find(p, p->p_sigtakers[sig]);
+    lwp *last = lwp_find(p, p->p_sigtaker);
 
-    if (last && takes(last))
-        return last;
+    if (last && sigpost(last, by_default, prop, sig))
+        return;
     for (lwp &l : p->p_lwps) {
-        if (takes(&l)) {
-            p->p_sigtakers[sig] = l.l_lid;
-            return &l;
+        if (!is_blocked_now(&l, sig) && sigpost(&l, by_default, prop, sig)) {
+            p->p_sigtaker = l.l_lid;
+            return;
         }
     }
-    return nullptr;
-}
-
-/* The first thread that takes a signal; null: none. */
-template <class Takes>
-static lwp *find_taker(proc *p, int sig, Takes takes) REQUIRES(p->p_lock)
-{
-    int asked = 0;
-
-    for (lwp &l : p->p_lwps) {
-        if (takes(&l))
-            return &l;
-        if (++asked == FEW)
-            return find_in_crowd(p, sig, takes);
-    }
-    return nullptr;
 }
 
 static void offer_to_all(proc *p, bool by_default, std::uint32_t prop, int sig) REQUIRES(p->p_lock)
 {
-    int asked = 0;
-    /* A thread that holds the signal back looks when it no longer does: thousands are not told. */
-    const auto offer = [&](lwp *l) REQUIRES(p->p_lock) {
-        const bool looks_later = ++asked > FEW && is_blocked_now(l, sig) &&
-                                 (prop & SIGP_CANTMASK) == 0 && l->l_stat != LSSTOP;
-        return !looks_later && sigpost(l, by_default, prop, sig);
-    };
+    constexpr int MANY = 100;
 
     membar_producer(); /* the signal is pending before any thread is told to look */
-    if ((prop & SIGP_TOALL) == 0) {
-        find_taker(p, sig, offer);
+    if (p->p_nlwps >= MANY && (prop & SIGP_TOALL) == 0) {
+        offer_to_crowd(p, by_default, prop, sig);
         return;
     }
     for (lwp &l : p->p_lwps)
-        offer(&l);
+        if (sigpost(&l, by_default, prop, sig) && (prop & SIGP_TOALL) == 0)
+            break;
 }
 
 void offer_what_is_left(proc *p, const lwp *but)
@@ -247,11 +223,12 @@ static next_step for_process(proc *p, bool traced, bool by_default, std::uint32_
  * Whether no thread that lives would take the signal now. Then one that does nothing by default
  * waits all the same: the process may be about to wait for it.
  */
-static bool is_blocked(proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
+static bool is_blocked(const proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
 {
-    return !find_taker(p, sig, [=](const lwp *l) {
-        return (lid == 0 || l->l_lid == lid) && l->l_stat != LSZOMB && !is_blocked_now(l, sig);
-    });
+    for (const lwp &l : p->p_lwps)
+        if (!is_blocked_now(&l, sig) && (lid == 0 || l.l_lid == lid) && l.l_stat != LSZOMB)
+            return false;
+    return true;
 }
 
 /* Whether it will do nothing by default now, as a program holds it back or waits for it. */
@@ -261,19 +238,26 @@ static bool is_held_back(proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
 }
 
 /*
- * Whether a signal about a file changes nothing: it is ignored, or one waits already, which has
- * been offered and comes once. A debugger that was shown that one has yet to hear of the next.
+ * Find the descriptor of the file that a signal is about. False: the signal changes nothing, as the
+ * process ignores it, or has yet to hear of another file. There may be hundreds of such processes
+ * and files, and nobody else runs meanwhile.
  */
-static bool is_no_news(proc *p, int sig) REQUIRES(p->p_lock)
+static bool find_descriptor(proc *p, ksiginfo *ksi) REQUIRES(p->p_lock)
 {
+    const int sig = ksi->ksi_info._signo;
+    const ksiginfo *waiting = sigpeek(&p->p_sigpend, sig);
+
+    if (waiting && waiting->ksi_file) {
+        ksi->ksi_info._reason._poll._fd = waiting->ksi_info._reason._poll._fd;
+        return waiting->ksi_file == ksi->ksi_file;
+    }
     follow_shared_action(p, sig);
     const bool traced = (p->p_slflag & PSL_TRACED) && !sigismember(&p->p_sigctx.ps_sigpass, sig);
-    if (sigismember(&p->p_sigpend.sp_set, sig)) {
-        const ksiginfo *ksi = traced ? sigpeek(&p->p_sigpend, sig) : nullptr;
-        return !ksi || (ksi->ksi_flags & KSI_SHOWN) == 0;
-    }
-    return !traced && sigismember(&p->p_sigctx.ps_sigignore, sig) &&
-           !(sig_is_default(action_of(p, sig)) && is_held_back(p, sig, 0));
+    if (!traced && sigismember(&p->p_sigctx.ps_sigignore, sig) &&
+        !(sig_is_default(action_of(p, sig)) && is_held_back(p, sig, 0)))
+        return false;
+    ksi->ksi_info._reason._poll._fd = descriptor_of_object(p, ksi->ksi_file);
+    return true;
 }
 
 int kpsignal2(proc *p, ksiginfo *ksi)
@@ -304,7 +288,7 @@ int kpsignal2(proc *p, ksiginfo *ksi)
                         !sigismember(&p->p_sigctx.ps_sigpass, sig);
     const bool by_default = traced || !sigismember(&p->p_sigctx.ps_sigcatch, sig);
     const bool ignored = sigismember(&p->p_sigctx.ps_sigignore, sig);
-    const bool may_wait = ignored && sig_is_default(action_of(p, sig)); /* while it is blocked */
+    const bool may_wait = ignored && sig_is_default(action_of(p, sig)); /* where it is blocked */
     const bool blocked = (may_wait || (prop & SIGP_CONT)) && is_blocked(p, sig, lid);
 
     if (!traced) {
@@ -377,17 +361,13 @@ void psignal_thread(lwp *l, int sig)
 
 void kpsignal(proc *p, ksiginfo *ksi, void *data)
 {
-    const int sig = ksi->ksi_info._signo;
-
     KASSERT(mutex_owned(&proc_lock));
     mutex_guard guard(*p->p_lock);
-    if (data && (p->p_sflag & PS_WEXIT) == 0) {
-        if (is_no_news(p, sig)) { /* there may be hundreds of such processes, and of such files */
-            if (p->p_klist != nullptr)
-                proc_watcher->signalled(p, sig);
-            return;
-        }
-        ksi->ksi_info._reason._poll._fd = descriptor_of_object(p, data);
+    ksi->ksi_file = data;
+    if (data && (p->p_sflag & PS_WEXIT) == 0 && !find_descriptor(p, ksi)) {
+        if (p->p_klist != nullptr)
+            proc_watcher->signalled(p, ksi->ksi_info._signo);
+        return;
     }
     kpsignal2(p, ksi);
 }

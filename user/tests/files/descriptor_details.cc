@@ -17,6 +17,7 @@
 #include <sys/ioctl.h>
 #include <sys/resource.h>
 #include <sys/select.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/timerfd.h>
 #include <time.h>
@@ -195,11 +196,26 @@ static void owner_of_several()
     const timespec now = {};
     CHECK(sigtimedwait(&mask, &info, &now) == SIGIO);
     CHECK(info._info._reason._poll._fd == fds[0][0]);
-    CHECK(sigtimedwait(&mask, &info, &now) == -1 && sigprocmask(SIG_UNBLOCK, &mask, nullptr) == 0);
+    CHECK(sigtimedwait(&mask, &info, &now) == -1);
+
+    /* Of one file the last news: that an answer has come, and not that the question was read. */
+    int ends[2];
+    char byte;
+    CHECK(socketpair(AF_UNIX, SOCK_STREAM, 0, ends) == 0);
+    CHECK(fcntl(ends[0], F_SETOWN, getpid()) == 0 && fcntl(ends[0], F_SETFL, O_ASYNC) == 0);
+    for (const bool between : {false, true}) {
+        CHECK(write(ends[0], "?", 1) == 1 && read(ends[1], &byte, 1) == 1);
+        CHECK(!between || kill(getpid(), SIGIO) == 0);
+        CHECK(write(ends[1], "!", 1) == 1 && sigtimedwait(&mask, &info, &now) == SIGIO);
+        CHECK(info._info._code == POLL_IN && info._info._reason._poll._fd == ends[0]);
+    }
+    CHECK(fcntl(ends[0], F_SETFL, 0) == 0);
+    CHECK(close(ends[0]) == 0 && close(ends[1]) == 0);
+    CHECK(sigprocmask(SIG_UNBLOCK, &mask, nullptr) == 0);
     write_to_all();
 
     /* An event queue counts all. */
-    CHECK(kevent(queue, nullptr, 0, &event, 1, &now) == 1 && event.data == 3 * SEVERAL);
+    CHECK(kevent(queue, nullptr, 0, &event, 1, &now) == 1 && event.data == 3 * SEVERAL + 5);
     close(queue);
     for (const auto &ends : fds)
         CHECK(close(ends[0]) == 0 && close(ends[1]) == 0);

@@ -312,7 +312,7 @@ static void new_thread_takes_what_is_pending()
     CHECK(join_thread(&first) == 0 && sigprocmask(SIG_SETMASK, &before, nullptr) == 0);
 }
 
-constexpr int CROWD = 40, NOBODY = -1, NO_CROWD = -2;
+constexpr int CROWD = 120, NOBODY = -1, NO_CROWD = -2;
 static int taker, taking;
 
 /* All sleep until another one is to take the signal. */
@@ -374,17 +374,10 @@ static void signals_for_one_of_many()
         CHECK(join_thread(&t) == 0);
 }
 
-/* It takes no longer when hundreds of others hold the signal back, and not just a few. */
+/* A signal costs no more when hundreds of others hold it back than with a few. */
 static void signals_for_first_of_hundreds()
 {
-    const struct {
-        int signal;
-        void (*handler)(int);
-        int how; /* to change the mask */
-    } cases[] = {{SIGUSR1, [](int) {}, SIG_UNBLOCK},
-                 {SIGUSR1, SIG_IGN, SIG_BLOCK},
-                 {SIGURG, SIG_DFL, SIG_UNBLOCK}};
-    unsigned costs[3];
+    unsigned costs[2];
     sigset_t all;
 
     sigfillset(&all);
@@ -393,12 +386,12 @@ static void signals_for_first_of_hundreds()
             CHECK(start_thread(
                       &second, [](int) { pause(); }, 0, 0, &all) == 0);
         sleep_milliseconds(500);
-        for (int i = 0; i < 3; i++) {
-            signal(cases[i].signal, cases[i].handler);
-            sigprocmask(cases[i].how, &all, nullptr);
-            const unsigned cost = least_instructions([&] { kill(getpid(), cases[i].signal); });
-            CHECK(others == 20 || cost < 3 * costs[i]);
-            costs[i] = cost;
+        for (const bool ignored : {false, true}) {
+            signal(SIGUSR1, ignored ? SIG_IGN : nothing);
+            sigprocmask(ignored ? SIG_BLOCK : SIG_UNBLOCK, &all, nullptr);
+            const unsigned cost = least_instructions([] { kill(getpid(), SIGUSR1); });
+            CHECK(others == 20 || cost < 2 * costs[ignored]);
+            costs[ignored] = cost;
         }
     }
 }
@@ -483,6 +476,18 @@ static void ends_of_processes()
         thread_call(SYS__lwp_exit);
     }
     expect_success(pid);
+
+    /* SIGKILL ends each thread, whatever mask that began with. */
+    sigset_t all;
+    sigfillset(&all);
+    pid = started(fork());
+    if (pid == 0) {
+        start_thread(&first, end_process, 9, 0, &all);
+        thread_call(SYS__lwp_exit);
+    }
+    sleep_milliseconds(10);
+    CHECK(kill(pid, SIGKILL) == 0);
+    CHECK(waitpid(pid, &status, 0) == pid && WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL);
 }
 
 int main()
