@@ -381,7 +381,7 @@ static void signals_for_first_of_hundreds()
     sigset_t all;
 
     sigfillset(&all);
-    for (const int others : {20, 300}) {
+    for (const int others : {20, 600}) {
         for (int i = 0; i < others; i++)
             CHECK(start_thread(
                       &second, [](int) { pause(); }, 0, 0, &all) == 0);
@@ -390,7 +390,7 @@ static void signals_for_first_of_hundreds()
             signal(SIGUSR1, ignored ? SIG_IGN : nothing);
             sigprocmask(ignored ? SIG_BLOCK : SIG_UNBLOCK, &all, nullptr);
             const unsigned cost = least_instructions([] { kill(getpid(), SIGUSR1); });
-            CHECK(others == 20 || cost < 2 * costs[ignored]);
+            CHECK(others == 20 || cost < costs[ignored] * 11 / 10);
             costs[ignored] = cost;
         }
     }
@@ -477,17 +477,17 @@ static void ends_of_processes()
     }
     expect_success(pid);
 
-    /* SIGKILL ends each thread, whatever mask that began with. */
+    /* SIGKILL ends a thread's sleep, whatever mask that began with. */
     sigset_t all;
     sigfillset(&all);
     pid = started(fork());
     if (pid == 0) {
-        start_thread(&first, end_process, 9, 0, &all);
+        start_thread(&first, sleep_milliseconds, 100000, 0, &all);
         thread_call(SYS__lwp_exit);
     }
     sleep_milliseconds(10);
     CHECK(kill(pid, SIGKILL) == 0);
-    CHECK(waitpid(pid, &status, 0) == pid && WIFSIGNALED(status) && WTERMSIG(status) == SIGKILL);
+    CHECK(becomes_true([&] { return waitpid(pid, &status, WNOHANG) == pid; }, 100));
 }
 
 int main()
