@@ -343,8 +343,9 @@ std::uint64_t ffs_next_cut(vnode *vp, std::uint64_t length)
     for (int level = UFS_NIADDR - 1; level >= 0; level--) {
         const daddr_t lbn =
             count_back(ip, ufs_indirect_lbn(fs, level), ip->i_din.ib[level], level, &left);
+        /* Whole pages: to clear the rest of one takes new blocks where a snapshot shows the old. */
         if (lbn >= 0)
-            return max(length, std::uint64_t(ffs_lblktosize(fs, lbn)));
+            return max(length, std::uint64_t(trunc_page(ffs_lblktosize(fs, lbn))));
     }
     return length;
 }
