@@ -16,6 +16,7 @@
 #include "uvm/pager/ubc.h"
 #include "vfs/file/pages.h"
 #include <span>
+#include <utility>
 
 /* Without a journal, so many blocks go in one step. */
 static constexpr int MOST_AT_ONCE = 8192;
@@ -24,6 +25,7 @@ static constexpr int MOST_AT_ONCE = 8192;
 struct block_cut {
     inode *ip;
     std::int64_t most; /* more than the volume has are a branch that leads back into itself */
+    bool went_astray;  /* said already: there may be thousands of pointers that lead nowhere */
 };
 
 /* Blocks that lie together. */
@@ -71,6 +73,8 @@ static int free_branch(block_cut &cut, daddr_t lbn, std::int64_t address, int le
 {
     inode *ip = cut.ip;
     buf_guard bp;
+    if (!ufs_is_address(ip->fs(), address) && std::exchange(cut.went_astray, true))
+        return 0;
     if (ffs_read_indirect(ip, lbn, address, 0, bp.out()) != 0)
         return 0; /* a check of the volume will find these blocks */
     const int error = free_below(cut, lbn, level, 0, ip->fs()->fs_nindir - 1,
@@ -195,7 +199,7 @@ static int shrink_file(inode *ip, std::uint64_t length)
     /* The page with the new end stays. A write of it may still go to what is free soon. */
     ffs_wait_for_pages(vp, off_t(length));
 
-    block_cut cut = {ip, ffs_fragstoblks(fs, fs->fs_size)};
+    block_cut cut = {ip, ffs_fragstoblks(fs, fs->fs_size), false};
     for (int level = UFS_NIADDR - 1; level >= 0; level--) {
         const std::int64_t kept = kept_in_branch(fs, level, blocks);
         if (old.ib[level] == 0 || kept >= most_in_branch(ip->i_ump, level))

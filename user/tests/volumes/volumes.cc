@@ -5,6 +5,7 @@
  */
 #include "abi/disk.h"
 #include "check.h"
+#include "measure.h"
 #include <dirent.h>
 #include <errno.h>
 #include <fcntl.h>
@@ -194,7 +195,8 @@ static void unmount_it()
 
 /*
  * One file has blocks behind its end, with something in them that must not come back when it grows;
- * the indirect blocks of another lead back to themselves, and still it has to go.
+ * the indirect blocks of another lead back to themselves, and still it has to go. So has one with
+ * very many pointers that lead nowhere, which are worth no time.
  */
 static void use_crafted()
 {
@@ -218,6 +220,13 @@ static void use_crafted()
     }
     close(fd);
     wrong += !worked(unlink("/mnt/loop"));
+    const long long begin = nanoseconds(CLOCK_PROCESS_CPUTIME_ID);
+    wrong += !worked(unlink("/mnt/astray"));
+    const int took = int((nanoseconds(CLOCK_PROCESS_CPUTIME_ID) - begin) / 1000000);
+    if (took > 2000) {
+        print("pointers that lead nowhere take ", took, " ms");
+        wrong++;
+    }
     print("crafted files are done");
 }
 
