@@ -169,7 +169,8 @@ int directory_scan::next_block(std::int32_t offset, const char **data)
 {
     if (bp_) {
         bp_.release();
-        preempt_point();
+        if (killed_at_preempt_point())
+            return EINTR;
     }
     if (int error = read_block_at(vp_, std::uint32_t(offset), flags_, bp_.out()))
         return error;

@@ -10,6 +10,7 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
+#include <signal.h>
 #include <stdio.h>
 #include <string.h>
 #include <sys/ioctl.h>
@@ -344,6 +345,35 @@ static void verify_attributes(const bool *sure)
     }
 }
 
+static void list_endless()
+{
+    DIR *folder = opendir("/mnt/fields/endless");
+    while (readdir(folder))
+        ;
+}
+
+static void search_endless()
+{
+    struct stat status;
+    stat("/mnt/fields/endless/name", &status);
+}
+
+static bool ends_when_killed(void (*work)())
+{
+    const pid_t child = started(fork());
+    if (child == 0) {
+        work();
+        _exit(0);
+    }
+    const timespec moment = {0, 300000000};
+    nanosleep(&moment, nullptr);
+    const int begin = milliseconds();
+    int status = 0;
+    errno = ETIMEDOUT;
+    return kill(child, SIGKILL) == 0 && waitpid(child, &status, 0) == child &&
+           WIFSIGNALED(status) && milliseconds() - begin < 1000;
+}
+
 /* Where one field of the volume is damaged: the first call that fails tells that it was seen. */
 static constexpr struct {
     const char *name;
@@ -367,6 +397,14 @@ static constexpr struct {
      [] {
          struct stat status;
          return stat("/mnt/fields/find/second", &status);
+     }},
+    {"kill",
+     [] {
+         struct stat status;
+         const bool endless = stat("/mnt/fields/endless", &status) == 0 && status.st_size > 1 << 20;
+         return !endless || (ends_when_killed(list_endless) && ends_when_killed(search_endless))
+                    ? 0
+                    : -1;
      }},
     {"read",
      [] {
