@@ -278,8 +278,13 @@ int directory_scan::find_indexed(directory_index &index)
 int directory_scan::find()
 {
     if (ufs_has_index(ip_))
-        if (const index_guard index(ip_); index)
-            return find_indexed(*index);
+        if (index_guard index(ip_); index) {
+            const int error = find_indexed(*index);
+            /* A new chunk will be too much for it; and that takes too long in a transaction. */
+            if (slot_ == NONE && reclen_ == 0 && end_of(ip_) / UFS_DIRBLKSIZ + 1u >= index->chunks)
+                index.drop();
+            return error;
+        }
     return run(0, end_of(ip_));
 }
 

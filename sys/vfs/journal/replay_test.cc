@@ -4,7 +4,6 @@
 #include "kern/test/ktest.h"
 #include "kern/test/memory_disk.h"
 #include "kern/test/threads.h"
-#include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "uvm/pager/buf.h"
@@ -366,9 +365,6 @@ KTEST(logs_cannot_take_all_memory)
     KCHECK_EQ(wapbl_replay_start(&wr, &place), ENOMEM);
 }
 
-static constinit volatile unsigned longest_pause;
-static constinit volatile bool replayed;
-
 /* Whoever made the log may have chosen blocks that a search takes long to tell apart. */
 KTEST(others_run_while_a_log_is_read)
 {
@@ -389,26 +385,10 @@ KTEST(others_run_while_a_log_is_read)
     }
     disk.commit();
 
-    longest_pause = 0;
-    replayed = false;
     wapbl_replay *wr = nullptr;
-    {
-        test_threads threads;
-        threads.start(
-            [](void *) {
-                for (unsigned before = getticks(); !replayed;) {
-                    kpause("test", false, 1, nullptr);
-                    longest_pause = max(unsigned{longest_pause}, getticks() - before);
-                    before = getticks();
-                }
-                kthread_exit(0);
-            },
-            nullptr);
-        kpause("test", false, 2, nullptr);
-        KCHECK_EQ(wapbl_replay_start(&wr, &place), 0);
-        replayed = true;
-    }
-    KCHECK(longest_pause < 10);
+    pause_watch others;
+    KCHECK_EQ(wapbl_replay_start(&wr, &place), 0);
+    KCHECK(others.longest() < 10);
     KREQUIRE(wr);
     wapbl_replay_stop(wr);
     wapbl_replay_free(wr);
