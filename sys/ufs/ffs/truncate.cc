@@ -20,6 +20,8 @@
 
 /* Without a journal, so many blocks go in one step. */
 static constexpr int MOST_AT_ONCE = 8192;
+/* So many pointers are looked at for one: a file in pieces has an indirect block for each. */
+static constexpr int MOST_POINTERS = 1 << 18;
 
 /* Blocks that a file gives up. */
 struct block_cut {
@@ -310,17 +312,22 @@ static int grow_file(inode *ip, std::uint64_t length, int ioflag, kauth_cred *cr
     return ffs_update(vp, nullptr, nullptr, 0);
 }
 
+/* Of a file's end: `indirect` of the blocks may be such ones. */
+struct cut_step {
+    int blocks, indirect;
+};
+
 /*
  * Walks a branch back from its end, until so many of its blocks were seen. The number of the data
  * block from which on there are no more, or -1: there are fewer.
  */
-static daddr_t count_back(inode *ip, daddr_t lbn, std::int64_t address, int level, int *left)
+static daddr_t count_back(inode *ip, daddr_t lbn, std::int64_t address, int level, cut_step *left)
 {
     const std::int64_t each = std::int64_t{1} << (ip->i_ump->um_lognindir * level);
     buf_guard bp;
     if (address == 0)
         return -1;
-    if (--*left <= 0)
+    if (--left->blocks <= 0 || --left->indirect <= 0)
         return -lbn - level + (each << ip->i_ump->um_lognindir);
     if (ffs_read_indirect(ip, lbn, address, 0, bp.out()))
         return -1;
@@ -330,7 +337,7 @@ static daddr_t count_back(inode *ip, daddr_t lbn, std::int64_t address, int leve
             const daddr_t found = count_back(ip, lbn + 1 - i * each, below, level - 1, left);
             if (found >= 0)
                 return found;
-        } else if (below && --*left <= 0) {
+        } else if (below && --left->blocks <= 0) {
             return -lbn + i;
         }
     }
@@ -341,15 +348,21 @@ std::uint64_t ffs_next_cut(vnode *vp, std::uint64_t length)
 {
     inode *ip = VTOI(vp);
     const fs *fs = ip->fs();
-    int left = vp->v_mount->mnt_wapbl ? ip->i_ump->um_most_released : MOST_AT_ONCE;
-    if (ip->i_din.blocks <= std::uint64_t(left) << (fs->fs_bshift - 9))
+    cut_step left = {vp->v_mount->mnt_wapbl ? ip->i_ump->um_most_released : MOST_AT_ONCE,
+                     MOST_POINTERS / fs->fs_nindir};
+    if (ip->i_din.blocks <= std::uint64_t(min(left.blocks, left.indirect)) << (fs->fs_bshift - 9))
         return length;
     for (int level = UFS_NIADDR - 1; level >= 0; level--) {
         const daddr_t lbn =
             count_back(ip, ufs_indirect_lbn(fs, level), ip->i_din.ib[level], level, &left);
-        /* Whole pages: to clear the rest of one takes new blocks where a snapshot shows the old. */
-        if (lbn >= 0)
-            return max(length, std::uint64_t(trunc_page(ffs_lblktosize(fs, lbn))));
+        if (lbn < 0)
+            continue;
+        /*
+         * Whole pages: to clear the rest of one takes new blocks where a snapshot shows the old.
+         * What lies behind the file's end goes at once: the file must not grow on its way.
+         */
+        const std::uint64_t size = max(std::uint64_t{ip->i_din.size}, std::uint64_t{1});
+        return max(length, trunc_page(min(std::uint64_t(ffs_lblktosize(fs, lbn)), size - 1)));
     }
     return length;
 }
