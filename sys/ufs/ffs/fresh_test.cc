@@ -3,6 +3,7 @@
 #include "kern/test/processes.h"
 #include "kern/test/programs.h"
 #include "kern/test/threads.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/mount.h"
@@ -192,6 +193,11 @@ static int cut_pieces(mount *mp, int flags)
     disk_u64 &size = VTOI(file.vp)->i_din.size;
     const std::uint64_t whole = size;
     KCHECK(ffs_next_cut(file.vp, 0) > whole / 4);
+    /* Where little or nothing goes, nothing is looked through: programs grow files bit by bit. */
+    const unsigned begin = getticks();
+    for (const std::uint64_t length : {whole - 1, whole, whole + 1, whole + 2})
+        KCHECK_EQ(ffs_next_cut(file.vp, length), length);
+    KCHECK(getticks() - begin < 3);
     size = 1; /* when a cut fails, the pieces may stay behind the file's end */
     KCHECK_EQ(ffs_next_cut(file.vp, 0), 0u);
     size = whole;

@@ -350,7 +350,13 @@ std::uint64_t ffs_next_cut(vnode *vp, std::uint64_t length)
     const fs *fs = ip->fs();
     cut_step left = {vp->v_mount->mnt_wapbl ? ip->i_ump->um_most_released : MOST_AT_ONCE,
                      MOST_POINTERS / fs->fs_nindir};
-    if (ip->i_din.blocks <= std::uint64_t(min(left.blocks, left.indirect)) << (fs->fs_bshift - 9))
+    /* Mostly the lengths tell that few go; and a file has no more than it has. */
+    const std::uint64_t data =
+        (max(std::uint64_t{ip->i_din.size}, length) - length) >> fs->fs_bshift;
+    const std::uint64_t indirect = (data >> ip->i_ump->um_lognindir) + 4;
+    const std::uint64_t all = ip->i_din.blocks >> (fs->fs_bshift - 9);
+    if (min(all, data + indirect) <= std::uint64_t(left.blocks) &&
+        min(all, indirect) <= std::uint64_t(left.indirect))
         return length;
     for (int level = UFS_NIADDR - 1; level >= 0; level--) {
         const daddr_t lbn =
