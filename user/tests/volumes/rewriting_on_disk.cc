@@ -124,6 +124,7 @@ static void remove_from_full_volume()
 
 static int rewrite()
 {
+    set_longest_wait(10000); /* a slow disk copies for snapshots, one block after the other */
     remove_from_full_volume();
     /* Pages would go where the file has its blocks, and the snapshots need what is there. */
     CHECK(swapctl(SWAPCTL_ON, "kept", 0) == -1 && errno == EINVAL);
