@@ -198,7 +198,13 @@ static int cut_pieces(mount *mp, int flags)
     for (const std::uint64_t length : {whole - 1, whole, whole + 1, whole + 2})
         KCHECK_EQ(ffs_next_cut(file.vp, length), length);
     KCHECK(getticks() - begin < 3);
-    size = 1; /* when a cut fails, the pieces may stay behind the file's end */
+    /*
+     * When a cut fails, pieces may stay behind the file's end. The last block may be a hole, and to
+     * keep a part of it would take a new one.
+     */
+    size = whole / 2 + PAGE_SIZE + 1;
+    KCHECK_EQ(ffs_next_cut(file.vp, 0) % fs->fs_bsize, 0u);
+    size = 1;
     KCHECK_EQ(ffs_next_cut(file.vp, 0), 0u);
     size = whole;
     VOP_UNLOCK(file.vp);

@@ -365,10 +365,12 @@ std::uint64_t ffs_next_cut(vnode *vp, std::uint64_t length)
             continue;
         /*
          * Whole pages: to clear the rest of one takes new blocks where a snapshot shows the old.
-         * What lies behind the file's end goes at once: the file must not grow on its way.
+         * What lies behind the file's end goes at once, with the last block, which may be a hole:
+         * the file must not grow on its way.
          */
-        const std::uint64_t size = max(std::uint64_t{ip->i_din.size}, std::uint64_t{1});
-        return max(length, trunc_page(min(std::uint64_t(ffs_lblktosize(fs, lbn)), size - 1)));
+        const off_t size = off_t(ip->i_din.size);
+        const daddr_t last = ffs_lblkno(fs, max(size, off_t{1}) - 1);
+        return max(length, std::uint64_t(trunc_page(ffs_lblktosize(fs, min(lbn, last)))));
     }
     return length;
 }
