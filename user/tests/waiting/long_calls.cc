@@ -121,6 +121,17 @@ static void trace_to_terminal()
     close_all();
 }
 
+static constexpr unsigned SHARED = 24 << 20;
+
+static void share_memory()
+{
+    pieces = static_cast<char *>(
+        mmap(nullptr, SHARED, PROT_READ | PROT_WRITE, MAP_ANON | MAP_SHARED, -1, 0));
+    CHECK(pieces != MAP_FAILED);
+    for (unsigned at = 0; at < SHARED; at += PAGE)
+        pieces[at] = 1;
+}
+
 /* For an ordinary user, to whom the kernel makes other numbers of its addresses. */
 static void list(const char *what, std::initializer_list<int> more)
 {
@@ -247,6 +258,11 @@ static constexpr long_call calls[] = {
          close_all();
      }},
     {"tracing to a terminal", [] {}, trace_to_terminal},
+    {"giving up shared memory", share_memory,
+     [] { CHECK(madvise(pieces, SHARED, MADV_DISCARD) == 0 && munmap(pieces, SHARED) == 0); },
+     SHORT_STANDSTILL},
+    {"unmapping shared memory", share_memory, [] { CHECK(munmap(pieces, SHARED) == 0); },
+     SHORT_STANDSTILL},
     {"listing sockets",
      [] {
          while (socket(AF_INET, SOCK_DGRAM, 0) != -1)
