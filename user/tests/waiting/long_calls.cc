@@ -199,10 +199,12 @@ static void have_children()
         }
 }
 
-/* Half of them go when another program takes its place. */
+/* Of three, one goes at a call, and one when another program takes its place. */
+static constexpr int PAIRS = 300, LAST_THIRD = 2 * PAIRS / 3 * 2;
+
 static void have_full_sockets()
 {
-    for (int i = 0, ends[2]; i < 200; i++) {
+    for (int i = 0, ends[2]; i < PAIRS; i++) {
         const int type = SOCK_DGRAM | SOCK_NONBLOCK | (i % 2 ? SOCK_CLOEXEC : 0);
         CHECK(socketpair(AF_UNIX, type, 0, ends) == 0);
         while (write(ends[0], "", 1) == 1)
@@ -326,6 +328,7 @@ static constexpr long_call calls[] = {
          end_program();
          begin_program(have_full_sockets, [] {
              static constexpr const char *words[] = {"hello", nullptr};
+             CHECK(fcntl(LAST_THIRD, F_CLOSEM) == 0);
              execve("/bin/hello", words, words + 1);
              CHECK(false);
          });
