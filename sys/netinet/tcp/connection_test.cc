@@ -6,6 +6,7 @@
 #include "kern/test/ktest.h"
 #include "machine/machdep.h"
 #include "netinet/icmp/icmp_var.h"
+#include "netinet/tcp/congestion/congctl.h"
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/tcp_impl.h"
 #include "netinet/tcp/test_peer.h"
@@ -390,6 +391,25 @@ KTEST(lost_again)
         KCHECK(i < 7 || peer.tp()->snd_ssthresh == 10000);
         for (int again = 0; again < 4; again++)
             KCHECK_EQ(gets_for(peer, 2000 + 1000 * i, window--), NONE);
+    }
+}
+
+/* No neighbour answers while a loss is mended. It is mended once somebody does. */
+KTEST(mending_without_a_way)
+{
+    for (const char *algorithm : {"reno", "newreno"}) {
+        for (const int error : {EHOSTDOWN, EHOSTUNREACH, EACCES, ENOBUFS}) {
+            tcp_peer peer;
+            send_segments(peer, 8, 10);
+            KCHECK_EQ(tcp_congctl_select(peer.tp(), algorithm), 0);
+            peer.link.failure = error;
+            KCHECK_EQ(gets_for(peer, 8000, 30000), NONE);
+            KCHECK_EQ(peer.link.refused, 1);
+            peer.link.failure = 0;
+            peer.run_out(TCPT_REXMT);
+            KREQUIRE(peer.link.count > 0);
+            KCHECK_EQ(peer.link.seen[0].seq().number, peer.expected.number);
+        }
     }
 }
 

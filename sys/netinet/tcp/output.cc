@@ -336,7 +336,7 @@ int tcp_output(tcpcb *tp)
             return 0;
         }
         if (int error = tcp_send_segment(tp, all, out))
-            return error == ENOBUFS ? 0 : error;
+            return error == ENOBUFS ? 0 : tcp_bear(tp, error);
         if (!out.more || (--left == 0 && !all.idle && !tp->t_congctl->whole_window))
             return 0;
     }

@@ -294,7 +294,7 @@ static int note_failure(tcpcb *tp, const tcp_departure &out, int error) REQUIRES
         tcp_delay_ack(tp);
     if (error == ENOBUFS || error == ENOMEM)
         return no_memory(tp);
-    return tcp_bear(tp, error);
+    return error;
 }
 
 int tcp_send_segment(tcpcb *tp, const tcp_sending &all, const tcp_departure &out)
