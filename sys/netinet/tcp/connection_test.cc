@@ -435,6 +435,35 @@ KTEST(lost_while_mending)
     KCHECK_EQ(peer.link.seen[0].seq() - peer.expected, 8000);
 }
 
+/*
+ * While a loss is mended, the path becomes smaller, and others are lost behind it. If what is sent
+ * again gets lost as well, nobody but a timer knows.
+ */
+KTEST(path_becomes_smaller_while_mending)
+{
+    tcp_peer peer;
+    char option[12];
+
+    send_segments(peer, 8, 20);
+    const std::uint32_t first = peer.expected.number;
+    gets_for(peer, 8000, 30000);
+    peer.write(6000);
+    while (peer.tp()->snd_max - peer.expected < 26000) {
+        peer.tp()->snd_cwnd = 20000;
+        gets_for(peer, 8000, 30000);
+    }
+    {
+        const mutex_guard guard(*softnet_lock);
+        peer.tp()->snd_cwnd = 1000;
+        tcp_mtudisc(peer.tp()->t_inpcb, EMSGSIZE);
+    }
+    sack_option(option, {first + 17000, first + 26000});
+    peer.say({.ack = 8000, .options = option, .options_length = sizeof(option)});
+    KCHECK_EQ(peer.link.count, 8);
+    peer.run_out(TCPT_REXMT);
+    KCHECK_EQ(peer.link.last().seq() - peer.expected, 8000);
+}
+
 /* It only comes late. Of what is on its way behind it, nothing is sent again. */
 KTEST(late_segment)
 {

@@ -247,7 +247,7 @@ static void take_sequence_numbers(tcpcb *tp, const tcp_departure &out) REQUIRES(
 
 static void arm_a_timer(tcpcb *tp, const tcp_departure &out) REQUIRES(softnet_lock)
 {
-    if (tp->snd_nxt != tp->snd_una) {
+    if (tp->snd_nxt != tp->snd_una || out.hole) {
         if (tcp_timer_armed(tp, TCPT_REXMT))
             return;
         if (tcp_timer_armed(tp, TCPT_PERSIST)) {
