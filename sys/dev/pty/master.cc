@@ -5,6 +5,7 @@
 #include "kern/process/identity/uidinfo.h"
 #include "kern/signal/in_sleep.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "uvm/uio.h"
@@ -222,7 +223,23 @@ static step write_typed(tty *tp, input &in, uio *uio, int *error) LETS_GO(tty_lo
     while (uio->uio_resid > 0 || in.left > 0) {
         if (in.left == 0 && (*error = fetch_input(tp, in, PIECE, uio)) != 0)
             return step::failed;
+        const std::int16_t generation = tp->t_gen;
+        unsigned since = getticks();
         while (in.left > 0) {
+            /*
+             * A character can have a long line shown again, and others want to run meanwhile. Usual
+             * text takes no tick, so that nobody else's gets in between.
+             */
+            if (getticks() - since > 1) {
+                mutex_spin_exit(&tty_lock);
+                preempt_point();
+                mutex_spin_enter(&tty_lock);
+                if (tp->t_gen != generation || !tp->t_oproc) { /* an end was closed meanwhile */
+                    *error = EIO;
+                    return step::failed;
+                }
+                since = getticks();
+            }
             const int room = room_for_input(tp);
             if (room == 0) {
                 cv_broadcast(&tp->t_rawcv);

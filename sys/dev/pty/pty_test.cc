@@ -298,6 +298,39 @@ KTEST(a_writer_waits_for_its_reader)
     }
 }
 
+/* It takes long to show a line again and again: others run meanwhile, and may close the slave. */
+KTEST(what_is_typed_for_a_slave_is_not_for_the_next)
+{
+    static constinit char text[100];
+    static constinit dev_t master;
+    static constinit volatile int result;
+    pseudo_terminal pty;
+    test_threads threads;
+    tty *tp = pty.terminal();
+
+    KCHECK_EQ(set(pty, TIOCSQSIZE, 4096), 0);
+    for (int i = 0; i < 2000; i++)
+        ttyinput('x', tp);
+    memset(text, 'x', sizeof(text));
+    memset(text, '\022', sizeof(text) / 2);
+    master = pty.master;
+    result = 0;
+    threads.start(
+        [](void *) {
+            result = pseudo_terminal::transfer(master, UIO_WRITE, text, sizeof(text));
+            kthread_exit(0);
+        },
+        nullptr, PRI_USER);
+    kpause("test", false, 5, nullptr);
+    KCHECK_EQ(result, 0);
+    pty.close_slave();
+    pty.slave = pty_makedev('t', 0);
+    KCHECK_EQ(cdev_open(pty.slave, pty.OPEN, 0, curlwp), 0);
+    threads.join();
+    KCHECK(result > 0 && result < int(sizeof(text)) / 2);
+    KCHECK_EQ(tp->t_rawq.c_count, 0);
+}
+
 /* Whoever sleeps in a terminal leaves it when it is closed. */
 KTEST(a_close_ends_reads)
 {

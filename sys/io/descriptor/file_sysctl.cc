@@ -7,6 +7,7 @@
 #include "kern/auth/kauth.h"
 #include "kern/process/life/hold.h"
 #include "kern/process/life/pidtable.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/sysctl/records.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/head.h"
@@ -182,12 +183,14 @@ static int list_process(listing_walk &walk, proc *p) LETS_GO(proc_lock)
             fd = list_descriptors(walk, p, unsigned(fd));
             mutex_enter(&proc_lock);
         }
-        if (fd < 0)
+        if (fd < 0 && !preempt_needed())
             return 0;
         mutex_exit(&proc_lock);
-        const int error = walk.records.copy_out();
+        int error = walk.records.copy_out();
+        if (killed_at_preempt_point())
+            error = EINTR;
         mutex_enter(&proc_lock);
-        if (error || proc_find(pid) != p)
+        if (fd < 0 || error || proc_find(pid) != p)
             return error;
     }
 }

@@ -200,6 +200,13 @@ static void timerfd_fop_restart(file *fp)
     cv_broadcast(&tfd->tfd_read_wait);
 }
 
+/*
+ * A timer that runs out tells all who watch it, and nobody else runs meanwhile. Once there are many
+ * of them in all, a user may have few at each timer.
+ */
+static constexpr unsigned MANY = 4096, FEW = 16;
+static constinit unsigned watchers GUARDED_BY(itimer_mutex) = 0;
+
 static void timerfd_filt_read_detach(knote *kn)
 {
     timerfd *tfd = timer_of(kn->kn_fp);
@@ -207,6 +214,7 @@ static void timerfd_filt_read_detach(knote *kn)
 
     KASSERT(kn->kn_hook == tfd);
     selremove_knote(&tfd->tfd_read_sel, kn);
+    watchers--;
 }
 
 static int timerfd_filt_read(knote *kn, long hint)
@@ -233,7 +241,10 @@ static int timerfd_fop_kqfilter(file *fp, knote *kn)
     const mutex_spin_guard guard(itimer_mutex);
     kn->kn_fop = &timerfd_read_filterops;
     kn->kn_hook = tfd;
-    return selrecord_knote(&tfd->tfd_read_sel, kn);
+    klist *notes = &tfd->tfd_read_sel.sel_klist;
+    const int error = watchers < MANY ? klist_insert(notes, kn) : klist_insert(notes, kn, FEW);
+    watchers += error == 0;
+    return error;
 }
 
 static constexpr fileops timerfd_fileops = {

@@ -78,6 +78,22 @@ constinit const filterops proc_filtops = {
     .f_event = filt_proc,
 };
 
+/*
+ * A signal passes all notes of its process, and nobody else runs meanwhile. Once there are many
+ * about signals in all, a process may have few.
+ */
+static constexpr unsigned MANY = 1024, FEW = 100;
+static constinit volatile unsigned notes_about_signals = 0;
+
+static bool has_many(proc *p) REQUIRES(p->p_lock)
+{
+    unsigned count = 0;
+
+    for (const knote &kn : notes_of(p))
+        count += kn.kn_fop == &sig_filtops;
+    return count >= FEW;
+}
+
 /* Signals are counted before anybody decides what becomes of them. */
 static int filt_sigattach(knote *kn)
 {
@@ -86,7 +102,18 @@ static int filt_sigattach(knote *kn)
 
     kn->kn_proc = p;
     kn->kn_kevent.flags |= EV_CLEAR;
-    return klist_insert(&notes_of(p), kn);
+    if (notes_about_signals >= MANY && has_many(p))
+        return ENOMEM;
+    const int error = klist_insert(&notes_of(p), kn);
+    if (error == 0)
+        atomic_inc_uint(&notes_about_signals);
+    return error;
+}
+
+static void filt_sigdetach(knote *kn)
+{
+    filt_procdetach(kn);
+    atomic_dec_uint(&notes_about_signals);
 }
 
 static int filt_signal(knote *kn, long)
@@ -97,7 +124,7 @@ static int filt_signal(knote *kn, long)
 constinit const filterops sig_filtops = {
     .f_flags = FILTEROP_MPSAFE,
     .f_attach = filt_sigattach,
-    .f_detach = filt_procdetach,
+    .f_detach = filt_sigdetach,
     .f_event = filt_signal,
 };
 

@@ -227,22 +227,28 @@ std::uint8_t *nextc(clist *q, std::uint8_t *place, int *c)
     return place;
 }
 
-std::uint8_t *firstc_behind(clist *q, int last, int *c)
+std::uint8_t *lastc(clist *q, int count, int *c)
 {
-    std::uint8_t *place = q->c_last;
+    chars_to_visit = count;
+    if (count == 0)
+        return nullptr;
+    const int at = q->c_last - q->c_start - count;
+    std::uint8_t *place = q->c_start + (at < 0 ? at + q->c_size : at);
+    *c = char_at(q, place);
+    return place;
+}
 
-    for (int behind = 0; behind < q->c_count; behind++) {
-        std::uint8_t *before = (place == q->c_start ? q->c_end : place) - 1;
-        if (char_at(q, before) == last) {
-            chars_to_visit = behind;
-            if (behind == 0)
-                return nullptr;
-            *c = char_at(q, place);
-            return place;
-        }
-        place = before;
+int countc_behind(const clist *q, int last, int most)
+{
+    const std::uint8_t *place = q->c_last;
+    int behind = 0;
+
+    for (; behind < most; behind++) {
+        place = (place == q->c_start ? q->c_end : place) - 1;
+        if (char_at(q, place) == last)
+            break;
     }
-    return firstc(q, c);
+    return behind;
 }
 
 bool maybe_quoted(const clist *q, int count)

@@ -37,8 +37,10 @@ int unputc(clist *);                                  /* take back the last one 
 /* Walk through a queue; one at a time in all of the system, under tty_lock. Null: the end. */
 std::uint8_t *firstc(clist *, int *c);
 std::uint8_t *nextc(clist *, std::uint8_t *, int *c);
-/* The same from behind the last such character on; if there is none, from the first one. */
-std::uint8_t *firstc_behind(clist *, int last, int *c);
+/* The same, through so many at the end. */
+std::uint8_t *lastc(clist *, int count, int *c);
+/* How many stand behind the last such character; no more than `most` are looked at. */
+int countc_behind(const clist *, int last, int most);
 
 /* Is one of these first characters quoted, which lie in one piece? A neighbour may be meant. */
 bool maybe_quoted(const clist *, int count);

@@ -7,7 +7,7 @@ KTEST(queue_is_like_an_array)
 {
     constexpr int SIZE = 37;
     clist q, other;
-    int model[SIZE];
+    int model[SIZE] = {};
     int count = 0;
 
     clalloc(&q, SIZE, 1);
@@ -71,6 +71,15 @@ KTEST(queue_is_like_an_array)
         for (std::uint8_t *p = firstc(&q, &c); p; p = nextc(&q, p, &c))
             KREQUIRE(i < count && c == model[i++]);
         KREQUIRE(i == count);
+
+        const int last = ktest_random() % (count + 1), searched = model[ktest_random() % SIZE];
+        i = count - last;
+        for (std::uint8_t *p = lastc(&q, last, &c); p; p = nextc(&q, p, &c))
+            KREQUIRE(i < count && c == model[i++]);
+        KREQUIRE(i == count);
+        while (i > count - last && model[i - 1] != searched)
+            i--;
+        KREQUIRE(countc_behind(&q, searched, last) == count - i);
         KCHECK(count == 0 || (ndqb(&q, 0) > 0 && ndqb(&q, 0) <= count));
     }
     clfree(&q);

@@ -2,7 +2,7 @@
 #include "io/tty/char_type.h"
 #include "io/tty/impl.h"
 #include "kern/base/printf.h"
-#include <initializer_list>
+#include "lib/libkern/minmax.h"
 
 static void echo_text(tty *tp, const char *text) REQUIRES(tty_lock)
 {
@@ -37,21 +37,51 @@ static void ttyrubo(tty *tp, int columns) REQUIRES(tty_lock)
 }
 
 /*
+ * Everybody waits while a line is gone over, to show it again or to measure a tab: the last
+ * characters of a long one have to do. Pending input, which can want that at each character, has an
+ * allowance for all of it.
+ */
+static constexpr int MOST_AT_ONCE = 2048;
+
+static int within_reach(const tty *tp, int count) REQUIRES(tty_lock)
+{
+    if (count > MOST_AT_ONCE + 1) /* measure_tab() does not notice that a single one is missing */
+        count = MOST_AT_ONCE;
+    return tp->t_allowance ? min(count, *tp->t_allowance) : count;
+}
+
+static void echo_last(clist *q, int count, tty *tp) REQUIRES(tty_lock)
+{
+    int c;
+
+    if (tp->t_allowance)
+        *tp->t_allowance -= count;
+    for (std::uint8_t *p = lastc(q, count, &c); p; p = nextc(q, p, &c))
+        ttyecho(c, tp);
+}
+
+/*
  * How far a tab behind what is left of the line had moved the cursor. Another one before it tells
- * where that was: a line may consist of thousands, which are erased together.
+ * where that was: a line may consist of thousands, which are erased together. 0: the line has to be
+ * shown again.
  */
 static int measure_tab(tty *tp) REQUIRES(tty_lock)
 {
     const std::int16_t column = tp->t_column;
-    int c;
-    std::uint8_t *p = firstc_behind(&tp->t_rawq, '\t', &c);
-    const bool from_start = p ? p == tp->t_rawq.c_first : tp->t_rawq.c_count == 0;
+    int shown = tp->t_rawq.c_count;
+    if (shown > MOST_AT_ONCE)
+        shown = min(shown, tp->t_echocount - 1); /* only the end, if it was shown again */
+    else if (tp->t_echocount < shown)
+        return 0;
+    const int reach = within_reach(tp, shown);
+    const int behind = countc_behind(&tp->t_rawq, '\t', reach);
+    if (behind == reach && reach < shown)
+        return 0;
 
     tp->t_state |= TS_CNTTB;
     tp->t_termios.c_lflag |= FLUSHO;
-    tp->t_column = from_start ? tp->t_echocol : std::int16_t{0};
-    for (; p; p = nextc(&tp->t_rawq, p, &c))
-        ttyecho(c, tp);
+    tp->t_column = behind == shown ? tp->t_echocol : std::int16_t{0};
+    echo_last(&tp->t_rawq, behind, tp);
     tp->t_termios.c_lflag &= ~FLUSHO;
     tp->t_state &= ~TS_CNTTB;
 
@@ -83,14 +113,16 @@ static bool rub_out(int c, tty *tp) REQUIRES(tty_lock)
         if (tp->t_termios.c_lflag & ECHOCTL)
             ttyrubo(tp, 2);
         return true;
-    case TAB:
-        if (tp->t_echocount < tp->t_rawq.c_count) {
+    case TAB: {
+        int width = measure_tab(tp);
+        if (width == 0) {
             ttyretype(tp);
             return false;
         }
-        for (int width = measure_tab(tp); width > 0; width--)
+        for (; width > 0; width--)
             ttyoutput('\b', tp);
         return true;
+    }
     default:
         printf("ttyrub: would panic c = %d, val = %d\n", c, class_of(c));
         return true;
@@ -119,16 +151,16 @@ void ttyrub(int c, tty *tp)
 
 void ttyretype(tty *tp)
 {
-    int c;
+    const int shown = within_reach(tp, tp->t_rawq.c_count);
+    const int all = within_reach(tp, tp->t_canq.c_count + tp->t_rawq.c_count);
 
     if (tp->t_termios.c_cc[VREPRINT] != _POSIX_VDISABLE)
         ttyecho(tp->t_termios.c_cc[VREPRINT], tp);
     ttyoutput('\n', tp);
-    for (clist *q : {&tp->t_canq, &tp->t_rawq})
-        for (std::uint8_t *p = firstc(q, &c); p; p = nextc(q, p, &c))
-            ttyecho(c, tp);
+    echo_last(&tp->t_canq, max(0, all - shown), tp);
+    echo_last(&tp->t_rawq, shown, tp);
     tp->t_state &= ~TS_ERASE;
-    tp->t_echocount = tp->t_rawq.c_count;
+    tp->t_echocount = shown;
     tp->t_echocol = 0;
 }
 

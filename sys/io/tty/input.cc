@@ -353,6 +353,8 @@ void ttypend(tty *tp)
 
     if (!clalloc_now(&fresh, typed.c_size, 1))
         return;
+    int allowance = 16384;
+    tp->t_allowance = &allowance;
     tp->t_rawq = fresh;
     tp->t_termios.c_lflag &= ~PENDIN;
     tp->t_state |= TS_TYPEN;
@@ -360,6 +362,11 @@ void ttypend(tty *tp)
     while ((c = getc(&typed)) != -1)
         ttyinput_wlock(c, tp);
     tp->t_state &= ~TS_TYPEN;
+    tp->t_allowance = nullptr;
+    if (allowance == 0 && echoes(tp)) { /* then not all was shown that should have been */
+        ttyretype(tp);
+        ttstart(tp);
+    }
     clfree(&typed);
 }
 

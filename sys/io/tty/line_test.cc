@@ -204,6 +204,116 @@ KTEST(a_long_line_of_tabs_is_erased_soon)
     tp->t_column = 0; /* for the next test */
 }
 
+namespace
+{
+
+/* The row that the cursor is in, on a screen that is as wide as you like. */
+class screen_row
+{
+public:
+    void follow(pseudo_terminal &pty)
+    {
+        for (const char *text = pty.screen(); *text != '\0'; text = pty.screen())
+            for (; *text != '\0'; text++)
+                put(*text);
+    }
+
+    /* What counts as shown of the line is there, and ends at the cursor. */
+    bool agrees_with(tty *tp) const
+    {
+        const mutex_spin_guard guard(tty_lock);
+        int hidden = tp->t_rawq.c_count - tp->t_echocount, column = tp->t_echocol, c;
+        for (std::uint8_t *p = firstc(&tp->t_rawq, &c); p; p = nextc(&tp->t_rawq, p, &c)) {
+            if (hidden-- > 0)
+                continue;
+            if (c == '\t')
+                column = (column + 8) & ~7;
+            else if (text_[column++] != c)
+                return false;
+        }
+        return column == column_;
+    }
+
+private:
+    void put(char c)
+    {
+        if (c == '\n')
+            memset(text_, ' ', sizeof(text_));
+        else if (c == '\r')
+            column_ = 0;
+        else if (c == '\b')
+            column_ -= column_ > 0;
+        else if (c == '\t')
+            column_ = (column_ + 8) & ~7;
+        else
+            text_[column_++ % sizeof(text_)] = c;
+    }
+
+    char text_[32768];
+    int column_;
+};
+
+} // namespace
+
+static constinit screen_row row = {};
+
+/* Though a long line is not shown again from its beginning; and a program prints, too. */
+KTEST(a_long_line_is_erased_where_it_is_seen)
+{
+    static constexpr char keys[] = "ab \t\t\177\177\177\027\022>";
+    pseudo_terminal pty;
+    tty *tp = pty.terminal();
+
+    KCHECK_EQ(tty_set_qsize(tp, 4096), 0);
+    KCHECK_EQ(pty.type("earlier\n"), 8);
+    for (int step = 0; step < 200; step++) {
+        const int length = step % 2 == 0 ? 3000 : 2049;
+        if (tp->t_rawq.c_count < 2000) {
+            while (tp->t_rawq.c_count < length)
+                ttyinput(tp->t_rawq.c_count % 10 == 0 ? ' ' : 'x', tp);
+            row.follow(pty);
+            ttyinput('\022', tp);
+            row.follow(pty);
+        }
+        const char key = keys[ktest_random() % (sizeof(keys) - 1)];
+        for (int n = key == '\022' ? 1 : 1 + ktest_random() % 20; n > 0; n--) {
+            if (key == '>')
+                KCHECK_EQ(pty.print(">"), 1);
+            else
+                ttyinput(key, tp);
+            row.follow(pty);
+            KREQUIRE(tp->t_echocount == 0 || row.agrees_with(tp));
+        }
+    }
+    KCHECK_EQ(pty.type("\025"), 1);
+}
+
+/* Everybody waits meanwhile. */
+KTEST(pending_input_is_typed_soon)
+{
+    pseudo_terminal pty;
+    tty *tp = pty.terminal();
+    termios t = pty.modes();
+
+    KCHECK_EQ(tty_set_qsize(tp, 65536), 0);
+    KCHECK_EQ(pty.print("\n"), 1);
+    t.c_lflag &= ~(ICANON | ECHO);
+    KCHECK_EQ(pty.set_modes(t), 0);
+    for (int i = 0; i < 3000; i++)
+        ttyinput('x', tp);
+    for (int i = 0; i < 1000; i++)
+        KCHECK_EQ(pty.type("\022\t\177"), 3);
+    t.c_lflag |= ICANON | ECHO;
+    KCHECK_EQ(pty.set_modes(t), 0);
+    const unsigned start = getticks();
+    KCHECK(same("line", pty.line(), ""));
+    KCHECK(getticks() - start < unsigned(hz));
+    KCHECK_EQ(tp->t_rawq.c_count, 3000);
+    row.follow(pty);
+    KCHECK(row.agrees_with(tp) && tp->t_echocount > 1000);
+    KCHECK_EQ(pty.type("\025"), 1);
+}
+
 KTEST(modes_change_with_input_waiting)
 {
     pseudo_terminal pty;

@@ -119,6 +119,8 @@ struct tty {
     /* Characters of the current line, shown since the last other output; and where it begins. */
     int t_echocount GUARDED_BY(tty_lock);
     std::int16_t t_echocol GUARDED_BY(tty_lock);
+    /* While pending input is typed: how much of lines may still be gone over for that. Or null. */
+    int *t_allowance GUARDED_BY(tty_lock);
     int t_hiwat WRITES_GUARDED_BY(tty_lock);
     int t_lowat WRITES_GUARDED_BY(tty_lock);
     std::int16_t t_gen WRITES_GUARDED_BY(tty_lock); /* changes with every close */

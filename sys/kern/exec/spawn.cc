@@ -191,9 +191,12 @@ static int apply_file_action(lwp *l, user_ptr<const file_action> from)
 
 static int apply_file_actions(lwp *l, const spawn_exec_data *data)
 {
-    for (unsigned i = 0; i < data->sed_nactions; i++)
+    for (unsigned i = 0; i < data->sed_nactions; i++) {
         if (int error = apply_file_action(l, data->sed_actions + i))
             return error;
+        if (killed_at_preempt_point())
+            return EINTR;
+    }
     return 0;
 }
 
@@ -285,9 +288,11 @@ static int check_actions(const proc *p, user_ptr<const posix_spawn_file_actions_
         return EINVAL;
     data->sed_actions = user_ptr<const file_action>(actions.fae);
     data->sed_nactions = actions.len;
-    for (unsigned i = 0; i < actions.len; i++)
+    for (unsigned i = 0; i < actions.len; i++) {
         if (int error = check_action(data->sed_actions + i))
             return error;
+        preempt_point();
+    }
     return 0;
 }
 

@@ -17,7 +17,8 @@ struct ksiginfo {
     tailq_link<ksiginfo> ksi_list;
     std::uint32_t ksi_timer; /* the bit of the process's timer that sends it, or 0 */
     siginfo_data ksi_info;
-    lwpid_t ksi_lid; /* for this thread; 0: for the process */
+    lwpid_t ksi_lid;    /* for this thread; 0: for the process */
+    ksiginfo *ksi_last; /* in the first queued record of a signal: the last one */
 };
 
 /* Taken off the pending ones under a lock, to be freed without it. */

@@ -57,14 +57,6 @@ void ksiginfo_queue_drain(ksiginfo_queue *queue)
     }
 }
 
-static void take_off(sigpend *sp, ksiginfo *ksi)
-{
-    siginfo_queue_of(sp).remove(ksi);
-    sp->sp_timers &= ~ksi->ksi_timer;
-    sp->sp_full = false;
-    atomic_dec_uint(&queued_in_all);
-}
-
 /* The end of what the process has asked for: it was promised a signal for each. */
 static bool is_promised(const ksiginfo &ksi)
 {
@@ -72,27 +64,55 @@ static bool is_promised(const ksiginfo &ksi)
     return code == SI_TIMER || code == SI_ASYNCIO || code == SI_MESGQ;
 }
 
+static std::uint16_t &count_like(sigpend *sp, const ksiginfo &ksi)
+{
+    return is_promised(ksi) ? sp->sp_own : sp->sp_sent;
+}
+
+/*
+ * The records of one signal stand together, oldest first, so that nobody goes over the thousand
+ * that may wait.
+ */
+static ksiginfo *first_of(sigpend *sp, int sig)
+{
+    ksiginfo *ksi = siginfo_queue_of(sp).first();
+
+    while (ksi && ksi->ksi_info._signo != sig)
+        ksi = ksiginfo_queue::next(ksi->ksi_last);
+    return ksi;
+}
+
+/* The first of its signal. */
+static void take_off(sigpend *sp, ksiginfo *ksi)
+{
+    if (ksi != ksi->ksi_last)
+        ksiginfo_queue::next(ksi)->ksi_last = ksi->ksi_last;
+    siginfo_queue_of(sp).remove(ksi);
+    count_like(sp, *ksi)--;
+    sp->sp_timers &= ~ksi->ksi_timer;
+    sp->sp_full = false;
+    atomic_dec_uint(&queued_in_all);
+}
+
 int sigput(sigpend *sp, proc *p, int sig, ksiginfo *ksi)
 {
-    int queued = 0;
-
     sigaddset(&sp->sp_set, sig);
     if (!ksi || (ksi->ksi_flags & KSI_EMPTY))
         return 0;
     KASSERT((ksi->ksi_flags & KSI_FROMPOOL) != 0);
     KASSERT((ksi->ksi_flags & KSI_QUEUED) == 0);
 
-    const bool promised = is_promised(*ksi);
-    for (ksiginfo &other : siginfo_queue_of(sp)) {
-        queued += is_promised(other) == promised;
-        if (other.ksi_info._signo == sig && sig < SIGRTMIN) {
-            other.ksi_info = ksi->ksi_info;
-            if ((ksi->ksi_flags & KSI_SHOWN) == 0)
-                other.ksi_flags &= ~KSI_SHOWN;
-            return 0;
-        }
+    ksiginfo *first = first_of(sp, sig);
+    if (first && sig < SIGRTMIN) {
+        count_like(sp, *first)--;
+        first->ksi_info = ksi->ksi_info;
+        count_like(sp, *first)++;
+        if ((ksi->ksi_flags & KSI_SHOWN) == 0)
+            first->ksi_flags &= ~KSI_SHOWN;
+        return 0;
     }
-    if (queued >= (promised && queued_in_all < MANY ? OWN_LIMIT : QUEUE_LIMIT)) {
+    const bool promised = is_promised(*ksi);
+    if (count_like(sp, *ksi) >= (promised && queued_in_all < MANY ? OWN_LIMIT : QUEUE_LIMIT)) {
         sp->sp_full |= promised;
         static constexpr timeval interval = {10, 0};
         static constinit timeval last_complaint = {};
@@ -101,7 +121,14 @@ int sigput(sigpend *sp, proc *p, int sig, ksiginfo *ksi)
         return EAGAIN;
     }
     ksi->ksi_flags |= KSI_QUEUED;
-    siginfo_queue_of(sp).push_back(ksi);
+    if (first) {
+        siginfo_queue_of(sp).insert_after(first->ksi_last, ksi);
+        first->ksi_last = ksi;
+    } else {
+        siginfo_queue_of(sp).push_back(ksi);
+        ksi->ksi_last = ksi;
+    }
+    count_like(sp, *ksi)++;
     sp->sp_timers |= ksi->ksi_timer;
     atomic_inc_uint(&queued_in_all);
     return 0;
@@ -109,34 +136,28 @@ int sigput(sigpend *sp, proc *p, int sig, ksiginfo *ksi)
 
 const ksiginfo *sigpeek(sigpend *sp, int sig)
 {
-    for (ksiginfo &ksi : siginfo_queue_of(sp))
-        if (ksi.ksi_info._signo == sig)
-            return &ksi;
-    return nullptr;
+    return first_of(sp, sig);
 }
 
 /* Take the first record of the signal, if there is one; true: there are more. */
 static bool take_info(sigpend *sp, ksiginfo *info, int sig)
 {
-    ksiginfo *first = nullptr;
+    ksiginfo *first = first_of(sp, sig);
 
-    for (ksiginfo &ksi : siginfo_queue_of(sp)) {
-        if (ksi.ksi_info._signo != sig)
-            continue;
-        if (first)
-            return true;
-        first = &ksi;
-        take_off(sp, first);
-        first->ksi_flags &= ~KSI_QUEUED;
-        if (info) {
-            copy_words<sizeof(*info) / 4>(info, first);
-            info->ksi_flags &= ~KSI_FROMPOOL;
-        }
-        ksiginfo_free(first);
+    if (!first) {
+        if (info)
+            ksi_without_info(info, sig);
+        return false;
     }
-    if (!first && info)
-        ksi_without_info(info, sig);
-    return false;
+    const bool more = first != first->ksi_last;
+    take_off(sp, first);
+    first->ksi_flags &= ~KSI_QUEUED;
+    if (info) {
+        copy_words<sizeof(*info) / 4>(info, first);
+        info->ksi_flags &= ~KSI_FROMPOOL;
+    }
+    ksiginfo_free(first);
+    return more;
 }
 
 int sigget(sigpend *sp, ksiginfo *info, int sig, const sigset_t *mask)
@@ -160,11 +181,14 @@ void sigclear(sigpend *sp, const sigset_t *mask, ksiginfo_queue *dead)
         sigminusset(mask, &sp->sp_set);
     else
         sigemptyset(&sp->sp_set);
-    for (ksiginfo &ksi : siginfo_queue_of(sp)) {
-        if (mask && !sigismember(mask, ksi.ksi_info._signo))
+    for (ksiginfo *ksi = siginfo_queue_of(sp).first(), *next; ksi; ksi = next) {
+        if (mask && !sigismember(mask, ksi->ksi_info._signo)) {
+            next = ksiginfo_queue::next(ksi->ksi_last);
             continue;
-        take_off(sp, &ksi);
-        dead->push_back(&ksi);
+        }
+        next = ksiginfo_queue::next(ksi);
+        take_off(sp, ksi);
+        dead->push_back(ksi);
     }
 }
 

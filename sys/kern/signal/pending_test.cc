@@ -3,6 +3,9 @@
 #include "kern/signal/pending.h"
 #include "kern/signal/sigset.h"
 #include "kern/test/ktest.h"
+#include "kern/time/clock/timecounter.h"
+#include "lib/libkern/string.h"
+#include "machine/ipl.h"
 
 static constexpr int QUEUE_LIMIT = 32;
 
@@ -92,7 +95,7 @@ KTEST(pending_signals_agree_with_a_model)
     ksiginfo got;
 
     pending.sp_info_last = &pending.sp_info_first;
-    expected = {};
+    memset(&expected, 0, sizeof(expected)); /* a stack has no room for another one */
     for (int round = 0; round < 4000; round++) {
         const int sig = numbers[ktest_random() % 6];
         sigset_t some = {};
@@ -140,6 +143,43 @@ KTEST(pending_signals_agree_with_a_model)
     KCHECK_EQ(sigget(&pending, &got, 0, nullptr), 0);
     KCHECK(!pending.sp_info_first);
     ksiginfo_queue_drain(&dead);
+}
+
+/* What comes while others wait, and is taken at once, as signals of timers are. */
+static unsigned microseconds_of_posting(sigpend *sp)
+{
+    static constexpr sigset_t stops = {{1u << (SIGTSTP - 1)}};
+    const spl_guard alone(IPL_HIGH);
+    ksiginfo_queue dead;
+    timeval start, end;
+
+    microuptime(&start);
+    for (int i = 0; i < 20; i++) {
+        KCHECK_EQ(post(sp, SIGRTMAX, i, SI_TIMER), 0);
+        KCHECK_EQ(sigget(sp, nullptr, SIGRTMAX, nullptr), SIGRTMAX);
+        sigclear(sp, &stops, &dead); /* as SIGCONT does */
+    }
+    microuptime(&end);
+    return unsigned(end.tv_sec - start.tv_sec) * 1000000 + end.tv_usec - start.tv_usec;
+}
+
+KTEST(a_signal_does_not_go_past_those_that_wait)
+{
+    static constinit sigpend pending = {};
+
+    pending.sp_info_last = &pending.sp_info_first;
+    for (const int sig : {SIGUSR1, SIGRTMIN})
+        KCHECK_EQ(post(&pending, sig, 0, SI_ASYNCIO), 0);
+    const unsigned alone = microseconds_of_posting(&pending);
+    for (int i = 0; i < 1000; i++)
+        KCHECK_EQ(post(&pending, SIGRTMIN, i, SI_ASYNCIO), 0);
+    KCHECK(microseconds_of_posting(&pending) < 2 * alone);
+
+    /* What it is told last decides whose record it is. */
+    for (int i = 0; i < QUEUE_LIMIT; i++)
+        KCHECK_EQ(post(&pending, i == 0 ? SIGUSR1 : SIGRTMIN, i), 0);
+    KCHECK_EQ(post(&pending, SIGRTMIN, 0), EAGAIN);
+    sigpend_discard(&pending);
 }
 
 KTEST(a_process_has_more_signals_of_its_own_until_all_have_many)

@@ -11,7 +11,9 @@ struct sigpend {
     ksiginfo **sp_info_last;
     sigset_t sp_set;
     std::uint32_t sp_timers; /* those with a record here: see `ksi_timer` */
-    bool sp_full;            /* a record of the process's own found no room */
+    std::uint16_t sp_sent;   /* records that others have sent */
+    std::uint16_t sp_own;    /* and of the process's own */
+    bool sp_full;            /* one of its own found no room */
 };
 
 /* Forget them all. */

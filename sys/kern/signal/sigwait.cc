@@ -57,8 +57,11 @@ int sys___sigsuspend14(lwp *l, const sys___sigsuspend14_args *uap, register_t *)
     return sigsuspend1(l, uap->set ? &set : nullptr);
 }
 
-/* Take one that is there already, or wait until a sender finds us. Ticks of -1: do not wait. */
-static int wait_for_signal(lwp *l, ksiginfo *ksi, int ticks)
+/*
+ * Take one that is there already, or wait until a sender finds us. Ticks of -1: do not wait. A
+ * `begin` of zero becomes the time at which a wait with a limit begins.
+ */
+static int wait_for_signal(lwp *l, ksiginfo *ksi, int ticks, timespec *begin)
 {
     proc *p = l->l_proc;
     mutex_guard guard(*p->p_lock);
@@ -68,6 +71,8 @@ static int wait_for_signal(lwp *l, ksiginfo *ksi, int ticks)
         return 0;
     if (ticks < 0)
         return EAGAIN;
+    if (ticks > 0 && is_zero(*begin))
+        nanouptime(begin);
 
     l->l_sigwaited = ksi;
     p->p_sigwaiters.push_front(l);
@@ -79,13 +84,16 @@ static int wait_for_signal(lwp *l, ksiginfo *ksi, int ticks)
     return error == EINTR ? ECANCELED : error == 0 ? ERESTART : error;
 }
 
-/* The call may start again: it must not wait its full time then. */
-static int shorten_wait(timespec *limit, const timespec *start)
+/*
+ * The call may start again: it must not wait its full time then. What is left is told exactly, and
+ * of what was asked: of a wait that was raised to a tick, signals would always leave something.
+ */
+static int shorten_wait(timespec *limit, const timespec &asked, const timespec &begin)
 {
     timespec now;
 
-    getnanouptime(&now);
-    *limit = *limit - (now - *start);
+    nanouptime(&now);
+    *limit = asked - (now - begin);
     return limit->tv_sec < 0 ? EAGAIN : 0;
 }
 
@@ -94,12 +102,13 @@ int sigtimedwait1(lwp *l, const sys_____sigtimedwait50_args *uap, register_t *re
                   copy_out_t *store_timeout)
 {
     const user_ptr<timespec> user_timeout = uap->timeout;
-    timespec limit, start;
+    timespec limit, start, asked = {}, begin = {};
     ksiginfo ksi = {};
 
     if (user_timeout) {
         if (int error = fetch_timeout(user_timeout, &limit, sizeof(limit)))
             return error;
+        asked = limit;
         if (int error = itimespecfix(&limit))
             return error;
         getnanouptime(&start);
@@ -110,11 +119,11 @@ int sigtimedwait1(lwp *l, const sys_____sigtimedwait50_args *uap, register_t *re
 
     /* What came while the process was stopped is there after that. */
     int error = try_between_stops([&] {
-        const int ticks = user_timeout ? gettimeleft(&limit, &start) : 0;
-        return wait_for_signal(l, &ksi, user_timeout && ticks == 0 ? -1 : ticks);
+        const int ticks = user_timeout && !is_zero(limit) ? gettimeleft(&limit, &start) : 0;
+        return wait_for_signal(l, &ksi, user_timeout && ticks == 0 ? -1 : ticks, &begin);
     });
     if (user_timeout && (error == ERESTART || error == ECANCELED)) {
-        if (int late = shorten_wait(&limit, &start))
+        if (int late = shorten_wait(&limit, asked, begin))
             return late;
         if (int fault = store_timeout(&limit, user_timeout, sizeof(limit)))
             return fault;

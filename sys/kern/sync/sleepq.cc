@@ -46,21 +46,42 @@ void sleepq_init(sleepq *sq)
     sq->sq_first = nullptr;
 }
 
-/* By priority, and behind those of the same. */
-[[gnu::noinline]] static void insert_sorted(sleepers &queue, lwp *l)
+/* On a sorted queue, the first of several knows who joined them last, unless that one has left. */
+static inline void leave_queue(sleepq *sq, lwp *l)
+{
+    lwp *first = sq->sq_first, *next = sleepers::next(l);
+
+    sleepers::remove(l);
+    if (l != first) {
+        if (first->l_joinedlast == l)
+            first->l_joinedlast = nullptr;
+    } else if (next && sleepers::next(next)) {
+        next->l_joinedlast = l->l_joinedlast == l ? nullptr : l->l_joinedlast;
+    }
+}
+
+/*
+ * By priority, and behind those of the same. Of thousands who wait for one thing, each would pass
+ * all others: so the search begins at who came last, unless that one is less urgent.
+ */
+[[gnu::noinline]] static void insert_sorted(sleepq *sq, lwp *l)
 {
     const int priority = lwp_eprio(l);
-    lwp *before = nullptr;
+    lwp *first = sq->sq_first;
+    lwp *before = sleepers::next(first) ? first->l_joinedlast : first;
 
-    for (lwp &other : queue) {
-        if (lwp_eprio(&other) < priority)
-            break;
-        before = &other;
-    }
-    if (before)
+    if (before && lwp_eprio(before) < priority)
+        before = nullptr;
+    for (lwp *after = before ? sleepers::next(before) : first;
+         after && lwp_eprio(after) >= priority; after = sleepers::next(after))
+        before = after;
+    if (before) {
         sleepers::insert_after(before, l);
-    else
-        queue.push_front(l);
+        first->l_joinedlast = l;
+    } else {
+        sleepers_of(sq).push_front(l);
+        l->l_joinedlast = l;
+    }
 }
 
 static inline void sleepq_insert(sleepq *sq, lwp *l, const syncobj *so)
@@ -73,7 +94,7 @@ static inline void sleepq_insert(sleepq *sq, lwp *l, const syncobj *so)
     if (sq->empty() || (so->sobj_flag & SOBJ_SLEEPQ_SORTED) == 0)
         sleepers_of(sq).push_front(l);
     else
-        insert_sorted(sleepers_of(sq), l);
+        insert_sorted(sq, l);
 }
 
 void sleepq_enqueue(sleepq *sq, const void *wait_channel, const char *message, const syncobj *so,
@@ -193,7 +214,7 @@ void sleepq_remove(sleepq *sq, lwp *l)
         KASSERT(sq == NULL);
     } else {
         KASSERT(sq != NULL);
-        sleepers::remove(l);
+        leave_queue(sq, l);
     }
     l->l_syncobj = &sched_syncobj;
     l->l_wchan = nullptr;
@@ -272,7 +293,7 @@ static void sleepq_reinsert(sleepq *sq, lwp *l)
         return;
     if (sq->sq_first == l && !sleepers::next(l))
         return;
-    sleepers::remove(l);
+    leave_queue(sq, l);
     sleepq_insert(sq, l, l->l_syncobj);
 }
 
@@ -300,7 +321,7 @@ void sleepq_transfer(lwp *l, sleepq *from, sleepq *to, const void *wait_channel,
 {
     KASSERT_TEXT(l->l_sleepq == from, "l->l_sleepq == from_sq");
     if ((l->l_syncobj->sobj_flag & SOBJ_SLEEPQ_NULL) == 0)
-        sleepers::remove(l);
+        leave_queue(from, l);
 
     l->l_syncobj = so;
     l->l_wchan = wait_channel;

@@ -138,6 +138,7 @@ struct lwp_fresh {
 
     /* Sleep. */
     list_link<lwp> l_sleepchain WRITES_GUARDED_BY(this);
+    lwp *l_joinedlast; /* see leave_queue(); under the queue's lock */
     sleepq *l_sleepq WRITES_GUARDED_BY(this);
     const void *l_wchan WRITES_GUARDED_BY(this);
     const char *l_wmesg WRITES_GUARDED_BY(this);

@@ -119,23 +119,32 @@ void fifo_revoke(vnode *vp)
     release_fifo(fi);
 }
 
-/* Sleep in an open until the other side is there. ENXIO: the file was revoked meanwhile. */
+/*
+ * Sleep in an open until the other side is there. ENXIO: the file was revoked meanwhile. Whoever
+ * has come by the time the vnode is locked again relies on this side: a signal does not end the
+ * open then.
+ */
 template <class Condition>
 static int wait_for_peer(vnode *vp, fifoinfo *fi, kcondvar *cv, Condition is_there)
 {
     hold_fifo(fi);
     VOP_UNLOCK(vp);
     int error = 0;
-    bool revoked;
     {
         mutex_guard guard(fi->lock());
         while (error == 0 && !fi->fi_revoked && !is_there())
             error = cv_wait_sig(cv, &fi->lock());
-        revoked = fi->fi_revoked;
     }
     vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
+    {
+        mutex_guard guard(fi->lock());
+        if (fi->fi_revoked)
+            error = ENXIO;
+        else if (is_there())
+            error = 0;
+    }
     release_fifo(fi);
-    return revoked ? ENXIO : error;
+    return error;
 }
 
 /* The first of a side ends what its absence has meant. */

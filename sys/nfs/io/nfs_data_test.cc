@@ -266,7 +266,7 @@ KTEST(the_newest_attributes_count)
     nanouptime(&after);
     KCHECK_EQ(load(after, 3, 20), 20); /* the server's clock was set back */
 
-    /* And now the one here: what is known does not last until it has caught up. */
+    /* And now the one here: what is known does not last until it has caught up, nor come back. */
     vattr va;
     timespec now, earlier;
     KCHECK_EQ(nfs_getattrcache(file.vp, &va), 0);
@@ -274,7 +274,10 @@ KTEST(the_newest_attributes_count)
     earlier = {now.tv_sec - 1000, 0};
     tc_setclock(&earlier);
     KCHECK_EQ(nfs_getattrcache(file.vp, &va), ENOENT);
+    file.node()->n_mtime = now; /* of new files it lasts five seconds */
+    kpause("test", false, 7 * hz, nullptr);
     tc_setclock(&now);
+    KCHECK_EQ(nfs_getattrcache(file.vp, &va), ENOENT);
 }
 
 /* The way to the server is gone, for a scope. */

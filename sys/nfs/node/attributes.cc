@@ -273,10 +273,11 @@ int nfs_attrtimeo(const nfsmnt *nmp, const nfsnode *np)
 static bool has_attributes(const vnode *vp)
 {
     const nfsnode *np = VTONFS(vp);
+    const int limit = nfs_attrtimeo(VFSTONFS(vp->v_mount), np);
 
-    /* When the clock was set back, they count as old ones. */
-    return np->n_attrstamp != 0 && std::uint64_t(time_second - np->n_attrstamp) <
-                                       unsigned(nfs_attrtimeo(VFSTONFS(vp->v_mount), np));
+    /* When the clock was set back, they count as old ones, also once it gets there again. */
+    return np->n_attrstamp != 0 && std::uint64_t(time_second - np->n_attrstamp) < unsigned(limit) &&
+           time_uptime - np->n_attrcame.tv_sec <= limit;
 }
 
 int nfs_getattrcache(vnode *vp, vattr *vap)

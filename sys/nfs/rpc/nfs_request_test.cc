@@ -441,6 +441,34 @@ KTEST(signals_end_calls_of_interruptible_mounts)
     run_process(interrupt_calls);
 }
 
+static void answer_new_connection(test_server &server, const test_call &call)
+{
+    if (server.calls == 1)
+        server.hang_up();
+    else
+        server.reply(call.xid(), 0);
+}
+
+/* Whoever connects again gives up meanwhile, and another one waits for the connection. */
+static void interrupt_connecting()
+{
+    const pid_t first = start_process(call_until_signal), second = start_process(call_until_signal);
+
+    kpause("test", false, hz / 2, nullptr);
+    send_signal(first, SIGINT);
+    KCHECK_EQ(wait_for(P_PID, first).status, EINTR << 8);
+    KCHECK_EQ(wait_for(P_PID, second).status, 0);
+}
+
+KTEST(who_gives_up_while_a_server_comes_back_leaves_the_connection_to_others)
+{
+    test_server server(SOCK_STREAM, answer_new_connection);
+    served_mount mount(NFSMNT_VERS3 | NFSMNT_INTR, server);
+
+    interruptible = &mount;
+    run_process(interrupt_connecting);
+}
+
 static void call_in_vain(void *mount)
 {
     std::uint32_t result;

@@ -155,7 +155,10 @@ static int send_again(nfsrpcreq *req)
     }
     const int error = nfs_send(req, req->r_caller);
     const bool lost = error == EPIPE || error == EWOULDBLOCK || req->r_state & RQ_RESEND;
-    return lost ? nfs_reconnect(req) : error;
+    if (!lost)
+        return error;
+    /* A request that was given up is not sent, and would seem lost on each new connection. */
+    return req->r_state & RQ_ABORTED ? req->r_error : nfs_reconnect(req);
 }
 
 /* Have a connection, and the request on its way. */

@@ -404,14 +404,19 @@ static int turn_off(swapdev *device, lwp *l) RELEASES(uvm_swap_data_lock)
 
 /*
  * Its disk was pulled out, its volume unmounted by force, or the file deleted: its name leads to
- * something else now, or nowhere.
+ * something else now, or nowhere. A relative name may have been given in another folder: if it
+ * leads to a file here, it means that one, or else a revoked device, to which no name leads any
+ * more.
  */
 static swapdev *find_gone(const named_device &named) REQUIRES(uvm_swap_data_lock)
 {
     const bool is_swap = named.vp() && swaplist_find(named.vp(), false);
+    const bool is_here = named.vp() && named.path()[0] != '/';
+    if (is_swap && is_here)
+        return nullptr;
     for (swapprio &priority : swap_priority)
         for (swapdev &device : priority.sp_swapdev)
-            if ((!is_swap || vn_is_revoked(device.swd_vp)) &&
+            if (((!is_swap && !is_here) || vn_is_revoked(device.swd_vp)) &&
                 strcmp(device.swd_path, named.path()) == 0)
                 return &device;
     return nullptr;

@@ -1,9 +1,12 @@
 /* What only this system does with descriptors and pipes, or only this way. */
 #include "abi/pathconf.h"
+#include "children.h"
 #include "settings.h"
+#include "threads.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
+#include <sched.h>
 #include <signal.h>
 #include <stdio.h>
 #include <string.h>
@@ -151,6 +154,39 @@ static void owners()
     CHECK(close(fifo) == 0 && unlink("details.test") == 0);
 }
 
+static void pass_through_fifo(bool reads)
+{
+    char bytes[5] = {};
+    const int fd = open("details.test", reads ? O_RDONLY : O_WRONLY);
+    CHECK((reads ? read(fd, bytes, 5) : write(fd, bytes, 5)) == 5);
+    close(fd);
+}
+
+/* A signal does not part those who have met at a FIFO, whichever of them has waited there. */
+static void disturbed_meetings()
+{
+    constexpr sched_param urgent = {1}, usual = {-1};
+    static volatile int signals = 0;
+    struct sigaction action = {};
+    action.sa_handler = [](int) { signals = signals + 1; };
+    CHECK(sigaction(SIGUSR1, &action, nullptr) == 0);
+    CHECK(mkfifo("details.test", 0600) == 0);
+    for (const bool reads : {false, true}) {
+        const pid_t waiting = in_child([reads] {
+            pass_through_fifo(reads);
+            CHECK(signals == 1);
+        });
+        sleep_a_moment(50);
+        /* It does not run between the signal and the other open. */
+        CHECK(thread_call(SYS__sched_setparam, 0, 0, SCHED_FIFO, &urgent) == 0);
+        CHECK(kill(waiting, SIGUSR1) == 0);
+        pass_through_fifo(!reads);
+        CHECK(thread_call(SYS__sched_setparam, 0, 0, SCHED_OTHER, &usual) == 0);
+        expect_success(waiting);
+    }
+    CHECK(unlink("details.test") == 0);
+}
+
 static void files()
 {
     const int fd = open("details.test", O_RDWR | O_CREAT, 0600), queue = kqueue();
@@ -250,6 +286,7 @@ int main()
     missing_pages();
     times();
     owners();
+    disturbed_meetings();
     files();
     flags_and_owners();
     select_beyond_the_table();

@@ -3,6 +3,7 @@
 #include "abi/old_records.h"
 #include "on_disk.h"
 #include <fcntl.h>
+#include <initializer_list>
 #include <stdio.h>
 #include <string.h>
 #include <sys/ioctl.h>
@@ -63,6 +64,18 @@ static void add_and_remove()
     CHECK(swapctl(SWAPCTL_NSWAP, nullptr, 0) == 0);
 }
 
+/* A name means the file that it leads to from here, and else the one that the list has by it. */
+static void call_from_elsewhere()
+{
+    make_file("name");
+    CHECK(swapctl(SWAPCTL_ON, "name", 0) == 0);
+    CHECK(chdir("/tmp") == 0 && close(open("name", O_RDWR | O_CREAT, 0600)) == 0);
+    CHECK(swapctl(SWAPCTL_OFF, "name", 0) == -1 && errno == ENXIO);
+    CHECK(swapctl(SWAPCTL_NSWAP, nullptr, 0) == 1);
+    CHECK(unlink("name") == 0 && swapctl(SWAPCTL_OFF, "name", 0) == 0);
+    CHECK(chdir("/mnt") == 0 && unlink("name") == 0);
+}
+
 static void refuse()
 {
     const struct {
@@ -108,6 +121,22 @@ static void lose_volume()
     CHECK(swapctl(SWAPCTL_NSWAP, nullptr, 0) == 0);
 }
 
+/* The name leads to a file again, which goes out of use before the one that is lost. */
+static void have_volume_back()
+{
+    ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
+
+    for (const int lost : {1, 0}) {
+        CHECK(mount("ffs", "/mnt", 0, &args, sizeof(args)) == 0 && chdir("/mnt") == 0);
+        CHECK(swapctl(SWAPCTL_ON, "lost", 0) == 0);
+        CHECK(!lost || (chdir("/") == 0 && unmount("/mnt", MNT_FORCE) == 0));
+    }
+    CHECK(swapctl(SWAPCTL_OFF, "lost", 0) == 0);
+    CHECK(swapctl(SWAPCTL_CTL, "lost", 0) == -1 && errno == ENOENT);
+    CHECK(swapctl(SWAPCTL_OFF, "lost", 0) == 0 && swapctl(SWAPCTL_NSWAP, nullptr, 0) == 0);
+    CHECK(chdir("/") == 0 && unmount("/mnt", 0) == 0);
+}
+
 /* A terabyte, as a disk's wedge may say: more than memory could keep books about. */
 static void use_huge_device()
 {
@@ -129,6 +158,7 @@ static int use_swap()
     return run_on_disk([] {
         unlink("lost");
         add_and_remove();
+        call_from_elsewhere();
         refuse();
         return 0;
     });
@@ -138,6 +168,7 @@ int main()
 {
     const int status = use_swap();
     lose_volume();
+    have_volume_back();
     use_huge_device();
     return status || failed_checks;
 }

@@ -11,6 +11,7 @@
 #include <sys/resource.h>
 #include <sys/select.h>
 #include <sys/stat.h>
+#include <sys/timerfd.h>
 #include <sys/wait.h>
 #include <time.h>
 #include <unistd.h>
@@ -377,6 +378,48 @@ static void take_all_notes_about_one_thing()
     }
 }
 
+/* Some processes may have many about signals. Others have fewer then, but enough. */
+static void take_all_notes_about_signals()
+{
+    const auto take_all = [] {
+        std::uint32_t count = 0;
+        for (int queue = -1;; count++) {
+            if (count % 50 == 0)
+                queue = kqueue();
+            if (change(queue, {1 + count % 50, EVFILT_SIGNAL, EV_ADD}))
+                return count;
+        }
+    };
+    const staying_children<2> takers([&] { CHECK(take_all() == 500); });
+    for (int again = 0; again < 2; again++)
+        expect_success(in_child([&] { CHECK(take_all() == 100); }));
+}
+
+/* Many queues may watch one timer, but not many timers. */
+static void take_all_notes_about_timers()
+{
+    constexpr int TIMERS = 100, LOOPS = 60;
+    static struct kevent notes[TIMERS];
+    const auto watch = [](int timers) {
+        int queues = 0;
+        while (queues < LOOPS && kevent(kqueue(), notes, timers, nullptr, 0, nullptr) == 0)
+            queues++;
+        return queues;
+    };
+    for (struct kevent &note : notes)
+        note = {unsigned(timerfd_create(CLOCK_MONOTONIC, 0)), EVFILT_READ, EV_ADD};
+    expect_success(in_child([&] { CHECK(watch(1) == LOOPS); }));
+    expect_success(in_child([&] {
+        const int queues = watch(TIMERS);
+        CHECK(queues > 16 && queues < LOOPS && errno == ENOMEM);
+        notes[0].ident = timerfd_create(CLOCK_MONOTONIC, 0);
+        CHECK(watch(1) == 16);
+    }));
+    expect_success(in_child([&] { CHECK(watch(1) == LOOPS); }));
+    for (const struct kevent &note : notes)
+        close(note.ident);
+}
+
 static void processes_and_signals()
 {
     constexpr unsigned TRACKED = NOTE_EXIT | NOTE_FORK | NOTE_TRACK;
@@ -532,8 +575,10 @@ int main()
     both_ends_of_a_fifo();
     take_all_timers();
     take_all_notes_about_one_thing();
+    take_all_notes_about_signals();
     processes_and_signals();
     queues_of_queues();
     thousands();
+    take_all_notes_about_timers(); /* with as many descriptors */
     return failed_checks != 0;
 }

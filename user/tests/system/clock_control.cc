@@ -17,6 +17,7 @@
 #include <sys/event.h>
 #include <sys/resource.h>
 #include <sys/sysctl.h>
+#include <sys/time.h>
 #include <sys/timex.h>
 #include <unistd.h>
 
@@ -180,6 +181,30 @@ static void set_clock_while_somebody_sleeps()
     CHECK(thread_call(SYS_clock_settime, CLOCK_REALTIME, &past) == 0);
 }
 
+/* Signals at each tick neither shorten a wait nor make it last for ever. */
+static void wait_while_signals_come()
+{
+    static constexpr itimerval each_tick = {{0, 10000}, {0, 10000}}, never = {};
+    const sigset_t none = {};
+
+    signal(SIGALRM, [](int) {});
+    CHECK(setitimer(ITIMER_REAL, &each_tick, nullptr) == 0);
+    for (const int length : {5, 10, 30, 35}) {
+        sleep_milliseconds(1);
+        for (const int begin = milliseconds(); milliseconds() < begin + 7;)
+            continue;
+        timespec left = {0, length * 1000000};
+        const long long start = nanoseconds();
+        while (take_signal(&none, nullptr, &left) == -1 && errno != EAGAIN)
+            continue;
+        const long long waited = nanoseconds() - start;
+        if (waited < length * 1000000 || waited > (length + 30) * 1000000)
+            print("waited for ", waited, " ns instead of ", length, " ms");
+        CHECK(waited >= length * 1000000 && waited <= (length + 30) * 1000000);
+    }
+    CHECK(setitimer(ITIMER_REAL, &never, nullptr) == 0);
+}
+
 /* Clocks that stand still while somebody sleeps, or do not exist. */
 static void try_strange_clocks()
 {
@@ -230,6 +255,7 @@ int main()
     change_limit_of_time();
     set_clock_forward();
     set_clock_while_somebody_sleeps();
+    wait_while_signals_come();
     try_strange_clocks();
     try_clock();
     try_interrupts();

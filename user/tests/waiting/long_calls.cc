@@ -1,4 +1,5 @@
 /* Calls that have as much to do as a program likes: others run meanwhile, and SIGKILL ends them. */
+#include "as_user.h"
 #include "children.h"
 #include "measure.h"
 #include "threads.h"
@@ -7,12 +8,15 @@
 #include <poll.h>
 #include <pty.h>
 #include <signal.h>
+#include <spawn.h>
+#include <string.h>
 #include <sys/event.h>
 #include <sys/ioctl.h>
 #include <sys/ktrace.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <sys/sysctl.h>
 #include <time.h>
 
 static constexpr unsigned PAGE = 8192, PIECES = 10000, CHANGES = 100000;
@@ -115,6 +119,39 @@ static void trace_to_terminal()
     close_all();
 }
 
+static void use_all_descriptors()
+{
+    while (dup(0) != -1)
+        continue;
+}
+
+/* For an ordinary user, who gets other addresses than the kernel's: that takes longer. */
+static int list_files()
+{
+    constexpr int KERN_FILE2 = 77, BY_PROCESS = 2, WORD = 4, MOST = 10000;
+    static constexpr int name[] = {CTL_KERN, KERN_FILE2, BY_PROCESS, 0, WORD, MOST};
+    static int words[MOST];
+    std::size_t size = sizeof(words);
+    return sysctl(name, 6, words, &size, nullptr, 0);
+}
+
+/* By a long way, in a child that fails in the end. */
+static void open_for_a_program()
+{
+    constexpr unsigned FILES = 1000, DETOURS = 140;
+    static posix_spawn_file_actions_entry actions[FILES + 1];
+    static char way[DETOURS * 7 + sizeof("/dev/null")];
+    for (unsigned i = 0; i < DETOURS; i++)
+        memcpy(way + 7 * i, "/dev/..", 7);
+    memcpy(way + 7 * DETOURS, "/dev/null", sizeof("/dev/null"));
+    for (posix_spawn_file_actions_entry &action : actions)
+        action = {FAE_OPEN, 5, {.fae_path = vaddr_t(way)}, O_RDONLY};
+    actions[FILES] = {FAE_CLOSE, 6};
+    const posix_spawn_file_actions_t all = {FILES + 1, FILES + 1, vaddr_t(actions)};
+    static constexpr const char *nothing[] = {nullptr};
+    CHECK(posix_spawn(nullptr, "/bin/long_calls", &all, nullptr, nothing, nothing) == EBADF);
+}
+
 struct long_call {
     const char *what;
     void (*prepare)();
@@ -165,6 +202,12 @@ static constexpr long_call calls[] = {
          close_all();
      }},
     {"tracing to a terminal", [] {}, trace_to_terminal},
+    {"listing open files", use_all_descriptors,
+     [] {
+         CHECK(error_as(100, list_files) == 0);
+         close_all();
+     }},
+    {"opening files for a program", [] {}, open_for_a_program},
 };
 
 /* 2 GB from or to one buffer. */
@@ -286,6 +329,34 @@ static void kill_a_parent_to_be()
     expect_no_news(news);
 }
 
+static void list_files_of_many()
+{
+    use_all_descriptors();
+    setuid(100);
+    for (int i = 0; i < 3; i++)
+        in_child([] { pause(); });
+    list_files();
+}
+
+/* First who has begun it, and then all others: a program's child-to-be works alone. */
+static void kill_a_busy_group(void (*work)())
+{
+    int news[2];
+    CHECK(pipe(news) == 0);
+    const pid_t first = in_child([=] {
+        setpgid(0, 0);
+        work();
+    });
+    close(news[1]);
+    sleep_a_moment(100);
+    char nobody;
+    const int start = milliseconds();
+    CHECK(kill(first, SIGKILL) == 0 && waitpid(first, nullptr, 0) == first);
+    CHECK(kill(-first, SIGKILL) == 0 && read(news[0], &nobody, 1) == 0);
+    CHECK(milliseconds() - start < LONGEST_END);
+    close(news[0]);
+}
+
 int main()
 {
     rlimit limit;
@@ -299,5 +370,7 @@ int main()
         end_when_killed(c);
     signal_a_growing_group();
     kill_a_parent_to_be();
+    kill_a_busy_group(list_files_of_many);
+    kill_a_busy_group(open_for_a_program);
     return failed_checks != 0;
 }

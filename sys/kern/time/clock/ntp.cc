@@ -52,6 +52,13 @@ void ntp_init()
     time_offset = 0;
 }
 
+void ntp_clock_is_set()
+{
+    time_adjtime = 0;
+    time_offset = 0;
+    time_reftime = 0;
+}
+
 static void limit_frequency()
 {
     time_freq = clamp(time_freq, fixed(-MAX_FREQUENCY), fixed(MAX_FREQUENCY));

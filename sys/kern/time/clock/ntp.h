@@ -27,6 +27,9 @@ void ntp_init();
  */
 void ntp_update_second(std::int64_t *adjustment, time_t *second) REQUIRES(timecounter_lock);
 
+/* Somebody sets the clock: how far it was off, and since when, says nothing any more. */
+void ntp_clock_is_set() REQUIRES(timecounter_lock);
+
 void ntp_adjtime1(timex *); /* carries out the modes, and tells how things are then */
 void ntp_gettime(ntptimeval *);
 int ntp_timestatus(); /* TIME_OK, … */

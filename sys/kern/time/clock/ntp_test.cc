@@ -118,6 +118,29 @@ KTEST(wild_requests_are_limited)
     forget_everything();
 }
 
+/* What it was wrong by before, and the time by which it jumps, do not make it wrong again. */
+KTEST(a_clock_that_is_set_stays_right)
+{
+    constexpr int off = 100'000'000;
+    const timex offset = {
+        .modes = MOD_STATUS | MOD_NANO | MOD_OFFSET, .offset = off, .status = STA_PLL};
+
+    for (const int step : {5000, -5000}) {
+        timespec now;
+
+        adjust(offset);
+        adjust({.modes = MOD_FREQUENCY});
+        time_adjtime = 2'000'000;
+        nanotime(&now);
+        now.tv_sec += step;
+        tc_setclock(&now);
+        KCHECK_EQ(time_adjtime, 0);
+        KCHECK_EQ(adjust({}).offset, 0);
+        KCHECK_EQ(adjust(offset).freq, 0);
+    }
+    forget_everything();
+}
+
 KTEST(adjtime_is_done_in_small_steps)
 {
     time_t second = 100;

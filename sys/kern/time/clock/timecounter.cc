@@ -421,6 +421,7 @@ void tc_setclock(const timespec *ts)
         bintime_add(&before, &timebasebin);
         timebasebin = timespec2bintime(ts);
         bintime_sub(&timebasebin, &uptime);
+        ntp_clock_is_set();
         tc_windup();
     }
     if (timestepwarnings) {

@@ -97,11 +97,15 @@ int gettimeleft(timespec *limit, timespec *start)
     getnanouptime(&now);
     KASSERT_TEXT(*start <= now, "timespeccmp(sleepts, &now, <=)");
     const timespec slept = now - *start;
-    *start = now;
-    if (*limit <= slept) {
+    if (*limit < slept + timespec{0, 1000}) { /* less is no tick for tstohz() */
+        /* The wait began somewhere within a tick, and may need all of the last one. */
+        nanouptime(&now);
+        if (!is_zero(*limit) && now < *start + *limit + timespec{0, tick * 1000})
+            return 1;
         *limit = {};
         return 0;
     }
+    *start = now;
     *limit = *limit - slept;
     return tstohz(limit);
 }

@@ -8,7 +8,9 @@
 #include "kern/time/timer/nanosleep.h"
 #include "kern/time/timer/ratecheck.h"
 #include "kern/time/timer/timeout.h"
+#include "machine/machdep.h"
 #include <climits>
+#include <initializer_list>
 
 KTEST(times_become_ticks_that_are_never_too_short)
 {
@@ -101,6 +103,28 @@ KTEST(time_left_shrinks_by_what_was_slept)
     kpause("test", false, left, nullptr);
     KCHECK_EQ(gettimeleft(&limit, &start), 0);
     KCHECK(is_zero(limit));
+}
+
+/* Whoever begins to wait late in a tick is woken at each one, and looks whether the time is up. */
+KTEST(a_wait_that_is_interrupted_lasts_as_long)
+{
+    for (const int length : {10, 25, 30}) {
+        const timespec wanted = {0, length * 1000000};
+        timespec limit = wanted, start, begin, end;
+
+        kpause("test", false, 1, nullptr);
+        delay(8000);
+        nanouptime(&begin);
+        KCHECK_EQ(inittimeleft(&limit, &start), 0);
+        while (gettimeleft(&limit, &start) > 0)
+            kpause("test", false, 1, nullptr);
+        nanouptime(&end);
+        KCHECK(wanted <= end - begin);
+        KCHECK(end - begin < (wanted + timespec{0, 2 * tick * 1000}));
+    }
+    timespec none = {}, start;
+    KCHECK_EQ(inittimeleft(&none, &start), 0);
+    KCHECK_EQ(gettimeleft(&none, &start), 0);
 }
 
 KTEST(time_limits_on_a_clock)
