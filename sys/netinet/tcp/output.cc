@@ -29,12 +29,12 @@ static constexpr std::array<std::uint8_t, 11> tcp_outflags = {
 };
 
 /*
- * What the interface's queue has no room for is lost, so a quarter of it is left to others. Its
+ * What the interface's queue has no room for is lost, so an eighth of it is left to others. Its
  * length may change at any time, and need not be exact.
  */
 static int room_in_queue(const ifnet *ifp)
 {
-    return max(read_unlocked(ifp->if_sendq.sq_packets.sq_maxlen) / 4 * 3 -
+    return max(read_unlocked(ifp->if_sendq.sq_packets.sq_maxlen) / 8 * 7 -
                    read_unlocked(ifp->if_sendq.sq_packets.sq_len),
                0);
 }

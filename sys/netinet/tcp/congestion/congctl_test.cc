@@ -76,13 +76,13 @@ KTEST(segments_at_once)
         int queue;
         unsigned request, more;
     } cases[] = {
-        {"newreno", 256, 8, 4}, {"reno", 256, 8, 8}, {"newreno", 4, 7, 4}, {"reno", 4, 7, 7}};
+        {"newreno", 256, 12, 4}, {"reno", 256, 12, 8}, {"newreno", 8, 11, 4}, {"reno", 8, 11, 9}};
 
     for (const auto &one : cases) {
         tcp_peer peer;
         with_window(peer, one.algorithm, 20 * SEGMENT);
         peer.link->if_sendq.sq_packets.sq_maxlen = one.queue;
-        peer.write(8 * SEGMENT);
+        peer.write(12 * SEGMENT);
         KCHECK_EQ(peer.link.count, one.request);
         peer.write(8 * SEGMENT);
         KCHECK_EQ(peer.link.count, one.more);
