@@ -65,11 +65,19 @@ CASES = [
     # A directory that is below itself.
     ("rename", EIO, ("up/..!", INODE, "up/middle")),
     ("rename", EIO, ("up/..!", INODE, "up")),
+    # One with a gigabyte of chunks without names, which are all the same. It has that from files, of
+    # which one is cut later.
+    ("cut", EIO, ("write*", (0, "4096s"), struct.pack(">IH506x", 0, 512) * 8),
+     *((where, (at, "q"), block) for where, places, block in (
+         ("read*", range(0, 4096, 8), "write*"), ("cut*", range(0, 4096, 8), "read*"),
+         ("endless", range(112, 208, 8), "write*"), ("endless", [208], "read*"),
+         ("endless", [216], "cut*")) for at in places),
+     ("endless", FILE_SIZE, 1 << 30), ("endless", HELD, 1 << 21)),
 ]
 
 
 def fill(folder):
-    for name in "list", "find", "up/middle/low", "moved":
+    for name in "list", "find", "up/middle/low", "moved", "endless":
         (folder / name).mkdir(parents=True)
     for name in "list", "find":
         for file in "first", "second":
@@ -116,7 +124,8 @@ def damage(volume, changes):
         else:
             at = find(volume, where)
         if isinstance(value, str):
-            value = (find(volume, value) - inode(volume, 0)) // 256
+            place = find(volume, value)
+            value = place // 512 if value.endswith("*") else (place - inode(volume, 0)) // 256
         struct.pack_into(">" + form, changed, at + offset, value)
     return bytes(changed)
 

@@ -7,6 +7,7 @@
 #include "io/descriptor/syscalls.h"
 #include "kern/alloc/kmem.h"
 #include "kern/process/limits/limits.h"
+#include "kern/sched/switch.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
@@ -73,9 +74,11 @@ static int close_from(int first)
 {
     if (first < 0)
         return EBADF;
-    for (int fd = read_unlocked(curlwp->l_fd->fd_lastfile); fd >= first; fd--)
+    for (int fd = read_unlocked(curlwp->l_fd->fd_lastfile); fd >= first; fd--) {
         if (fd_guard fp(fd); fp)
             fp.close();
+        preempt_point();
+    }
     return 0;
 }
 

@@ -4,6 +4,7 @@
 #include "kern/alloc/pool.h"
 #include "kern/process/life/fork.h"
 #include "kern/process/proc.h"
+#include "kern/sched/switch.h"
 #include "kern/thread/lwp.h"
 #include "lib/container/hash_table.h"
 #include "lib/libkern/string.h"
@@ -203,6 +204,7 @@ static void filedesc_destroy(filedesc *fdp, bool keeps_claims) HAS_IT_ALONE
             dt->dt_ff[fd] = nullptr; /* an event queue that is closed after it looks at all */
             pool_cache_put(fdfile_cache, ff);
         }
+        preempt_point();
     }
 
     if (fdp->fd_lomap != fdp->fd_dlomap)
@@ -264,6 +266,7 @@ void fd_closeexec() HAS_IT_ALONE
             file_forbid_lingering(ff->ff_file);
             ff->ff_refcnt = ff->ff_refcnt + 1;
             fd_close(fd);
+            preempt_point();
         }
     }
 }

@@ -9,6 +9,7 @@
 #include "kern/cpu/info.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/kthread.h"
+#include "kern/time/clock/ticks.h"
 
 class test_threads
 {
@@ -42,6 +43,42 @@ private:
     static constexpr unsigned MAXIMUM = 12;
     lwp *threads_[MAXIMUM];
     unsigned count_ = 0;
+};
+
+/* Wants the processor at every tick of a scope, and counts how many go by until it has it. */
+class pause_watch
+{
+public:
+    pause_watch()
+    {
+        threads_.start(look, this);
+        kpause("test", false, 2, nullptr);
+    }
+    ~pause_watch() { longest(); }
+
+    int longest() /* the last thing that it is asked */
+    {
+        done_ = true;
+        threads_.join();
+        return longest_;
+    }
+
+private:
+    static void look(void *self)
+    {
+        auto watch = static_cast<pause_watch *>(self);
+
+        for (unsigned before = getticks(); !watch->done_; before = getticks()) {
+            kpause("test", false, 1, nullptr);
+            const int pause = int(getticks() - before);
+            watch->longest_ = pause > watch->longest_ ? pause : watch->longest_;
+        }
+        kthread_exit(0);
+    }
+
+    volatile bool done_ = false;
+    int longest_ = 0;
+    test_threads threads_;
 };
 
 bool is_asleep_on(const lwp *, const void *wait_channel);

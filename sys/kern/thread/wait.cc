@@ -3,6 +3,7 @@
 #include "kern/process/life/pidtable.h"
 #include "kern/process/proc.h"
 #include "kern/sched/sched.h"
+#include "kern/sched/switch.h"
 #include "kern/sync/sleepq.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
@@ -65,6 +66,7 @@ static void lwp_collect(lwp *l, proc *p, lwp *zombie, lwpid_t *departed) LETS_GO
         *departed = zombie->l_lid;
     sched_lwp_collect(zombie);
     lwp_free(p, zombie, false);
+    preempt_point();
     mutex_enter(p->p_lock);
 }
 

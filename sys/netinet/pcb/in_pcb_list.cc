@@ -6,6 +6,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/auth/kauth.h"
 #include "kern/process/proc.h"
+#include "kern/sched/switch.h"
 #include "lib/libkern/minmax.h"
 #include "netinet/ip/in.h"
 #include "netinet/pcb/in_pcb.h"
@@ -75,6 +76,7 @@ int sysctl_inpcblist(const sysctl_request *request, const sysctlnode *node)
         describe_inpcb(inp, expose, info);
         mutex_exit(softnet_lock);
         error = sysctl_copyout(request->l, info, request->oldp + place, sizeof(*info));
+        preempt_point();
         mutex_enter(softnet_lock);
     });
     mutex_exit(softnet_lock);

@@ -8,6 +8,7 @@
 #include "kern/process/proc.h"
 #include "kern/thread/head.h"
 #include "ufs/ffs/group.h"
+#include "ufs/ffs/snapshot.h"
 
 constinit int ffs_log_changeopt = 0;
 
@@ -56,12 +57,25 @@ static std::int64_t free_space(const fs *fs, int reserve)
            fs->fs_dsize * reserve / 100;
 }
 
-/* What one transaction may need: a piece of a long write, and what leads there. */
-bool ffs_is_short_of_space(const fs *fs)
+/*
+ * What is left without the reserve. Without blocks for copies of what they show, snapshots let
+ * nothing on the volume change, and then not even a removed file gives its space back: so their
+ * reserve consists of whole blocks.
+ */
+static std::int64_t free_for_users(const ufsmount *ump)
 {
+    const fs *fs = ump->um_fs;
+    const std::int64_t free = free_space(fs, fs->fs_minfree);
+    return ffs_has_snapshots(ump) ? free - fs->fs_cstotal.cs_nffree : free;
+}
+
+/* What one transaction may need: a piece of a long write, and what leads there. */
+bool ffs_is_short_of_space(const ufsmount *ump)
+{
+    const fs *fs = ump->um_fs;
     const std::int64_t blocks = (MAXBSIZE >> fs->fs_bshift) + 8;
     const std::int64_t pending = ffs_dbtofrag(fs, fs->fs_pendingblocks);
-    const std::int64_t for_users = free_space(fs, fs->fs_minfree);
+    const std::int64_t for_users = free_for_users(ump);
     return pending > 0 && (fs->fs_cstotal.cs_nbfree < blocks ||
                            (for_users < ffs_blkstofrags(fs, blocks) && for_users + pending > 0));
 }
@@ -69,6 +83,13 @@ bool ffs_is_short_of_space(const fs *fs)
 bool ffs_may_use_reserve(kauth_cred *cred)
 {
     return kauth_authorize_system(cred, KAUTH_SYSTEM_FS_RESERVEDSPACE) == 0;
+}
+
+/* The reserve is the superuser's, or that of the volume's snapshots. */
+static bool may_allocate(const ufsmount *ump, kauth_cred *cred)
+{
+    return free_for_users(ump) > 0 ||
+           ((cred == FSCRED || !ffs_has_snapshots(ump)) && ffs_may_use_reserve(cred));
 }
 
 /* A whole free block, from a place in the group on. -1: none, or not there where it has to be. */
@@ -157,8 +178,7 @@ int ffs_alloc(inode *ip, std::int64_t preferred, int size, int flags, kauth_cred
     KASSERT(size > 0 && size <= fs->fs_bsize && ffs_fragoff(fs, size) == 0);
     *address = 0;
     std::int64_t found = 0;
-    if ((size < fs->fs_bsize || fs->fs_cstotal.cs_nbfree > 0) &&
-        (free_space(fs, fs->fs_minfree) > 0 || ffs_may_use_reserve(cred)))
+    if ((size < fs->fs_bsize || fs->fs_cstotal.cs_nbfree > 0) && may_allocate(ip->i_ump, cred))
         found = alloc_anywhere(ip, preferred, size, flags);
     if (found < 0)
         return int(-found);
@@ -217,7 +237,7 @@ int ffs_realloccg(inode *ip, std::int64_t old_address, std::int64_t preferred, i
     ufsmount *ump = ip->i_ump;
     const fs *fs = ump->um_fs;
     KASSERT_TEXT(cred != NOCRED, "missing credential");
-    if (free_space(fs, fs->fs_minfree) <= 0 && !ffs_may_use_reserve(cred))
+    if (!may_allocate(ump, cred))
         return no_space(ump, cred);
     if (extend_in_place(ip, old_address, old_size, size)) {
         *address = old_address;

@@ -36,7 +36,7 @@ int ffs_release_blocks(inode *, std::int64_t address, int count); /* that lie to
 void ffs_free_released(mount *, daddr_t block, std::int64_t length);
 bool ffs_may_use_reserve(kauth_cred *);
 /* Nearly full: a transaction may find no space, though others have just given some up. */
-bool ffs_is_short_of_space(const fs *);
+bool ffs_is_short_of_space(const ufsmount *);
 
 /*
  * A part of a file has new blocks, with old data in them until ffs_write_fresh() has written the

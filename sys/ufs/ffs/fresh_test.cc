@@ -3,6 +3,7 @@
 #include "kern/test/processes.h"
 #include "kern/test/programs.h"
 #include "kern/test/threads.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/libkern/string.h"
 #include "ufs/ffs/ffs.h"
 #include "ufs/ffs/mount.h"
@@ -38,13 +39,13 @@ struct new_file {
     new_file(const new_file &) = delete;
     new_file &operator=(const new_file &) = delete;
 
-    void write()
+    void write(off_t offset = 0)
     {
         KCHECK_EQ(vn_rdwr({.rw = UIO_WRITE,
                            .vp = vp,
                            .base = data,
                            .length = length,
-                           .offset = 0,
+                           .offset = offset,
                            .segment = UIO_SYSSPACE,
                            .flags = IO_UNIT,
                            .cred = FSCRED},
@@ -179,10 +180,41 @@ static int test_volume(mount *mp, int flags)
     return usual.vfs_start(mp, flags);
 }
 
-KTEST(a_commit_waits_for_new_data_that_others_have_in_hand)
+/* Each piece has an indirect block of its own, which takes longer to look through than to free. */
+static int cut_pieces(mount *mp, int flags)
+{
+    constexpr int PIECES = 400;
+    new_file file(mp);
+    file.length = 1;
+    const fs *fs = file.ump->um_fs;
+    for (int i = 0; i < PIECES; i++)
+        file.write(ffs_lblktosize(fs, i * fs->fs_nindir));
+    vn_lock(file.vp, LK_EXCLUSIVE | LK_RETRY);
+    disk_u64 &size = VTOI(file.vp)->i_din.size;
+    const std::uint64_t whole = size;
+    KCHECK(ffs_next_cut(file.vp, 0) > whole / 4);
+    /* Where little or nothing goes, nothing is looked through: programs grow files bit by bit. */
+    const unsigned begin = getticks();
+    for (const std::uint64_t length : {whole - 1, whole, whole + 1, whole + 2})
+        KCHECK_EQ(ffs_next_cut(file.vp, length), length);
+    KCHECK(getticks() - begin < 3);
+    /*
+     * When a cut fails, pieces may stay behind the file's end. The last block may be a hole, and to
+     * keep a part of it would take a new one.
+     */
+    size = whole / 2 + PAGE_SIZE + 1;
+    KCHECK_EQ(ffs_next_cut(file.vp, 0) % fs->fs_bsize, 0u);
+    size = 1;
+    KCHECK_EQ(ffs_next_cut(file.vp, 0), 0u);
+    size = whole;
+    VOP_UNLOCK(file.vp);
+    return usual.vfs_start(mp, flags);
+}
+
+static void mount_volume(int (*test)(mount *, int))
 {
     usual = ffs_vfsops;
-    ffs_vfsops.vfs_start = test_volume;
+    ffs_vfsops.vfs_start = test;
     run_process([] {
         /* The second time it has a journal. */
         for (const char *round : {"0", "1"}) {
@@ -191,5 +223,15 @@ KTEST(a_commit_waits_for_new_data_that_others_have_in_hand)
         }
     });
     ffs_vfsops.vfs_start = usual.vfs_start;
+}
+
+KTEST(a_commit_waits_for_new_data_that_others_have_in_hand)
+{
+    mount_volume(test_volume);
     KCHECK(volumes > 0);
+}
+
+KTEST(a_file_in_pieces_is_cut_in_short_steps)
+{
+    mount_volume(cut_pieces);
 }

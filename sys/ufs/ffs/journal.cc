@@ -79,8 +79,8 @@ int ffs_find_log(const mount *mp, const fs *fs, vnode *devvp, journal_place *pla
 static bool must_free_released(mount *mp)
 {
     constexpr int most = (128 << 20) / DEV_BSIZE;
-    const fs *fs = VFSTOUFS(mp)->um_fs;
-    return fs->fs_pendingblocks > most || ffs_is_short_of_space(fs);
+    const ufsmount *ump = VFSTOUFS(mp);
+    return ump->um_fs->fs_pendingblocks > most || ffs_is_short_of_space(ump);
 }
 
 /*

@@ -16,6 +16,7 @@ int ffs_write_clean(ufsmount *ump)
 {
     fs *fs = ump->um_fs;
     KASSERT(!ump->um_mountp->mnt_wapbl);
+    fs->fs_time = time_second; /* a machine without a clock goes on from there */
     if (int error = ffs_cgupdate(ump, MNT_WAIT))
         return error;
     if (fs->fs_clean & FS_WASCLEAN) {

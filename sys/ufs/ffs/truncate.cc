@@ -16,14 +16,18 @@
 #include "uvm/pager/ubc.h"
 #include "vfs/file/pages.h"
 #include <span>
+#include <utility>
 
 /* Without a journal, so many blocks go in one step. */
 static constexpr int MOST_AT_ONCE = 8192;
+/* So many pointers are looked at for one: a file in pieces has an indirect block for each. */
+static constexpr int MOST_POINTERS = 1 << 18;
 
 /* Blocks that a file gives up. */
 struct block_cut {
     inode *ip;
     std::int64_t most; /* more than the volume has are a branch that leads back into itself */
+    bool went_astray;  /* said already: there may be thousands of pointers that lead nowhere */
 };
 
 /* Blocks that lie together. */
@@ -71,6 +75,8 @@ static int free_branch(block_cut &cut, daddr_t lbn, std::int64_t address, int le
 {
     inode *ip = cut.ip;
     buf_guard bp;
+    if (!ufs_is_address(ip->fs(), address) && std::exchange(cut.went_astray, true))
+        return 0;
     if (ffs_read_indirect(ip, lbn, address, 0, bp.out()) != 0)
         return 0; /* a check of the volume will find these blocks */
     const int error = free_below(cut, lbn, level, 0, ip->fs()->fs_nindir - 1,
@@ -195,7 +201,7 @@ static int shrink_file(inode *ip, std::uint64_t length)
     /* The page with the new end stays. A write of it may still go to what is free soon. */
     ffs_wait_for_pages(vp, off_t(length));
 
-    block_cut cut = {ip, ffs_fragstoblks(fs, fs->fs_size)};
+    block_cut cut = {ip, ffs_fragstoblks(fs, fs->fs_size), false};
     for (int level = UFS_NIADDR - 1; level >= 0; level--) {
         const std::int64_t kept = kept_in_branch(fs, level, blocks);
         if (old.ib[level] == 0 || kept >= most_in_branch(ip->i_ump, level))
@@ -306,17 +312,22 @@ static int grow_file(inode *ip, std::uint64_t length, int ioflag, kauth_cred *cr
     return ffs_update(vp, nullptr, nullptr, 0);
 }
 
+/* Of a file's end: `indirect` of the blocks may be such ones. */
+struct cut_step {
+    int blocks, indirect;
+};
+
 /*
  * Walks a branch back from its end, until so many of its blocks were seen. The number of the data
  * block from which on there are no more, or -1: there are fewer.
  */
-static daddr_t count_back(inode *ip, daddr_t lbn, std::int64_t address, int level, int *left)
+static daddr_t count_back(inode *ip, daddr_t lbn, std::int64_t address, int level, cut_step *left)
 {
     const std::int64_t each = std::int64_t{1} << (ip->i_ump->um_lognindir * level);
     buf_guard bp;
     if (address == 0)
         return -1;
-    if (--*left <= 0)
+    if (--left->blocks <= 0 || --left->indirect <= 0)
         return -lbn - level + (each << ip->i_ump->um_lognindir);
     if (ffs_read_indirect(ip, lbn, address, 0, bp.out()))
         return -1;
@@ -326,7 +337,7 @@ static daddr_t count_back(inode *ip, daddr_t lbn, std::int64_t address, int leve
             const daddr_t found = count_back(ip, lbn + 1 - i * each, below, level - 1, left);
             if (found >= 0)
                 return found;
-        } else if (below && --*left <= 0) {
+        } else if (below && --left->blocks <= 0) {
             return -lbn + i;
         }
     }
@@ -337,14 +348,29 @@ std::uint64_t ffs_next_cut(vnode *vp, std::uint64_t length)
 {
     inode *ip = VTOI(vp);
     const fs *fs = ip->fs();
-    int left = vp->v_mount->mnt_wapbl ? ip->i_ump->um_most_released : MOST_AT_ONCE;
-    if (ip->i_din.blocks <= std::uint64_t(left) << (fs->fs_bshift - 9))
+    cut_step left = {vp->v_mount->mnt_wapbl ? ip->i_ump->um_most_released : MOST_AT_ONCE,
+                     MOST_POINTERS / fs->fs_nindir};
+    /* Mostly the lengths tell that few go; and a file has no more than it has. */
+    const std::uint64_t data =
+        (max(std::uint64_t{ip->i_din.size}, length) - length) >> fs->fs_bshift;
+    const std::uint64_t indirect = (data >> ip->i_ump->um_lognindir) + 4;
+    const std::uint64_t all = ip->i_din.blocks >> (fs->fs_bshift - 9);
+    if (min(all, data + indirect) <= std::uint64_t(left.blocks) &&
+        min(all, indirect) <= std::uint64_t(left.indirect))
         return length;
     for (int level = UFS_NIADDR - 1; level >= 0; level--) {
         const daddr_t lbn =
             count_back(ip, ufs_indirect_lbn(fs, level), ip->i_din.ib[level], level, &left);
-        if (lbn >= 0)
-            return max(length, std::uint64_t(ffs_lblktosize(fs, lbn)));
+        if (lbn < 0)
+            continue;
+        /*
+         * Whole pages: to clear the rest of one takes new blocks where a snapshot shows the old.
+         * What lies behind the file's end goes at once, with the last block, which may be a hole:
+         * the file must not grow on its way.
+         */
+        const off_t size = off_t(ip->i_din.size);
+        const daddr_t last = ffs_lblkno(fs, max(size, off_t{1}) - 1);
+        return max(length, std::uint64_t(trunc_page(ffs_lblktosize(fs, min(lbn, last)))));
     }
     return length;
 }

@@ -7,6 +7,7 @@
  */
 #pragma once
 
+#include "kern/signal/in_sleep.h"
 #include "lib/libkern/minmax.h"
 #include "ufs/ufs/dir.h"
 #include "ufs/ufs/inode.h"
@@ -58,7 +59,10 @@ inline bool ufs_rmdired_p(const vnode *vp)
     return VTOI(vp)->i_din.size == 0;
 }
 
-/* Calls `visit(entry, offset)` for each entry until it answers false. */
+/*
+ * Calls `visit(entry, offset)` for each entry until it answers false. On a damaged volume there may
+ * be no end of them: who has been killed gets EINTR.
+ */
 template <class Visit>
 int ufs_each_entry(inode *dp, off_t from, Visit visit)
 {
@@ -68,6 +72,8 @@ int ufs_each_entry(inode *dp, off_t from, Visit visit)
     for (off_t offset = from; offset < end;) {
         direct *entry;
         buf_guard bp;
+        if (offset != from && is_killed(curlwp))
+            return EINTR;
         if (int error = ufs_blkatoff(dvp, offset, &entry, bp.out(), 0))
             return error;
         const off_t block_end = min((offset & -off_t{block}) + block, end);

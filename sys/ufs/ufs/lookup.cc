@@ -169,7 +169,8 @@ int directory_scan::next_block(std::int32_t offset, const char **data)
 {
     if (bp_) {
         bp_.release();
-        preempt_point();
+        if (killed_at_preempt_point())
+            return EINTR;
     }
     if (int error = read_block_at(vp_, std::uint32_t(offset), flags_, bp_.out()))
         return error;
@@ -277,8 +278,13 @@ int directory_scan::find_indexed(directory_index &index)
 int directory_scan::find()
 {
     if (ufs_has_index(ip_))
-        if (const index_guard index(ip_); index)
-            return find_indexed(*index);
+        if (index_guard index(ip_); index) {
+            const int error = find_indexed(*index);
+            /* A new chunk will be too much for it; and that takes too long in a transaction. */
+            if (slot_ == NONE && reclen_ == 0 && end_of(ip_) / UFS_DIRBLKSIZ + 1u >= index->chunks)
+                index.drop();
+            return error;
+        }
     return run(0, end_of(ip_));
 }
 

@@ -1,12 +1,15 @@
 #include "abi/errno.h"
+#include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
 #include "kern/test/pages.h"
+#include "kern/test/threads.h"
 #include "kern/test/user_memory.h"
 #include "kern/thread/kthread.h"
 #include "kern/time/clock/ticks.h"
 #include "uvm/map/impl.h"
 #include "uvm/map/km.h"
+#include "uvm/map/segments.h"
 #include "uvm/uvm.h"
 #include <initializer_list>
 
@@ -258,6 +261,31 @@ KTEST(reserved_range_takes_a_submap_or_a_chain)
     KCHECK_EQ(_uvm_tree_sanity(m.map), 0);
 
     KCHECK_EQ(uvm_map_submap(m.map, TOP - PAGE_SIZE, TOP, m.map), EINVAL); /* nothing there */
+}
+
+/* There may be tens of thousands of pieces. */
+KTEST(others_run_while_a_core_file_is_planned)
+{
+    static constinit volatile bool ran;
+    static constinit proc process = {};
+    modelled_map m(false);
+    test_threads threads;
+
+    for (int piece = 0; piece < 3; piece++) {
+        vaddr_t address = BASE + 2 * piece * PAGE_SIZE;
+        KREQUIRE(uvm_map(m.map, &address, PAGE_SIZE, nullptr, UVM_UNKNOWN_OFFSET, 0,
+                         attributes(VM_PROT_READ, UVM_FLAG_FIXED)) == 0);
+    }
+    process.p_vmspace = m.space;
+    ran = false;
+    threads.start(
+        [](void *) {
+            ran = true;
+            kthread_exit(0);
+        },
+        nullptr);
+    KCHECK_EQ(uvm_coredump_count_segs(&process), 3);
+    KCHECK(ran);
 }
 
 KTEST(kernel_memory_runs_out_and_comes_back)

@@ -78,9 +78,11 @@ int uvm_coredump_walkmap(proc *p, int (*function)(uvm_coredump_state *), void *c
 {
     uvm_coredump_state state = {.cookie = cookie};
 
-    while (find_segment(p->p_vmspace, state.end, &state))
+    while (find_segment(p->p_vmspace, state.end, &state)) {
         if (int error = function(&state))
             return error;
+        preempt_point();
+    }
     return 0;
 }
 

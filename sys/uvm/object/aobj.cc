@@ -104,6 +104,17 @@ void uao_reference(uvm_object *uobj)
         atomic_inc_uint(&uobj->uo_refs);
 }
 
+/* Others run now, also those who need the object: the page daemon, for one. */
+static void let_others_run(uvm_object *uobj, uvm_page_array *pages) LETS_GO(uobj->vmobjlock)
+{
+    if (!preempt_needed())
+        return;
+    rw_exit(uobj->vmobjlock);
+    preempt_point();
+    uvm_page_array_clear(pages);
+    rw_enter(uobj->vmobjlock, RW_WRITER);
+}
+
 static void aobj_free_page(vm_page *pg)
 {
     pmap_page_protect(pg, VM_PROT_NONE);
@@ -129,6 +140,7 @@ void uao_forget_range(uvm_object *uobj, voff_t start, voff_t end)
             continue;
         }
         aobj_free_page(pg);
+        let_others_run(uobj, &pages);
     }
     uvm_page_array_fini(&pages);
     uao_dropswap_range(uobj, atop(start), atop(end));
@@ -150,6 +162,9 @@ void uao_detach(uvm_object *uobj)
     if (uobj->uo_refs == UVM_OBJ_KERN)
         return;
     KASSERT(uobj->uo_refs > 0);
+    /* This may take long. Meanwhile, whoever empties a swap device still finds the object. */
+    if (uobj->uo_refs == 1)
+        uao_forget_range(uobj, 0, voff_t(ptoa(uao_of(uobj)->u_pagecount)));
     membar_release();
     if (atomic_dec_uint_nv(&uobj->uo_refs) > 0)
         return;
@@ -348,6 +363,7 @@ static int uao_put(uvm_object *uobj, voff_t start, voff_t end, int flags) RELEAS
         uvm_page_array_advance(&pages);
         start = pg->offset + PAGE_SIZE;
         put_page(uobj, pg, flags);
+        let_others_run(uobj, &pages);
     }
     uvm_page_array_fini(&pages);
     rw_exit(uobj->vmobjlock);

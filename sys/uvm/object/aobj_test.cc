@@ -178,6 +178,33 @@ KTEST(a_busy_page_is_waited_for)
     }
 }
 
+static void take_pages(void *)
+{
+    uao_forget_range(awaited, 0, voff_t(ptoa(3)));
+    kthread_exit(0);
+}
+
+/* As the page daemon may, while whoever gives up many pages lets others run. */
+KTEST(others_take_pages_that_are_being_given_up)
+{
+    static constexpr void (*ways[])(uvm_object *) = {
+        [](uvm_object *uobj) {
+            KCHECK_EQ(put(uobj, 0, 4, PGO_FREE), 0);
+            KCHECK_EQ(uobj->uo_npages, 0);
+            uao_detach(uobj);
+        },
+        uao_detach,
+    };
+
+    for (const auto give_up : ways) {
+        awaited = uao_create(4 * PAGE_SIZE, 0);
+        write_pages(awaited, 0, 4);
+        test_threads threads;
+        threads.start(take_pages, nullptr);
+        give_up(awaited);
+    }
+}
+
 /* Who reads in windows asks for more than there is. */
 KTEST(an_object_has_no_pages_behind_its_end)
 {

@@ -202,6 +202,50 @@ KTEST(memory_goes_to_a_disk_and_comes_back)
     KCHECK_EQ(count_anon_pages(), anon_pages);
 }
 
+static constinit volatile bool has_ended = false;
+
+static void end_program(void *program)
+{
+    uvmspace_free(static_cast<vmspace *>(program));
+    has_ended = true;
+    kthread_exit(0);
+}
+
+/* Large shared memory goes piece by piece, and has places on the disk until its end. */
+KTEST(a_program_that_just_ends_keeps_no_disk)
+{
+    constexpr int PAGES = 2000, EARLIER = 700;
+    swap_disk swap;
+    vmspace *program = uvmspace_alloc(PAGE_SIZE, VM_MAXUSER_ADDRESS, false);
+    vaddr_t va = OBJECT;
+
+    KREQUIRE(swap.use() == 0);
+    uvm_swap_encrypt = false;
+    KREQUIRE(uvm_map(&program->vm_map_, &va, ptoa(PAGES), uao_create(ptoa(PAGES), 0), 0, 0,
+                     UVM_MAPFLAG(VM_PROT_READ | VM_PROT_WRITE, VM_PROT_ALL, UVM_INHERIT_COPY,
+                                 UVM_ADVICE_NORMAL, UVM_FLAG_FIXED)) == 0);
+    {
+        page_hog hog(FREE_PAGES);
+        for (int page = 0; page < EARLIER; page++)
+            KREQUIRE(user_store(program, va + ptoa(page), 1));
+    }
+    for (int page = EARLIER; page < PAGES; page++)
+        KREQUIRE(user_store(program, va + ptoa(page), 1));
+    KCHECK(uvmexp.swpgonly > 0);
+    has_ended = false;
+    {
+        test_threads threads;
+        threads.start(end_program, program, PRI_USER);
+        kpause("test", false, 2, nullptr);
+        KCHECK(!has_ended);
+        KCHECK_EQ(swap.stop_using(), 0);
+    }
+    KCHECK(has_ended);
+    uvm_swap_encrypt = true;
+    KCHECK_EQ(uvmexp.swpginuse, 0);
+    KCHECK_EQ(uvmexp.swpgonly, 0);
+}
+
 /*
  * Nobody else can read what is on the disk. What cannot be written there stays in memory as it was,
  * and its place is not used again.

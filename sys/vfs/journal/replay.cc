@@ -162,6 +162,7 @@ static int process_blocks(wapbl_replay *wr, record_place place)
             set_block(wr, block, at);
             block += unit_in_blocks(wr);
             at = after(wr, at, unit_of(wr));
+            preempt_point(); /* somebody may have chosen blocks that are all in one bucket */
         }
     }
     return 0;

@@ -3,6 +3,7 @@
 #include "kern/auth/cred.h"
 #include "kern/test/ktest.h"
 #include "kern/test/memory_disk.h"
+#include "kern/test/threads.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "uvm/pager/buf.h"
@@ -16,10 +17,10 @@
  * A disk whose first sectors are a file system's, with a journal behind them. The test writes the
  * journal record by record, and knows what must come out of it.
  */
-static constexpr int HOMES = 256, LOG = 300, LOG_BLOCKS = 100, SECTORS = 400;
+static constexpr int HOMES = 256, LOG = 300, LOG_BLOCKS = 100;
 
 struct journalled_disk {
-    int unit;
+    int unit, length; /* the journal's, in units */
     memory_disk *md;
     vnode *vp;
     std::uint8_t *expected; /* the file system as it is to be */
@@ -30,7 +31,7 @@ struct journalled_disk {
     replay_inode inodes[8];
     int inode_count;
 
-    explicit journalled_disk(int sector);
+    explicit journalled_disk(int sector, int log_blocks = LOG_BLOCKS);
     ~journalled_disk();
     journalled_disk(const journalled_disk &) = delete;
     journalled_disk &operator=(const journalled_disk &) = delete;
@@ -44,14 +45,15 @@ struct journalled_disk {
     wapbl_replay *replay(int expected_error = 0) const;
     journal_place log_place() const
     {
-        return {vp, LOG, LOG_BLOCKS, std::size_t(unit), HOMES * unit / DEV_BSIZE};
+        return {vp, LOG, std::size_t(length), std::size_t(unit), HOMES * unit / DEV_BSIZE};
     }
 };
 
-journalled_disk::journalled_disk(int sector_size)
-    : unit(sector_size), newest{}, header{}, count(0), transaction(0), inode_count(0)
+journalled_disk::journalled_disk(int sector_size, int log_blocks)
+    : unit(sector_size), length(log_blocks), newest{}, header{}, count(0), transaction(0),
+      inode_count(0)
 {
-    md = create_memory_disk(SECTORS, std::uint32_t(unit));
+    md = create_memory_disk(LOG + length, std::uint32_t(unit));
     KCHECK_EQ(bdevvp(md->number(RAW_PART), &vp), 0);
     vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
     KCHECK_EQ(VOP_OPEN(vp, FREAD | FWRITE, NOCRED), 0);
@@ -68,7 +70,7 @@ journalled_disk::journalled_disk(int sector_size)
               .wc_log_dev_bshift = shift,
               .wc_fs_dev_bshift = shift,
               .wc_circ_off = 2 * unit,
-              .wc_circ_size = (LOG_BLOCKS - 2) * unit};
+              .wc_circ_size = (length - 2) * unit};
     commit();
     commit();
 }
@@ -361,6 +363,35 @@ KTEST(logs_cannot_take_all_memory)
     disk.commit();
     wapbl_replay *wr = nullptr;
     KCHECK_EQ(wapbl_replay_start(&wr, &place), ENOMEM);
+}
+
+/* Whoever made the log may have chosen blocks that a search takes long to tell apart. */
+KTEST(others_run_while_a_log_is_read)
+{
+    constexpr int RECORDS = 80, IN_ONE = journal_blocks_in(512);
+    journalled_disk disk(512, 3 + RECORDS * (1 + IN_ONE));
+    journal_place place = disk.log_place();
+    place.volume_end = INT64_MAX / DEV_BSIZE;
+    for (std::int64_t block = 0; block < RECORDS * IN_ONE;) {
+        auto *wc = reinterpret_cast<journal_blocks *>(disk.next_log_block());
+        wc->wc_type = WAPBL_WC_BLOCKS;
+        wc->wc_len = (1 + IN_ONE) * 512;
+        wc->wc_blkcount = IN_ONE;
+        for (int i = 0; i < IN_ONE; i++) {
+            wc->wc_blocks[i].wc_daddr = ++block << 32;
+            wc->wc_blocks[i].wc_dlen = 512;
+            disk.next_log_block();
+        }
+    }
+    disk.commit();
+
+    wapbl_replay *wr = nullptr;
+    pause_watch others;
+    KCHECK_EQ(wapbl_replay_start(&wr, &place), 0);
+    KCHECK(others.longest() < 10);
+    KREQUIRE(wr);
+    wapbl_replay_stop(wr);
+    wapbl_replay_free(wr);
 }
 
 KTEST(errors_while_replaying_are_told)

@@ -64,7 +64,7 @@ struct wapbl_user {
     int (*flush)(mount *, const wapbl_dealloc *first);
     /* Before the next transaction begins, what others gave up should be free. */
     bool (*is_short)(mount *);
-    std::size_t each;   /* bytes of blocks that a transaction changes at most; */
+    std::size_t each;   /* bytes that a transaction adds to a commit at most; */
     std::size_t shared; /* that all of them and flush() change together, besides */
 };
 

@@ -114,7 +114,8 @@ int volume::start()
     static constexpr wapbl_user user = {
         .flush = [](mount *, const wapbl_dealloc *) { return 0; },
         .is_short = [](mount *) { return false; },
-        .each = (MOST_CHANGES + 1) * BLOCK,
+        /* Blocks, space or a file may be the first of another record. */
+        .each = (MOST_CHANGES + 1) * BLOCK + 3 * UNIT,
         .shared = 0,
     };
     last = safe = 0;

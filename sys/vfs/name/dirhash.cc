@@ -2,6 +2,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/alloc/pool.h"
 #include "kern/base/assert.h"
+#include "kern/sched/switch.h"
 #include "kern/sync/mutex.h"
 #include "kern/sysctl/sysctl.h"
 #include "machine/atomic.h"
@@ -39,6 +40,12 @@ static void drop_entry(dirhash *dirh, dirhash_entry *entry)
     dirhash::entry_list::remove(entry);
     pool_put(&dirhash_entry_pool, entry);
     count_bytes(dirh, -int(sizeof(dirhash_entry)));
+}
+
+static void drop_all(dirhash *dirh, dirhash::entry_list &line)
+{
+    for (dirhash_entry &entry : line)
+        drop_entry(dirh, &entry);
 }
 
 static void add_entry(dirhash *dirh, dirhash::entry_list &to, dirhash_entry values)
@@ -111,6 +118,11 @@ void dirhash_purge(dirhash **dirhp)
     mutex_enter(&dirhashmutex);
     dirhash_queue.remove(dirh);
     mutex_exit(&dirhashmutex);
+    for (auto &line : dirh->entries)
+        if (!line.empty()) {
+            drop_all(dirh, line);
+            preempt_point();
+        }
     dirhash_purge_entries(dirh);
     pool_put(&dirhash_pool, dirh);
 }
@@ -120,10 +132,8 @@ void dirhash_purge_entries(dirhash *dirh)
     if (dirh->size == 0)
         return;
     for (auto &line : dirh->entries)
-        for (dirhash_entry &entry : line)
-            drop_entry(dirh, &entry);
-    for (dirhash_entry &entry : dirh->free_entries)
-        drop_entry(dirh, &entry);
+        drop_all(dirh, line);
+    drop_all(dirh, dirh->free_entries);
     if (dirh->other) {
         kmem_free(std::exchange(dirh->other, nullptr), dirh->other_size);
         count_bytes(dirh, -int(dirh->other_size));

@@ -1,6 +1,7 @@
 #include "abi/dirent.h"
 #include "kern/base/printf.h"
 #include "kern/test/ktest.h"
+#include "kern/test/threads.h"
 #include "vfs/name/dirhash.h"
 
 static dirent record_of(unsigned i)
@@ -80,4 +81,17 @@ KTEST(unused_directories_lose_their_names_first)
     for (dirhash *&dirh : directories)
         dirhash_purge(&dirh);
     maxdirhashsize = limit;
+}
+
+KTEST(others_run_while_a_long_directory_goes)
+{
+    dirhash *dirh = nullptr;
+    dirhash_get(&dirh);
+    for (unsigned i = 0; i < 30000; i++) {
+        const dirent record = record_of(i);
+        dirhash_enter(dirh, record.d_name, record.d_namlen, i * 32, 32, false);
+    }
+    pause_watch others;
+    dirhash_purge(&dirh);
+    KCHECK(others.longest() < 5);
 }

@@ -5,10 +5,12 @@
  */
 #include "abi/disk.h"
 #include "check.h"
+#include "measure.h"
 #include <dirent.h>
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
+#include <signal.h>
 #include <stdio.h>
 #include <string.h>
 #include <sys/ioctl.h>
@@ -194,7 +196,8 @@ static void unmount_it()
 
 /*
  * One file has blocks behind its end, with something in them that must not come back when it grows;
- * the indirect blocks of another lead back to themselves, and still it has to go.
+ * the indirect blocks of another lead back to themselves, and still it has to go. So has one with
+ * very many pointers that lead nowhere, which are worth no time.
  */
 static void use_crafted()
 {
@@ -218,6 +221,13 @@ static void use_crafted()
     }
     close(fd);
     wrong += !worked(unlink("/mnt/loop"));
+    const long long begin = nanoseconds(CLOCK_PROCESS_CPUTIME_ID);
+    wrong += !worked(unlink("/mnt/astray"));
+    const int took = int((nanoseconds(CLOCK_PROCESS_CPUTIME_ID) - begin) / 1000000);
+    if (took > 2000) {
+        print("pointers that lead nowhere take ", took, " ms");
+        wrong++;
+    }
     print("crafted files are done");
 }
 
@@ -335,6 +345,35 @@ static void verify_attributes(const bool *sure)
     }
 }
 
+static void list_endless()
+{
+    DIR *folder = opendir("/mnt/fields/endless");
+    while (readdir(folder))
+        ;
+}
+
+static void search_endless()
+{
+    struct stat status;
+    stat("/mnt/fields/endless/name", &status);
+}
+
+static bool ends_when_killed(void (*work)())
+{
+    const pid_t child = started(fork());
+    if (child == 0) {
+        work();
+        _exit(0);
+    }
+    const timespec moment = {0, 300000000};
+    nanosleep(&moment, nullptr);
+    const int begin = milliseconds();
+    int status = 0;
+    errno = ETIMEDOUT;
+    return kill(child, SIGKILL) == 0 && waitpid(child, &status, 0) == child &&
+           WIFSIGNALED(status) && milliseconds() - begin < 1000;
+}
+
 /* Where one field of the volume is damaged: the first call that fails tells that it was seen. */
 static constexpr struct {
     const char *name;
@@ -358,6 +397,14 @@ static constexpr struct {
      [] {
          struct stat status;
          return stat("/mnt/fields/find/second", &status);
+     }},
+    {"kill",
+     [] {
+         struct stat status;
+         const bool endless = stat("/mnt/fields/endless", &status) == 0 && status.st_size > 1 << 20;
+         return !endless || (ends_when_killed(list_endless) && ends_when_killed(search_endless))
+                    ? 0
+                    : -1;
      }},
     {"read",
      [] {

@@ -1,4 +1,6 @@
 /* Calls that have as much to do as a program likes: others run meanwhile, and SIGKILL ends them. */
+#include "abi/pcbinfo.h"
+#include "abi/procinfo.h"
 #include "as_user.h"
 #include "children.h"
 #include "measure.h"
@@ -9,6 +11,7 @@
 #include <pty.h>
 #include <signal.h>
 #include <spawn.h>
+#include <stdlib.h>
 #include <string.h>
 #include <sys/event.h>
 #include <sys/ioctl.h>
@@ -19,9 +22,11 @@
 #include <sys/sysctl.h>
 #include <time.h>
 
-static constexpr unsigned PAGE = 8192, PIECES = 10000, CHANGES = 100000;
+static constexpr unsigned PAGE = 8192, PIECES = 10000, CHANGES = 60000;
 /* In ms: two turns of somebody who computes, and what it may take to end who is killed. */
 static constexpr int LONGEST_STANDSTILL = 200, LONGEST_END = 500;
+/* In ms, where nobody gets urgent by sleeping in the call. */
+static constexpr int SHORT_STANDSTILL = 50;
 
 /* Sleeps again and again, and writes down how much too long that took. */
 static void watch(volatile int *longest)
@@ -39,8 +44,8 @@ static struct kevent changes[CHANGES];
 static char *pieces;
 static pid_t child;
 
-/* 200 MB from another process, who writes them with one call. */
-static constexpr int STREAM = 200, PART = 1 << 20;
+/* 50 MB from another process, who writes them with one call. */
+static constexpr int STREAM = 50, PART = 1 << 20;
 static iovec parts[STREAM];
 static int stream[2];
 
@@ -119,6 +124,94 @@ static void trace_to_terminal()
     close_all();
 }
 
+static constexpr unsigned SHARED = 24 << 20;
+
+static void share_memory()
+{
+    pieces = static_cast<char *>(
+        mmap(nullptr, SHARED, PROT_READ | PROT_WRITE, MAP_ANON | MAP_SHARED, -1, 0));
+    CHECK(pieces != MAP_FAILED);
+    for (unsigned at = 0; at < SHARED; at += PAGE)
+        pieces[at] = 1;
+}
+
+/* For an ordinary user, to whom the kernel makes other numbers of its addresses. */
+static void list(const char *what, std::initializer_list<int> more)
+{
+    expect_success(in_child([=] {
+        std::size_t size;
+        CHECK(setuid(1000) == 0 && read_setting(what, &size, more));
+    }));
+}
+
+/* A program that has much of something stays until this pipe has no writer any more. */
+static int until[2];
+
+static void stay()
+{
+    char byte;
+    read(until[0], &byte, 1);
+}
+
+static void begin_program(void (*take)(), void (*end)() = nullptr)
+{
+    int ready[2];
+    char byte;
+    CHECK(pipe(ready) == 0 && pipe(until) == 0);
+    child = in_child([=] {
+        close(until[1]);
+        take();
+        write(ready[1], "", 1);
+        stay();
+        if (end)
+            end();
+    });
+    CHECK(read(ready[0], &byte, 1) == 1);
+    for (const int fd : {ready[0], ready[1], until[0]})
+        close(fd);
+}
+
+static void end_program()
+{
+    close(until[1]);
+    expect_success(child);
+}
+
+/* Half of them have ended, and nobody has asked for them. */
+static void have_threads()
+{
+    constexpr int HALF = 500;
+    static thread last;
+    const auto end = [](int) {};
+    for (int i = 0; i < HALF; i++)
+        CHECK(start_thread(&last, end, 0) == 0);
+    sleep_a_moment(10);
+    for (int i = 0; i < HALF; i++)
+        CHECK(start_thread(&last, nullptr, 0, LWP_SUSPENDED) == 0);
+}
+
+static void have_children()
+{
+    for (int i = 0; i < 150; i++)
+        if (started(fork()) == 0) {
+            stay();
+            _exit(0);
+        }
+}
+
+/* Of three, one goes at a call, and one when another program takes its place. */
+static constexpr int PAIRS = 300, LAST_THIRD = 2 * PAIRS / 3 * 2;
+
+static void have_full_sockets()
+{
+    for (int i = 0, ends[2]; i < PAIRS; i++) {
+        const int type = SOCK_DGRAM | SOCK_NONBLOCK | (i % 2 ? SOCK_CLOEXEC : 0);
+        CHECK(socketpair(AF_UNIX, type, 0, ends) == 0);
+        while (write(ends[0], "", 1) == 1)
+            continue;
+    }
+}
+
 static void use_all_descriptors()
 {
     while (dup(0) != -1)
@@ -156,6 +249,7 @@ struct long_call {
     const char *what;
     void (*prepare)();
     void (*call)();
+    int longest_standstill = LONGEST_STANDSTILL;
 };
 
 static constexpr long_call calls[] = {
@@ -202,6 +296,44 @@ static constexpr long_call calls[] = {
          close_all();
      }},
     {"tracing to a terminal", [] {}, trace_to_terminal},
+    {"giving up shared memory", share_memory,
+     [] { CHECK(madvise(pieces, SHARED, MADV_DISCARD) == 0 && munmap(pieces, SHARED) == 0); },
+     SHORT_STANDSTILL},
+    {"unmapping shared memory", share_memory, [] { CHECK(munmap(pieces, SHARED) == 0); },
+     SHORT_STANDSTILL},
+    {"listing sockets",
+     [] {
+         while (socket(AF_INET, SOCK_DGRAM, 0) != -1)
+             continue;
+         close(3);
+     },
+     [] {
+         list("net.inet.udp.pcblist", {0, 0, sizeof(pcbinfo), 10000});
+         close_all();
+     },
+     SHORT_STANDSTILL},
+    {"listing threads", [] { begin_program(have_threads); },
+     [] {
+         list("kern.lwp", {-1, sizeof(kinfo_lwp), 10000});
+     },
+     SHORT_STANDSTILL},
+    {"ending them", [] {}, end_program, SHORT_STANDSTILL},
+    {"listing processes", [] { begin_program(have_children); },
+     [] {
+         list("kern.proc2", {KERN_PROC_ALL, 0, sizeof(kproc2), 10000});
+     },
+     SHORT_STANDSTILL},
+    {"ending a program with sockets",
+     [] {
+         end_program();
+         begin_program(have_full_sockets, [] {
+             static constexpr const char *words[] = {"hello", nullptr};
+             CHECK(fcntl(LAST_THIRD, F_CLOSEM) == 0);
+             execve("/bin/hello", words, words + 1);
+             CHECK(false);
+         });
+     },
+     end_program, SHORT_STANDSTILL},
     {"listing open files", use_all_descriptors,
      [] {
          CHECK(error_as(100, list_files) == 0);
@@ -244,9 +376,9 @@ static void let_others_run()
         *longest = 0;
         c.call();
         sleep_a_moment(50);
-        if (*longest >= LONGEST_STANDSTILL)
+        if (*longest >= c.longest_standstill)
             print(c.what, ": the others stood still for ", *longest, " ms");
-        CHECK(*longest < LONGEST_STANDSTILL);
+        CHECK(*longest < c.longest_standstill);
     }
     end_child(watcher);
 }

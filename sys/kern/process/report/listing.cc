@@ -7,6 +7,7 @@
 #include "kern/process/identity/pgrp.h"
 #include "kern/process/life/hold.h"
 #include "kern/process/report/describe.h"
+#include "kern/sched/switch.h"
 #include "kern/sysctl/sysctl.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
@@ -111,6 +112,7 @@ static int list_process(process_listing &ls, proc *p, bool zombie) LETS_GO(proc_
     if (fits) {
         mutex_exit(&proc_lock);
         const int error = sysctl_copyout(ls.request->l, ls.record, ls.to, min(ls.element, size));
+        preempt_point();
         mutex_enter(&proc_lock);
         if (error)
             return error;

@@ -7,6 +7,7 @@
 #include "kern/process/life/pidtable.h"
 #include "kern/process/report/describe.h"
 #include "kern/sched/run_time.h"
+#include "kern/sched/switch.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 
@@ -119,6 +120,7 @@ static int copy_records(thread_listing &ls, unsigned count)
         if (int error = sysctl_copyout(ls.request->l, &ls.records[i], ls.to,
                                        min(ls.element, sizeof(kinfo_lwp))))
             return error;
+        preempt_point();
         ls.to += ls.element;
         ls.room -= ls.element;
         ls.count--;
