@@ -6,6 +6,7 @@
 #include "kern/test/ktest.h"
 #include "machine/machdep.h"
 #include "netinet/icmp/icmp_var.h"
+#include "netinet/tcp/congestion/congctl.h"
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/tcp_impl.h"
 #include "netinet/tcp/test_peer.h"
@@ -393,6 +394,25 @@ KTEST(lost_again)
     }
 }
 
+/* No neighbour answers while a loss is mended. It is mended once somebody does. */
+KTEST(mending_without_a_way)
+{
+    for (const char *algorithm : {"reno", "newreno"}) {
+        for (const int error : {EHOSTDOWN, EHOSTUNREACH, EACCES, ENOBUFS}) {
+            tcp_peer peer;
+            send_segments(peer, 8, 10);
+            KCHECK_EQ(tcp_congctl_select(peer.tp(), algorithm), 0);
+            peer.link.failure = error;
+            KCHECK_EQ(gets_for(peer, 8000, 30000), NONE);
+            KCHECK_EQ(peer.link.refused, 1);
+            peer.link.failure = 0;
+            peer.run_out(TCPT_REXMT);
+            KREQUIRE(peer.link.count > 0);
+            KCHECK_EQ(peer.link.seen[0].seq().number, peer.expected.number);
+        }
+    }
+}
+
 /* Of what is sent while a loss is mended, the first segment gets lost, too. */
 KTEST(lost_while_mending)
 {
@@ -413,6 +433,35 @@ KTEST(lost_while_mending)
     peer.say({.ack = 8000, .options = option, .options_length = 12});
     KREQUIRE(peer.link.count > 0);
     KCHECK_EQ(peer.link.seen[0].seq() - peer.expected, 8000);
+}
+
+/*
+ * While a loss is mended, the path becomes smaller, and others are lost behind it. If what is sent
+ * again gets lost as well, nobody but a timer knows.
+ */
+KTEST(path_becomes_smaller_while_mending)
+{
+    tcp_peer peer;
+    char option[12];
+
+    send_segments(peer, 8, 20);
+    const std::uint32_t first = peer.expected.number;
+    gets_for(peer, 8000, 30000);
+    peer.write(6000);
+    while (peer.tp()->snd_max - peer.expected < 26000) {
+        peer.tp()->snd_cwnd = 20000;
+        gets_for(peer, 8000, 30000);
+    }
+    {
+        const mutex_guard guard(*softnet_lock);
+        peer.tp()->snd_cwnd = 1000;
+        tcp_mtudisc(peer.tp()->t_inpcb, EMSGSIZE);
+    }
+    sack_option(option, {first + 17000, first + 26000});
+    peer.say({.ack = 8000, .options = option, .options_length = sizeof(option)});
+    KCHECK_EQ(peer.link.count, 8);
+    peer.run_out(TCPT_REXMT);
+    KCHECK_EQ(peer.link.last().seq() - peer.expected, 8000);
 }
 
 /* It only comes late. Of what is on its way behind it, nothing is sent again. */
@@ -524,37 +573,81 @@ KTEST(peer_falls_silent)
     tcp_now = now;
 }
 
+static void write_large_segment(tcp_peer &peer)
+{
+    static constexpr std::uint8_t mss[] = {TCPOPT_MAXSEG, TCPOLEN_MAXSEG, 1460 >> 8, 1460 & 255};
+
+    peer.connect({.flags = TH_SYN | TH_ACK, .options = mss, .options_length = sizeof(mss)});
+    peer.write(1460);
+}
+
 /* A router says that only smaller packets get through, about one that it may have seen or not. */
-KTEST(path_becomes_smaller)
+static void tell_of_smaller_path(tcp_peer &peer, tcp_seq about, int mtu) REQUIRES(softnet_lock)
 {
     struct {
         icmp_header icmp;
         ip_header ip;
         tcp_header th;
     } report = {};
-    static constexpr std::uint8_t mss[] = {TCPOPT_MAXSEG, TCPOLEN_MAXSEG, 1460 >> 8, 1460 & 255};
-    tcp_peer peer;
+    const sockaddr_in sin = in_sockaddr(test_peer);
 
-    peer.connect({.flags = TH_SYN | TH_ACK, .options = mss, .options_length = sizeof(mss)});
-    peer.write(1460);
-    report.icmp.icmp_pmtu.nextmtu = 1000;
+    report.icmp.icmp_pmtu.nextmtu = std::uint16_t(mtu);
     report.ip = {.ip_len = 1500, .ip_p = IPPROTO_TCP, .ip_src = test_host, .ip_dst = test_peer};
     report.ip.set_header_length(sizeof(ip_header));
     report.th.th_sport = peer.host_port;
     report.th.th_dport = peer.port;
-    const sockaddr_in sin = in_sockaddr(test_peer);
-    const auto tell = [&](tcp_seq about) {
-        const mutex_guard guard(*softnet_lock);
-        report.th.th_seq = about.number;
-        peer.link.forget();
-        tcp_ctlinput(PRC_MSGSIZE, sintocsa(&sin), &report.ip);
-    };
-    tell(peer.expected + 5000u);
+    report.th.th_seq = about.number;
+    peer.link.forget();
+    tcp_ctlinput(PRC_MSGSIZE, sintocsa(&sin), &report.ip);
+}
+
+KTEST(path_becomes_smaller)
+{
+    tcp_peer peer;
+
+    write_large_segment(peer);
+    const mutex_guard guard(*softnet_lock);
+    tell_of_smaller_path(peer, peer.expected + 5000u, 1000);
     KCHECK_EQ(peer.link.count, 0);
-    tell(peer.expected);
+    tell_of_smaller_path(peer, peer.expected, 1000);
     KREQUIRE(peer.link.count >= 1);
     KCHECK_EQ(peer.link.seen[0].seq().number, peer.expected.number);
     KCHECK_EQ(peer.link.seen[0].length, 960);
+}
+
+/* Each connection on it sends two segments again. Of very many, only some do, and only once. */
+KTEST(path_of_many_becomes_smaller)
+{
+    static constexpr struct {
+        unsigned others, resent, then;
+    } cases[] = {{20, 42, 42}, {200, 258, 2}};
+    static socket *others[200];
+
+    for (const auto &one : cases) {
+        tcp_peer peer;
+        write_large_segment(peer);
+        socket *const oldest = peer.so;
+        const std::uint16_t port = peer.host_port;
+        const tcp_seq expected = peer.expected;
+        for (unsigned i = 0; i < one.others; i++) {
+            write_large_segment(peer);
+            others[i] = peer.so;
+        }
+        {
+            const mutex_guard guard(*softnet_lock);
+            peer.host_port = port;
+            tcp_now++;
+            tell_of_smaller_path(peer, expected, 1000);
+            KCHECK_EQ(peer.link.count, one.resent);
+            tell_of_smaller_path(peer, expected, 900);
+            KCHECK_EQ(peer.link.count, one.then);
+        }
+        for (unsigned i = 0; i < one.others; i++) {
+            peer.so = others[i];
+            peer.abandon();
+        }
+        peer.so = oldest;
+    }
 }
 
 /* The peer's clock tells old segments from new ones, and comes back to it. */

@@ -66,9 +66,33 @@ void tcp_mtudisc(inpcb *inp, int)
     tcp_output(tp);
 }
 
+/* The connection that a router has just spoken of, or null. */
+static constinit const inpcb *reported GUARDED_BY(softnet_lock) = nullptr;
+
+/*
+ * A path that becomes smaller swallows segments of all connections on it, and they need not wait
+ * for their timers. But a peer can have very many of them, and send one report after the other: in
+ * each slow tick, only some send at once beside those that were spoken of.
+ */
 void tcp_mtudisc_callback(in_addr foreign)
 {
-    inpcb_notifyall(&tcbtable, foreign, EMSGSIZE, tcp_mtudisc);
+    constexpr int some = 128;
+    static constinit std::uint32_t tick = 0;
+    static constinit int left = some;
+
+    if (std::exchange(tick, tcp_now) != tcp_now)
+        left = some;
+    inpcb_walk(&tcbtable, [&](inpcb *inp) REQUIRES(softnet_lock) {
+        if (inp->inp_foreign_addr() == foreign && (inp == reported || left-- > 0))
+            tcp_mtudisc(inp, EMSGSIZE);
+    });
+}
+
+void tcp_believe_report(const inpcb *inp, const icmp_header *report)
+{
+    reported = inp;
+    icmp_mtudisc(report, inp->inp_foreign_addr());
+    reported = nullptr;
 }
 
 /*
@@ -89,7 +113,7 @@ static void path_became_smaller(const ip_header *ip, const tcp_header *th) REQUI
         return;
     if (mtu >= tp->t_pmtud_mss_acked + tcp_optlen(tp) + int(sizeof(tcp_headers))) {
         tp->t_flags &= ~TF_PMTUD_PENDING;
-        icmp_mtudisc(icmp, inp->inp_foreign_addr());
+        tcp_believe_report(inp, icmp);
         return;
     }
     if (tp->t_flags & TF_PMTUD_PENDING && tp->t_pmtud_th_seq < seq)

@@ -28,8 +28,19 @@ static constexpr std::array<std::uint8_t, 11> tcp_outflags = {
     TH_ACK,
 };
 
+/*
+ * What the interface's queue has no room for is lost, so an eighth of it is left to others. Its
+ * length may change at any time, and need not be exact.
+ */
+static int room_in_queue(const ifnet *ifp)
+{
+    return max(read_unlocked(ifp->if_sendq.sq_packets.sq_maxlen) / 8 * 7 -
+                   read_unlocked(ifp->if_sendq.sq_packets.sq_len),
+               0);
+}
+
 /* What fits into a packet on the way, without the two headers. */
-static int path_segment(tcpcb *tp, bool *offload)
+static int path_segment(tcpcb *tp, tcp_sending *all)
 {
     inpcb *inp = tp->t_inpcb;
     rtentry *rt = inpcb_rtentry(inp);
@@ -37,7 +48,8 @@ static int path_segment(tcpcb *tp, bool *offload)
 
     if (rt) {
         const ifnet *ifp = rt->rt_ifp;
-        *offload = ifp->if_capenable & IFCAP_TSO4;
+        all->offload = ifp->if_capenable & IFCAP_TSO4;
+        all->room = room_in_queue(ifp);
         if (tp->t_mtudisc && rt->rt_rmx.rmx_mtu)
             mtu = rt->rt_rmx.rmx_mtu;
         else if (tp->t_mtudisc || ifp->if_flags & IFF_LOOPBACK ||
@@ -70,7 +82,7 @@ static void slow_down_after_pause(tcpcb *tp, const tcp_sending &all)
 
 static int begin_sending(tcpcb *tp, tcp_sending *all) REQUIRES(softnet_lock)
 {
-    const int path = path_segment(tp, &all->offload);
+    const int path = path_segment(tp, all);
     const int options = tcp_optlen(tp) + ip_optlen(tp->t_inpcb);
     const int least = options + HEADERS;
     /* Two fit into the buffer, so that there is one to send while the other is on its way. */
@@ -329,15 +341,16 @@ int tcp_output(tcpcb *tp)
         return 0;
     if (int error = begin_sending(tp, &all))
         return tcp_bear(tp, error);
-    for (int left = maxburst;;) {
+    const bool whole_window = all.idle || tp->t_congctl->whole_window;
+    for (int left = maxburst + (whole_window ? all.room : 0);;) {
         const tcp_departure out = plan(tp, all);
         if (!worth_sending(tp, all, out)) {
             keep_a_timer(tp);
             return 0;
         }
         if (int error = tcp_send_segment(tp, all, out))
-            return error == ENOBUFS ? 0 : error;
-        if (!out.more || (--left == 0 && !all.idle && !tp->t_congctl->whole_window))
+            return error == ENOBUFS ? 0 : tcp_bear(tp, error);
+        if (!out.more || --left == 0)
             return 0;
     }
 }

@@ -247,7 +247,7 @@ static void take_sequence_numbers(tcpcb *tp, const tcp_departure &out) REQUIRES(
 
 static void arm_a_timer(tcpcb *tp, const tcp_departure &out) REQUIRES(softnet_lock)
 {
-    if (tp->snd_nxt != tp->snd_una) {
+    if (tp->snd_nxt != tp->snd_una || out.hole) {
         if (tcp_timer_armed(tp, TCPT_REXMT))
             return;
         if (tcp_timer_armed(tp, TCPT_PERSIST)) {
@@ -294,7 +294,7 @@ static int note_failure(tcpcb *tp, const tcp_departure &out, int error) REQUIRES
         tcp_delay_ack(tp);
     if (error == ENOBUFS || error == ENOMEM)
         return no_memory(tp);
-    return tcp_bear(tp, error);
+    return error;
 }
 
 int tcp_send_segment(tcpcb *tp, const tcp_sending &all, const tcp_departure &out)

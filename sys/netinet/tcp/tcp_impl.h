@@ -6,6 +6,7 @@
 #include "netinet/tcp/tcp_var.h"
 
 class option_list;
+struct icmp_header;
 struct ip_sending;
 
 extern "C" {
@@ -15,6 +16,8 @@ void tcp_iss_advance(); /* with every slow tick */
 /* An empty one with room in front for a link's header, and so much behind. Null: no memory. */
 mbuf *tcp_header_mbuf(int length);
 void tcp_send_reset(tcpcb *) REQUIRES(softnet_lock);
+/* The path of a connection has become smaller. */
+void tcp_believe_report(const inpcb *, const icmp_header *) REQUIRES(softnet_lock);
 /* A segment without data, in answer to a received packet, which this consumes. */
 void tcp_respond(mbuf *, const tcp_answer &, const option_list &) REQUIRES(softnet_lock);
 int tcp_send_bare(tcp_headers, const option_list &, const tcp_answer &, const ip_sending &)

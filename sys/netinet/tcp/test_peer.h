@@ -47,7 +47,8 @@ public:
     static constexpr unsigned MOST = 64;
     seen_segment seen[MOST]; /* since forget() */
     unsigned count = 0;
-    int failure = 0; /* what sending ends with */
+    int failure = 0;      /* what sending ends with, */
+    unsigned refused = 0; /* and how often it has */
 
     tcp_link() : test_interface(if_alloc(IFT_OTHER))
     {
@@ -85,6 +86,7 @@ private:
             KASSERT(in4_cksum(m, IPPROTO_TCP, headers, m->m_pkthdr.len - headers) == 0);
         }
         m_freem(m);
+        link->refused += link->failure != 0;
         return link->failure;
     }
 

@@ -62,7 +62,7 @@ static bool believe_late_report(tcpcb *tp) REQUIRES(softnet_lock)
 
     /* Comes back to all connections there, this one too. */
     tcp_timer_arm(tp, TCPT_REXMT, unsigned(tp->t_rexmt_cur));
-    icmp_mtudisc(&report.icmp, inp->inp_foreign_addr());
+    tcp_believe_report(inp, &report.icmp);
     return true;
 }
 

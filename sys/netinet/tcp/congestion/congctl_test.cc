@@ -65,16 +65,28 @@ KTEST(window_without_losses)
     KCHECK_EQ(tp->snd_cwnd, 65535);
 }
 
-/* A request goes at once. Where something is on its way, the rest follows its acknowledgements. */
+/*
+ * A request goes at once. Where something is on its way, the rest follows its acknowledgements; and
+ * a part of the interface's queue is left to others.
+ */
 KTEST(segments_at_once)
 {
-    tcp_peer peer;
+    static constexpr struct {
+        const char *algorithm;
+        int queue;
+        unsigned request, more;
+    } cases[] = {
+        {"newreno", 256, 12, 4}, {"reno", 256, 12, 8}, {"newreno", 8, 11, 4}, {"reno", 8, 11, 9}};
 
-    with_window(peer, "newreno", 20 * SEGMENT);
-    peer.write(8 * SEGMENT);
-    KCHECK_EQ(peer.link.count, 8);
-    peer.write(8 * SEGMENT);
-    KCHECK_EQ(peer.link.count, 4);
+    for (const auto &one : cases) {
+        tcp_peer peer;
+        with_window(peer, one.algorithm, 20 * SEGMENT);
+        peer.link->if_sendq.sq_packets.sq_maxlen = one.queue;
+        peer.write(12 * SEGMENT);
+        KCHECK_EQ(peer.link.count, one.request);
+        peer.write(8 * SEGMENT);
+        KCHECK_EQ(peer.link.count, one.more);
+    }
 }
 
 /* The window comes back to what was too large, slows down there, and goes on. */
