@@ -77,7 +77,8 @@ static int close_from(int first)
     for (int fd = read_unlocked(curlwp->l_fd->fd_lastfile); fd >= first; fd--) {
         if (fd_guard fp(fd); fp)
             fp.close();
-        preempt_point();
+        if (fd % 64 == 0) /* few are closed at once */
+            preempt_point();
     }
     return 0;
 }

@@ -190,12 +190,23 @@ static void close_at_end(fdfile *ff, unsigned fd, bool keeps_claims)
     KASSERT(!ff->ff_allocated);
 }
 
+/*
+ * Others may run while a program closes thousands of files as it ends. But few are closed at once:
+ * whoever sees the end of a pipe finds the rest given up, too.
+ */
+static void let_others_run(unsigned fd)
+{
+    if (fd % 64 == 63)
+        preempt_point();
+}
+
 /* Claims of the process on its files, such as locks, stay if it has the files in another table. */
 static void filedesc_destroy(filedesc *fdp, bool keeps_claims) HAS_IT_ALONE
 {
     fdtab *dt = fdp->fd_dt;
 
     for (unsigned fd = 0; fd < dt->dt_nfiles; fd++) {
+        let_others_run(fd);
         fdfile *ff = dt->dt_ff[fd];
         if (!ff)
             continue;
@@ -204,7 +215,6 @@ static void filedesc_destroy(filedesc *fdp, bool keeps_claims) HAS_IT_ALONE
             dt->dt_ff[fd] = nullptr; /* an event queue that is closed after it looks at all */
             pool_cache_put(fdfile_cache, ff);
         }
-        preempt_point();
     }
 
     if (fdp->fd_lomap != fdp->fd_dlomap)
@@ -261,12 +271,12 @@ void fd_closeexec() HAS_IT_ALONE
         return;
     fdp->fd_exclose = false;
     for (int fd = 0; fd <= fdp->fd_lastfile; fd++) {
+        let_others_run(unsigned(fd));
         fdfile *ff = fdp->fd_dt->dt_ff[fd];
         if (ff && ff->ff_file && ff->ff_exclose) {
             file_forbid_lingering(ff->ff_file);
             ff->ff_refcnt = ff->ff_refcnt + 1;
             fd_close(fd);
-            preempt_point();
         }
     }
 }
