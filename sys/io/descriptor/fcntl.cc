@@ -7,8 +7,8 @@
 #include "io/descriptor/syscalls.h"
 #include "kern/alloc/kmem.h"
 #include "kern/process/limits/limits.h"
-#include "kern/sched/switch.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
 #include "machine/copy.h"
@@ -74,11 +74,11 @@ static int close_from(int first)
 {
     if (first < 0)
         return EBADF;
+    unsigned since = getticks();
     for (int fd = read_unlocked(curlwp->l_fd->fd_lastfile); fd >= first; fd--) {
         if (fd_guard fp(fd); fp)
             fp.close();
-        if (fd % 64 == 0) /* few are closed at once */
-            preempt_point();
+        fd_let_others_run(&since);
     }
     return 0;
 }

@@ -6,6 +6,7 @@
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/container/hash_table.h"
 #include "lib/libkern/string.h"
 #include "machine/atomic.h"
@@ -190,26 +191,25 @@ static void close_at_end(fdfile *ff, unsigned fd, bool keeps_claims)
     KASSERT(!ff->ff_allocated);
 }
 
-/*
- * Others may run while a program closes thousands of files as it ends. But few are closed at once:
- * whoever sees the end of a pipe finds the rest given up, too.
- */
-static void let_others_run(unsigned fd)
+void fd_let_others_run(unsigned *since)
 {
-    if (fd % 64 == 63)
+    if (getticks() - *since > 1) {
         preempt_point();
+        *since = getticks();
+    }
 }
 
 /* Claims of the process on its files, such as locks, stay if it has the files in another table. */
 static void filedesc_destroy(filedesc *fdp, bool keeps_claims) HAS_IT_ALONE
 {
     fdtab *dt = fdp->fd_dt;
+    unsigned since = getticks();
 
     for (unsigned fd = 0; fd < dt->dt_nfiles; fd++) {
-        let_others_run(fd);
         fdfile *ff = dt->dt_ff[fd];
         if (!ff)
             continue;
+        fd_let_others_run(&since);
         close_at_end(ff, fd, keeps_claims);
         if (fd >= NDFDFILE) {
             dt->dt_ff[fd] = nullptr; /* an event queue that is closed after it looks at all */
@@ -270,10 +270,11 @@ void fd_closeexec() HAS_IT_ALONE
     if (!fdp->fd_exclose)
         return;
     fdp->fd_exclose = false;
+    unsigned since = getticks();
     for (int fd = 0; fd <= fdp->fd_lastfile; fd++) {
-        let_others_run(unsigned(fd));
         fdfile *ff = fdp->fd_dt->dt_ff[fd];
         if (ff && ff->ff_file && ff->ff_exclose) {
+            fd_let_others_run(&since);
             file_forbid_lingering(ff->ff_file);
             ff->ff_refcnt = ff->ff_refcnt + 1;
             fd_close(fd);

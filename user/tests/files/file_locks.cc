@@ -204,6 +204,8 @@ static void given_up_with_a_pipe()
     CHECK(pipe(ends) == 0);
     const pid_t child = started(fork());
     if (child == 0) {
+        for (int i = 0; i < 100; i++)
+            CHECK(dup(0) != -1);
         CHECK(lock_all(open(name, O_RDWR), LOCK_EX) == 0 && write(ends[1], ".", 1) == 1);
         sleep_a_moment(20);
         _exit(0);
