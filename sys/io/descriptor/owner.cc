@@ -68,7 +68,7 @@ void file_opened_async(file *fp)
 /*
  * The lowest descriptor of a process for an open file, known by its private data; -1: there is
  * none, the process is on its way out, or its table is busy. Who watches a process has the table
- * locked and wants the process's lock, which is held here.
+ * locked and wants the process's lock, which may be held here.
  */
 static int open_file_of_object(proc *p, const void *data)
 {

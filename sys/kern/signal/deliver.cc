@@ -63,6 +63,7 @@ void show_debugger(proc *p, sigpend *from, int sig)
     context.ps_lwp = ksi ? ksi->ksi_lid : from == &p->p_sigpend ? 0 : curlwp->l_lid;
     if (ksi) {
         context.ps_info = ksi->ksi_info;
+        name_descriptor(p, ksi, &context.ps_info);
     } else {
         context.ps_info = {};
         context.ps_info._signo = sig;
@@ -211,6 +212,7 @@ void postsig(int sig)
     l->l_sigrestore = false;
     l->l_ru.ru_nsignals++;
     sigget(l->l_sigpendset, &ksi, sig, nullptr);
+    name_descriptor(p, &ksi, &ksi.ksi_info);
     trace_signal(p, sig, &back, &ksi);
     if (does_nothing(action, sig))
         return; /* another thread has changed its mind while the record was written */

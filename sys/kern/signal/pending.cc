@@ -135,7 +135,7 @@ int sigput(sigpend *sp, proc *p, int sig, ksiginfo *ksi)
     return 0;
 }
 
-const ksiginfo *sigpeek(sigpend *sp, int sig)
+ksiginfo *sigpeek(sigpend *sp, int sig)
 {
     return first_of(sp, sig);
 }

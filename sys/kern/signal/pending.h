@@ -29,4 +29,4 @@ void sigclear(sigpend *, const sigset_t *mask, ksiginfo_queue *);
 bool sigismasked(lwp *, int sig); /* would it be taken now? */
 
 /* The first record of a signal, or null. */
-const ksiginfo *sigpeek(sigpend *, int sig);
+ksiginfo *sigpeek(sigpend *, int sig);

@@ -100,6 +100,7 @@ static bool give_to_waiter(proc *p, const ksiginfo *ksi, lwpid_t lid) REQUIRES(p
         return false;
     KASSERT(l->l_sigwaited);
     l->l_sigwaited->ksi_info = ksi->ksi_info;
+    l->l_sigwaited->ksi_file = ksi->ksi_file;
     l->l_sigwaited = nullptr;
     list<lwp, &lwp::l_sigwaiter>::remove(l);
     cv_signal(&l->l_sigcv);
@@ -238,26 +239,25 @@ static bool is_held_back(proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
 }
 
 /*
- * Find the descriptor of the file that a signal is about. False: the signal changes nothing, as the
- * process ignores it, or has yet to hear of another file. There may be hundreds of such processes
- * and files, and nobody else runs meanwhile.
+ * Whether a signal about a file has to be posted. One that the process ignores has not, and one
+ * that waits already is about the new file now. There may be hundreds of such processes and files,
+ * and nobody else runs meanwhile.
  */
-static bool find_descriptor(proc *p, ksiginfo *ksi) REQUIRES(p->p_lock)
+static bool is_news(proc *p, const ksiginfo *ksi) REQUIRES(p->p_lock)
 {
     const int sig = ksi->ksi_info._signo;
-    const ksiginfo *waiting = sigpeek(&p->p_sigpend, sig);
+    ksiginfo *waiting = sigpeek(&p->p_sigpend, sig);
 
     if (waiting && waiting->ksi_file) {
-        ksi->ksi_info._reason._poll._fd = waiting->ksi_info._reason._poll._fd;
-        return waiting->ksi_file == ksi->ksi_file;
+        waiting->ksi_info = ksi->ksi_info;
+        waiting->ksi_file = ksi->ksi_file;
+        waiting->ksi_flags &= ~KSI_SHOWN;
+        return false;
     }
     follow_shared_action(p, sig);
     const bool traced = (p->p_slflag & PSL_TRACED) && !sigismember(&p->p_sigctx.ps_sigpass, sig);
-    if (!traced && sigismember(&p->p_sigctx.ps_sigignore, sig) &&
-        !(sig_is_default(action_of(p, sig)) && is_held_back(p, sig, 0)))
-        return false;
-    ksi->ksi_info._reason._poll._fd = descriptor_of_object(p, ksi->ksi_file);
-    return true;
+    return traced || !sigismember(&p->p_sigctx.ps_sigignore, sig) ||
+           (sig_is_default(action_of(p, sig)) && is_held_back(p, sig, 0));
 }
 
 int kpsignal2(proc *p, ksiginfo *ksi)
@@ -364,7 +364,7 @@ void kpsignal(proc *p, ksiginfo *ksi, void *data)
     KASSERT(mutex_owned(&proc_lock));
     mutex_guard guard(*p->p_lock);
     ksi->ksi_file = data;
-    if (data && (p->p_sflag & PS_WEXIT) == 0 && !find_descriptor(p, ksi)) {
+    if (data && (p->p_sflag & PS_WEXIT) == 0 && !is_news(p, ksi)) {
         if (p->p_klist != nullptr)
             proc_watcher->signalled(p, ksi->ksi_info._signo);
         return;

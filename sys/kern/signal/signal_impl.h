@@ -4,6 +4,7 @@
 #include "kern/process/proc.h"
 #include "kern/signal/pending.h"
 #include "kern/signal/sigacts.h"
+#include "kern/signal/signal.h"
 #include "kern/signal/sigset.h"
 #include "lib/libkern/string.h"
 
@@ -20,6 +21,17 @@ inline void ksi_without_info(ksiginfo *ksi, int sig)
     memset(static_cast<void *>(ksi), 0, sizeof(*ksi));
     ksi->ksi_info._signo = sig;
     ksi->ksi_info._code = SI_NOINFO;
+}
+
+/*
+ * Whoever takes a signal about a file looks for the file's descriptor. Senders do not: there may be
+ * hundreds of processes to tell, with thousands of descriptors each, and nobody else runs
+ * meanwhile.
+ */
+inline void name_descriptor(proc *p, const ksiginfo *ksi, siginfo_data *info)
+{
+    if (ksi->ksi_file)
+        info->_reason._poll._fd = descriptor_of_object(p, ksi->ksi_file);
 }
 
 inline const sigact_sigdesc &action_of(const proc *p, int sig)

@@ -133,6 +133,7 @@ int sigtimedwait1(lwp *l, const sys_____sigtimedwait50_args *uap, register_t *re
     *retval = ksi.ksi_info._signo;
     if (!uap->info)
         return 0;
+    name_descriptor(l->l_proc, &ksi, &ksi.ksi_info);
     return store_info(&ksi.ksi_info, uap->info, sizeof(ksi.ksi_info));
 }
 

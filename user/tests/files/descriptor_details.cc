@@ -157,7 +157,7 @@ static void owners()
     CHECK(close(fifo) == 0 && unlink("details.test") == 0);
 }
 
-/* Of several files that have news while the signal waits, the program hears of the first one. */
+/* Of several files that have news while the signal waits, the program hears of the last one. */
 static void owner_of_several()
 {
     constexpr int SEVERAL = 3;
@@ -186,7 +186,7 @@ static void owner_of_several()
     CHECK(sigaction(SIGIO, &action, nullptr) == 0 && sigprocmask(SIG_BLOCK, &mask, nullptr) == 0);
     write_to_all();
     CHECK(signals == 0 && sigprocmask(SIG_UNBLOCK, &mask, nullptr) == 0);
-    CHECK(signals == 1 && told == fds[0][0]);
+    CHECK(signals == 1 && told == fds[SEVERAL - 1][0]);
 
     /* It waits though it does nothing by default, as somebody may be about to wait for it. */
     signal(SIGIO, SIG_DFL);
@@ -195,7 +195,7 @@ static void owner_of_several()
     siginfo_t info;
     const timespec now = {};
     CHECK(sigtimedwait(&mask, &info, &now) == SIGIO);
-    CHECK(info._info._reason._poll._fd == fds[0][0]);
+    CHECK(info._info._reason._poll._fd == fds[SEVERAL - 1][0]);
     CHECK(sigtimedwait(&mask, &info, &now) == -1);
 
     /* Of one file the last news: that an answer has come, and not that the question was read. */
@@ -219,6 +219,49 @@ static void owner_of_several()
     close(queue);
     for (const auto &ends : fds)
         CHECK(close(ends[0]) == 0 && close(ends[1]) == 0);
+}
+
+/* What waits about a file that was closed meanwhile does not hide news of the next one. */
+static void owner_of_one_after_another()
+{
+    const timespec now = {};
+    siginfo_t info;
+    sigset_t mask;
+
+    sigemptyset(&mask);
+    sigaddset(&mask, SIGIO);
+    CHECK(sigprocmask(SIG_BLOCK, &mask, nullptr) == 0);
+    for (const bool overlapping : {false, true}) {
+        int old[2], next[2];
+        const auto open_async = [](int *ends) {
+            CHECK(socketpair(AF_UNIX, SOCK_STREAM, 0, ends) == 0);
+            CHECK(fcntl(ends[0], F_SETOWN, getpid()) == 0);
+            CHECK(fcntl(ends[0], F_SETFL, O_ASYNC) == 0);
+        };
+        open_async(old);
+        if (overlapping)
+            open_async(next);
+        CHECK(write(old[1], "x", 1) == 1 && close(old[0]) == 0 && close(old[1]) == 0);
+        const int other = dup(0); /* has the old one's number */
+        if (!overlapping)
+            open_async(next);
+        CHECK(write(next[1], "x", 1) == 1 && sigtimedwait(&mask, &info, &now) == SIGIO);
+        CHECK(info._info._reason._poll._fd == next[0]);
+
+        /* Who waits already is told the same. */
+        const pid_t writer = started(fork());
+        if (writer == 0) {
+            sleep_a_moment(20);
+            _exit(write(next[1], "x", 1) != 1);
+        }
+        info = {};
+        CHECK(sigtimedwait(&mask, &info, nullptr) == SIGIO);
+        CHECK(info._info._reason._poll._fd == next[0]);
+        expect_success(writer);
+        CHECK(close(other) == 0 && close(next[0]) == 0 && close(next[1]) == 0);
+        sigtimedwait(&mask, &info, &now);
+    }
+    CHECK(sigprocmask(SIG_UNBLOCK, &mask, nullptr) == 0);
 }
 
 /* Nobody searches the descriptors of processes that do not want to know. */
@@ -371,6 +414,7 @@ int main()
     times();
     owners();
     owner_of_several();
+    owner_of_one_after_another();
     expect_success(in_child(owners_who_ignore_it));
     disturbed_meetings();
     files();

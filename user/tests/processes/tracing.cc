@@ -132,6 +132,7 @@ static void see_news_of_files()
         return handled[SIGIO];
     });
     CHECK(child.next_stop() == SIGIO && child.reason()._reason._poll._band != 0);
+    CHECK(child.reason()._reason._poll._fd > 0);
     CHECK(child.next_stop() == SIGUSR1);
     /* The debugger makes one of it, which waits when the next one comes. */
     CHECK(child.next_stop(SIGIO) == SIGIO && child.reason()._reason._poll._band != 0);
