@@ -224,7 +224,6 @@ static void lwp_inherit_state(lwp *l, lwp *creator, const lwp_setup &setup) HAS_
     l->l_flag |= creator->l_flag & inherited;
     l->l_sigstk = setup.sigstk ? *setup.sigstk : creator->l_sigstk;
     l->l_sigmask = setup.sigmask ? *setup.sigmask : creator->l_sigmask;
-    sigminusset(&sigcantmask, &l->l_sigmask);
     l->l_sigpend.sp_info_last = &l->l_sigpend.sp_info_first;
     if (has_signals(l))
         l->l_flag |= LW_PENDSIG; /* the others may block what is pending */

@@ -341,8 +341,7 @@ int tcp_output(tcpcb *tp)
         return 0;
     if (int error = begin_sending(tp, &all))
         return tcp_bear(tp, error);
-    const bool whole_window = all.idle || tp->t_congctl->whole_window;
-    for (int left = maxburst + (whole_window ? all.room : 0);;) {
+    for (int left = maxburst + (all.idle ? all.room : 0);;) {
         const tcp_departure out = plan(tp, all);
         if (!worth_sending(tp, all, out)) {
             keep_a_timer(tp);
@@ -350,7 +349,7 @@ int tcp_output(tcpcb *tp)
         }
         if (int error = tcp_send_segment(tp, all, out))
             return error == ENOBUFS ? 0 : tcp_bear(tp, error);
-        if (!out.more || --left == 0)
+        if (!out.more || (--left == 0 && !tp->t_congctl->whole_window))
             return 0;
     }
 }

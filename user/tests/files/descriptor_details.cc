@@ -314,6 +314,27 @@ static void disturbed_meetings()
     CHECK(unlink("details.test") == 0);
 }
 
+/* Who sees the end of a pipe, as a program ends, finds the rest of its files given up as well. */
+static void given_up_together()
+{
+    const int fd = open("details.test", O_RDWR | O_CREAT, 0600);
+    int ends[2];
+    char byte;
+
+    CHECK(pipe(ends) == 0);
+    const pid_t child = in_child([&] {
+        for (int i = 0; i < 100; i++)
+            CHECK(dup(0) != -1);
+        CHECK(flock(open("details.test", O_RDWR), LOCK_EX) == 0 && write(ends[1], ".", 1) == 1);
+        sleep_a_moment(20);
+    });
+    close(ends[1]);
+    CHECK(read(ends[0], &byte, 1) == 1 && flock(fd, LOCK_EX | LOCK_NB) == -1);
+    CHECK(read(ends[0], &byte, 1) == 0 && flock(fd, LOCK_EX | LOCK_NB) == 0);
+    expect_success(child);
+    CHECK(close(ends[0]) == 0 && close(fd) == 0 && unlink("details.test") == 0);
+}
+
 static void files()
 {
     const int fd = open("details.test", O_RDWR | O_CREAT, 0600), queue = kqueue();
@@ -417,6 +438,7 @@ int main()
     owner_of_one_after_another();
     expect_success(in_child(owners_who_ignore_it));
     disturbed_meetings();
+    given_up_together();
     files();
     flags_and_owners();
     select_beyond_the_table();

@@ -194,28 +194,6 @@ static void up_to_the_last_offset()
     close(fd);
 }
 
-/* Who sees the end of a pipe, as a program ends, finds the rest of its files given up as well. */
-static void given_up_with_a_pipe()
-{
-    const int fd = open(name, O_RDWR);
-    int ends[2];
-    char byte;
-
-    CHECK(pipe(ends) == 0);
-    const pid_t child = started(fork());
-    if (child == 0) {
-        for (int i = 0; i < 100; i++)
-            CHECK(dup(0) != -1);
-        CHECK(lock_all(open(name, O_RDWR), LOCK_EX) == 0 && write(ends[1], ".", 1) == 1);
-        sleep_a_moment(20);
-        _exit(0);
-    }
-    close(ends[1]);
-    CHECK(read(ends[0], &byte, 1) == 1 && lock_all(fd, LOCK_EX | LOCK_NB) == 1);
-    CHECK(read(ends[0], &byte, 1) == 0 && lock_all(fd, LOCK_EX | LOCK_NB) == 0);
-    CHECK(waitpid(child, nullptr, 0) == child && close(ends[0]) == 0 && close(fd) == 0);
-}
-
 int main()
 {
     const int fd = open(name, O_RDWR | O_CREAT, 0600);
@@ -225,7 +203,6 @@ int main()
     waiting_for_a_lock();
     whole_files();
     given_up_before_it_was_there();
-    given_up_with_a_pipe();
     up_to_the_last_offset();
     CHECK(unlink(name) == 0);
     return failed_checks != 0;

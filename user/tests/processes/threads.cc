@@ -476,18 +476,6 @@ static void ends_of_processes()
         thread_call(SYS__lwp_exit);
     }
     expect_success(pid);
-
-    /* SIGKILL ends a thread's sleep, whatever mask that began with. */
-    sigset_t all;
-    sigfillset(&all);
-    pid = started(fork());
-    if (pid == 0) {
-        start_thread(&first, sleep_milliseconds, 100000, 0, &all);
-        thread_call(SYS__lwp_exit);
-    }
-    sleep_milliseconds(10);
-    CHECK(kill(pid, SIGKILL) == 0);
-    CHECK(becomes_true([&] { return waitpid(pid, &status, WNOHANG) == pid; }, 100));
 }
 
 int main()

@@ -7,6 +7,7 @@
 #include "on_disk.h"
 #include "random.h"
 #include <fcntl.h>
+#include <initializer_list>
 #include <stdio.h>
 #include <string.h>
 #include <sys/mman.h>
@@ -111,21 +112,23 @@ static int verify()
  * Snapshots need space for what they have shared with a file that goes. The first time it goes at
  * once, the second time there is a journal, and it goes in steps.
  */
-static void remove_from_full_volume()
+static void remove_from_full_volume(const char *large)
 {
     const int fd = open("full", O_WRONLY | O_CREAT, 0644);
     for (std::size_t size = sizeof(data); size > 0;)
         if (write(fd, data, size) <= 0)
             size /= 2;
     CHECK(errno == ENOSPC);
-    CHECK(unlink("large0") == 0 || unlink("large1") == 0 || errno == ENOENT);
-    CHECK(close(fd) == 0 && unlink("full") == 0);
+    CHECK(unlink(large) == 0 && close(fd) == 0 && unlink("full") == 0);
 }
 
 static int rewrite()
 {
-    set_longest_wait(10000); /* a slow disk copies for snapshots, one block after the other */
-    remove_from_full_volume();
+    for (const char *large : {"large0", "large1"})
+        if (access(large, F_OK) == 0) {
+            remove_from_full_volume(large);
+            break;
+        }
     /* Pages would go where the file has its blocks, and the snapshots need what is there. */
     CHECK(swapctl(SWAPCTL_ON, "kept", 0) == -1 && errno == EINVAL);
     for (int i = 0; i < FILES; i++)

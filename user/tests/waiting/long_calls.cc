@@ -22,7 +22,7 @@
 #include <sys/sysctl.h>
 #include <time.h>
 
-static constexpr unsigned PAGE = 8192, PIECES = 10000, CHANGES = 60000;
+static constexpr unsigned PAGE = 8192, PIECES = 10000, CHANGES = 100000;
 /* In ms: two turns of somebody who computes, and what it may take to end who is killed. */
 static constexpr int LONGEST_STANDSTILL = 200, LONGEST_END = 500;
 /* In ms, where nobody gets urgent by sleeping in the call. */
@@ -44,8 +44,8 @@ static struct kevent changes[CHANGES];
 static char *pieces;
 static pid_t child;
 
-/* 50 MB from another process, who writes them with one call. */
-static constexpr int STREAM = 50, PART = 1 << 20;
+/* 200 MB from another process, who writes them with one call. */
+static constexpr int STREAM = 200, PART = 1 << 20;
 static iovec parts[STREAM];
 static int stream[2];
 

@@ -66,8 +66,8 @@ KTEST(window_without_losses)
 }
 
 /*
- * A request goes at once. Where something is on its way, the rest follows its acknowledgements; and
- * a part of the interface's queue is left to others.
+ * A request goes at once, but leaves a part of the interface's queue to others. Where something is
+ * on its way, the rest follows its acknowledgements. Only Reno always sends all that it may.
  */
 KTEST(segments_at_once)
 {
@@ -76,7 +76,7 @@ KTEST(segments_at_once)
         int queue;
         unsigned request, more;
     } cases[] = {
-        {"newreno", 256, 12, 4}, {"reno", 256, 12, 8}, {"newreno", 8, 11, 4}, {"reno", 8, 11, 9}};
+        {"newreno", 256, 12, 4}, {"reno", 256, 12, 8}, {"newreno", 8, 11, 4}, {"reno", 8, 12, 8}};
 
     for (const auto &one : cases) {
         tcp_peer peer;
