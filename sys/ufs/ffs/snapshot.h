@@ -13,6 +13,7 @@
  */
 #pragma once
 
+#include "kern/sched/switch.h"
 #include "ufs/ufs/inode.h"
 
 inline constexpr int SNAPSHOTS = 20; /* that a volume can have */
@@ -56,6 +57,7 @@ public:
     {
         if (!si_)
             return;
+        preempt_point(); /* or who was woken for it waits on, until a whole file has gone */
         mutex_enter(&si_->si_snaplock);
         si_->si_owner = curlwp;
     }

@@ -124,6 +124,7 @@ static void remove_from_full_volume(const char *large)
 
 static int rewrite()
 {
+    set_longest_wait(2000); /* a file takes longer to go, and lets others in between its blocks */
     for (const char *large : {"large0", "large1"})
         if (access(large, F_OK) == 0) {
             remove_from_full_volume(large);
