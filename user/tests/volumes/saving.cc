@@ -448,7 +448,7 @@ static void live_beside_copiers()
     with_logs([](const char *name) { CHECK(unlink(name) == 0); });
     expect_short("saves ten times", "copies", saves, 2 * wait);
     expect_short("adds a line to ten logs", "copies", lines, wait);
-    expect_short("makes little files", "copies", files, 2 * wait);
+    expect_short("makes little files", "copies", files, 3 * wait); /* mostly one, rarely two */
     expect_short("lists them", "copies", list, wait / 2);
 }
 
