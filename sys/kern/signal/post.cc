@@ -224,11 +224,21 @@ static next_step for_process(proc *p, bool traced, bool by_default, std::uint32_
  * Whether no thread that lives would take the signal now. Then one that does nothing by default
  * waits all the same: the process may be about to wait for it.
  */
-static bool is_blocked(const proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
+static bool is_blocked(proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
 {
-    for (const lwp &l : p->p_lwps)
-        if (!is_blocked_now(&l, sig) && (lid == 0 || l.l_lid == lid) && l.l_stat != LSZOMB)
+    const auto takes = [=](const lwp *l) {
+        return !is_blocked_now(l, sig) && (lid == 0 || l->l_lid == lid) && l->l_stat != LSZOMB;
+    };
+    const lwp *last = lwp_find(p, p->p_sigtaker);
+
+    if (last && takes(last))
+        return false;
+    for (const lwp &l : p->p_lwps) {
+        if (takes(&l)) {
+            p->p_sigtaker = l.l_lid;
             return false;
+        }
+    }
     return true;
 }
 

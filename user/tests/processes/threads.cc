@@ -377,7 +377,14 @@ static void signals_for_one_of_many()
 /* A signal costs no more when hundreds of others hold it back than with a few. */
 static void signals_for_first_of_hundreds()
 {
-    unsigned costs[2];
+    const struct {
+        int signal;
+        void (*handler)(int);
+        int how; /* to change the mask */
+    } cases[] = {{SIGUSR1, nothing, SIG_UNBLOCK},
+                 {SIGUSR1, SIG_IGN, SIG_BLOCK},
+                 {SIGURG, SIG_DFL, SIG_UNBLOCK}};
+    unsigned costs[3];
     sigset_t all;
 
     sigfillset(&all);
@@ -386,12 +393,12 @@ static void signals_for_first_of_hundreds()
             CHECK(start_thread(
                       &second, [](int) { pause(); }, 0, 0, &all) == 0);
         sleep_milliseconds(500);
-        for (const bool ignored : {false, true}) {
-            signal(SIGUSR1, ignored ? SIG_IGN : nothing);
-            sigprocmask(ignored ? SIG_BLOCK : SIG_UNBLOCK, &all, nullptr);
-            const unsigned cost = least_instructions([] { kill(getpid(), SIGUSR1); });
-            CHECK(others == 20 || cost < costs[ignored] * 11 / 10);
-            costs[ignored] = cost;
+        for (int i = 0; i < 3; i++) {
+            signal(cases[i].signal, cases[i].handler);
+            sigprocmask(cases[i].how, &all, nullptr);
+            const unsigned cost = least_instructions([&] { kill(getpid(), cases[i].signal); });
+            CHECK(others == 20 || cost < costs[i] * 11 / 10);
+            costs[i] = cost;
         }
     }
 }
