@@ -220,24 +220,41 @@ static next_step for_process(proc *p, bool traced, bool by_default, std::uint32_
     return next_step::pend_and_offer;
 }
 
+static bool may_take(const lwp *l, int sig, lwpid_t lid)
+{
+    return !is_blocked_now(l, sig) && (lid == 0 || l->l_lid == lid) && l->l_stat != LSZOMB;
+}
+
+/* The one that would have taken a signal before is asked first. */
+[[gnu::noinline]] static bool is_blocked_in_crowd(proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
+{
+    const lwp *last = lwp_find(p, p->p_sigtaker);
+
+    if (last && may_take(last, sig, lid))
+        return false;
+    for (const lwp &l : p->p_lwps) {
+        if (may_take(&l, sig, lid)) {
+            p->p_sigtaker = l.l_lid;
+            return false;
+        }
+    }
+    return true;
+}
+
 /*
  * Whether no thread that lives would take the signal now. Then one that does nothing by default
  * waits all the same: the process may be about to wait for it.
  */
 static bool is_blocked(proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
 {
-    const auto takes = [=](const lwp *l) {
-        return !is_blocked_now(l, sig) && (lid == 0 || l->l_lid == lid) && l->l_stat != LSZOMB;
-    };
-    const lwp *last = lwp_find(p, p->p_sigtaker);
+    constexpr int FEW = 16;
+    int asked = 0;
 
-    if (last && takes(last))
-        return false;
     for (const lwp &l : p->p_lwps) {
-        if (takes(&l)) {
-            p->p_sigtaker = l.l_lid;
+        if (may_take(&l, sig, lid))
             return false;
-        }
+        if (++asked == FEW)
+            return is_blocked_in_crowd(p, sig, lid);
     }
     return true;
 }
