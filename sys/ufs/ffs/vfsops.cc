@@ -363,6 +363,8 @@ static int ffs_mountfs(vnode *devvp, mount *mp) REQUIRES(mp->mnt_updating)
         error = mp->mnt_flag & MNT_RDONLY ? 0 : ffs_begin_changes(mp);
         if (error)
             forget_files(mp);
+        if (error == ENOSPC && !mp->mnt_wapbl_replay)
+            ffs_write_clean(ump); /* a journal that was too short may have gone */
     }
     if (error) {
         mp->mnt_data = nullptr;
