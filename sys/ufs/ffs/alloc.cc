@@ -62,7 +62,7 @@ static std::int64_t free_space(const fs *fs, int reserve)
  * nothing on the volume change, and then not even a removed file gives its space back: so their
  * reserve consists of whole blocks.
  */
-static std::int64_t free_for_users(const ufsmount *ump)
+std::int64_t ffs_free_for_users(const ufsmount *ump)
 {
     const fs *fs = ump->um_fs;
     const std::int64_t free = free_space(fs, fs->fs_minfree);
@@ -75,7 +75,7 @@ bool ffs_is_short_of_space(const ufsmount *ump)
     const fs *fs = ump->um_fs;
     const std::int64_t blocks = (MAXBSIZE >> fs->fs_bshift) + 8;
     const std::int64_t pending = ffs_dbtofrag(fs, fs->fs_pendingblocks);
-    const std::int64_t for_users = free_for_users(ump);
+    const std::int64_t for_users = ffs_free_for_users(ump);
     return pending > 0 && (fs->fs_cstotal.cs_nbfree < blocks ||
                            (for_users < ffs_blkstofrags(fs, blocks) && for_users + pending > 0));
 }
@@ -88,7 +88,7 @@ bool ffs_may_use_reserve(kauth_cred *cred)
 /* The reserve is the superuser's, or that of the volume's snapshots. */
 static bool may_allocate(const ufsmount *ump, kauth_cred *cred)
 {
-    return free_for_users(ump) > 0 ||
+    return ffs_free_for_users(ump) > 0 ||
            ((cred == FSCRED || !ffs_has_snapshots(ump)) && ffs_may_use_reserve(cred));
 }
 

@@ -34,6 +34,8 @@ int ffs_release_blocks(inode *, std::int64_t address, int count); /* that lie to
  * to the transaction that gives the blocks up, and nobody may begin another before that is written.
  */
 void ffs_free_released(mount *, daddr_t block, std::int64_t length);
+/* Free fragments without the reserve: fewer than 0 when some of that is in use. */
+std::int64_t ffs_free_for_users(const ufsmount *);
 bool ffs_may_use_reserve(kauth_cred *);
 /* Nearly full: a transaction may find no space, though others have just given some up. */
 bool ffs_is_short_of_space(const ufsmount *);

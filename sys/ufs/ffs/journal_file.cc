@@ -5,6 +5,7 @@
 #include "lib/libkern/minmax.h"
 #include "ufs/ffs/group.h"
 #include "ufs/ffs/mount.h"
+#include "ufs/ffs/snapshot.h"
 #include "vfs/file/pages.h"
 #include "vfs/journal/io.h"
 #include "vfs/vnode/vattr.h"
@@ -72,7 +73,10 @@ static int find_room(ufsmount *ump, std::uint64_t wanted, std::uint64_t least, l
 {
     const fs *fs = ump->um_fs;
     const std::int64_t most = blocks_for(fs, wanted), indirect = indirect_blocks(fs, most);
-    const free_run run = wapbl_find_log_start(ump, most + indirect);
+    free_run run = wapbl_find_log_start(ump, most + indirect);
+    if (ffs_has_snapshots(ump)) /* whose copies need the reserve */
+        run.blocks =
+            clamp(ffs_fragstoblks(fs, ffs_free_for_users(ump)), std::int64_t{0}, run.blocks);
     *room = {run.address, run.address + ffs_blkstofrags(fs, indirect),
              min(most, run.blocks - indirect)};
     if (room->blocks >= blocks_for(fs, least))

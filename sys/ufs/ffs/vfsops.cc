@@ -363,6 +363,8 @@ static int ffs_mountfs(vnode *devvp, mount *mp) REQUIRES(mp->mnt_updating)
         error = mp->mnt_flag & MNT_RDONLY ? 0 : ffs_begin_changes(mp);
         if (error)
             forget_files(mp);
+        if (error == ENOSPC && !mp->mnt_wapbl_replay)
+            ffs_write_clean(ump); /* a journal that was too short may have gone */
     }
     if (error) {
         mp->mnt_data = nullptr;
@@ -382,15 +384,16 @@ int ffs_statvfs(mount *mp, statvfs *sbp)
     const fs *fs = ump->um_fs;
     {
         mutex_guard guard(ump->um_lock);
-        const std::int64_t free = ffs_blkstofrags(fs, fs->fs_cstotal.cs_nbfree) +
-                                  fs->fs_cstotal.cs_nffree + ffs_dbtofrag(fs, fs->fs_pendingblocks);
+        const std::int64_t pending = ffs_dbtofrag(fs, fs->fs_pendingblocks);
+        const std::int64_t free =
+            ffs_blkstofrags(fs, fs->fs_cstotal.cs_nbfree) + fs->fs_cstotal.cs_nffree + pending;
         const std::int64_t reserved = fs->fs_dsize * fs->fs_minfree / 100;
         sbp->f_bsize = sbp->f_iosize = fs->fs_bsize;
         sbp->f_frsize = fs->fs_fsize;
         sbp->f_blocks = fs->fs_dsize;
         sbp->f_bfree = free;
         sbp->f_bresvd = reserved;
-        sbp->f_bavail = free > reserved ? free - reserved : 0;
+        sbp->f_bavail = max(ffs_free_for_users(ump) + pending, std::int64_t{0});
         sbp->f_files = std::uint64_t{fs->fs_ncg} * fs->fs_ipg - UFS_ROOTINO;
         sbp->f_ffree = sbp->f_favail = fs->fs_cstotal.cs_nifree + fs->fs_pendinginodes;
         sbp->f_fresvd = 0;

@@ -108,6 +108,14 @@ static int verify()
     return 0;
 }
 
+/* What programs can still get, in bytes. */
+static std::int64_t available(int fd)
+{
+    struct statvfs volume;
+    CHECK(fstatvfs1(fd, &volume, MNT_WAIT) == 0);
+    return volume.f_bavail * volume.f_frsize;
+}
+
 /*
  * Snapshots need space for what they have shared with a file that goes. The first time it goes at
  * once, the second time there is a journal, and it goes in steps.
@@ -115,10 +123,12 @@ static int verify()
 static void remove_from_full_volume(const char *large)
 {
     const int fd = open("full", O_WRONLY | O_CREAT, 0644);
+    const std::int64_t room = available(fd);
     for (std::size_t size = sizeof(data); size > 0;)
         if (write(fd, data, size) <= 0)
             size /= 2;
     CHECK(errno == ENOSPC);
+    CHECK(available(fd) == 0 && lseek(fd, 0, SEEK_CUR) <= room);
     CHECK(unlink(large) == 0 && close(fd) == 0 && unlink("full") == 0);
 }
 
