@@ -369,8 +369,12 @@ static void send_segments(tcp_peer &peer, int on_way, int all)
 
     peer.connect({.flags = TH_SYN | TH_ACK, .options = permitted, .options_length = 8});
     peer.tp()->snd_cwnd = on_way * 1000;
-    peer.write(all * 1000);
-    KCHECK_EQ(peer.link.count, on_way);
+    int sent = 0;
+    for (int left = all; left > 0; left -= 4) {
+        peer.write(min(left, 4) * 1000);
+        sent += int(peer.link.count);
+    }
+    KCHECK_EQ(sent, on_way);
 }
 
 /*

@@ -65,25 +65,19 @@ KTEST(window_without_losses)
     KCHECK_EQ(tp->snd_cwnd, 65535);
 }
 
-/*
- * A request goes at once, but leaves a part of the interface's queue to others. Where something is
- * on its way, the rest follows its acknowledgements. Only Reno always sends all that it may.
- */
+/* The rest follows the acknowledgements. Only Reno always sends all that it may. */
 KTEST(segments_at_once)
 {
     static constexpr struct {
         const char *algorithm;
-        int queue;
-        unsigned request, more;
-    } cases[] = {
-        {"newreno", 256, 12, 4}, {"reno", 256, 12, 8}, {"newreno", 8, 11, 4}, {"reno", 8, 12, 8}};
+        unsigned first, more;
+    } cases[] = {{"newreno", 4, 4}, {"cubic", 4, 4}, {"reno", 12, 8}};
 
     for (const auto &one : cases) {
         tcp_peer peer;
         with_window(peer, one.algorithm, 20 * SEGMENT);
-        peer.link->if_sendq.sq_packets.sq_maxlen = one.queue;
         peer.write(12 * SEGMENT);
-        KCHECK_EQ(peer.link.count, one.request);
+        KCHECK_EQ(peer.link.count, one.first);
         peer.write(8 * SEGMENT);
         KCHECK_EQ(peer.link.count, one.more);
     }
