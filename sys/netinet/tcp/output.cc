@@ -235,7 +235,10 @@ static bool much_for_a_piece(const tcpcb *tp, int length, bool idle) REQUIRES(so
             (idle && length < int(sb->sb_cc)));
 }
 
-/* Small pieces wait until what was sent before has arrived, RFC 896. */
+/*
+ * Small pieces wait until what was sent before has arrived, RFC 896. The end of a request does not
+ * when a call has left it to the next one: the peer may delay the acknowledgement that starts it.
+ */
 static bool data_worth_sending(const tcpcb *tp, const tcp_sending &all, const tcp_departure &out)
     REQUIRES(softnet_lock)
 {
@@ -246,7 +249,8 @@ static bool data_worth_sending(const tcpcb *tp, const tcp_sending &all, const tc
     if (out.length >= out.segment || out.hole || tp->t_force || tp->snd_nxt < tp->snd_max ||
         out.length >= tp->max_sndwnd / 2 || much_for_a_piece(tp, out.length, all.idle))
         return true;
-    return !(so->so_state & SS_MOREDATA) && (all.idle || tp->t_flags & TF_NODELAY) &&
+    return !(so->so_state & SS_MOREDATA) &&
+           (all.idle || tp->t_began_idle || tp->t_flags & TF_NODELAY) &&
            out.offset + out.length >= int(so->so_snd.sb_cc);
 }
 

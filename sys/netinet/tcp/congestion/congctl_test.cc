@@ -83,6 +83,20 @@ KTEST(segments_at_once)
     }
 }
 
+/* The end of what was sent while nothing was on its way does not wait. What follows does. */
+KTEST(end_of_a_request)
+{
+    tcp_peer peer;
+
+    with_window(peer, "newreno", 20 * SEGMENT);
+    peer.write(5 * SEGMENT + 100);
+    KCHECK_EQ(peer.link.count, 4);
+    peer.say({.ack = 2 * SEGMENT});
+    KCHECK_EQ(peer.link.count, 2);
+    peer.write(100);
+    KCHECK_EQ(peer.link.count, 0);
+}
+
 /* The window comes back to what was too large, slows down there, and goes on. */
 KTEST(cubic_curve)
 {
