@@ -369,8 +369,12 @@ static void send_segments(tcp_peer &peer, int on_way, int all)
 
     peer.connect({.flags = TH_SYN | TH_ACK, .options = permitted, .options_length = 8});
     peer.tp()->snd_cwnd = on_way * 1000;
-    peer.write(all * 1000);
-    KCHECK_EQ(peer.link.count, on_way);
+    int sent = 0;
+    for (int left = all; left > 0; left -= 4) {
+        peer.write(min(left, 4) * 1000);
+        sent += int(peer.link.count);
+    }
+    KCHECK_EQ(sent, on_way);
 }
 
 /*
@@ -615,12 +619,15 @@ KTEST(path_becomes_smaller)
     KCHECK_EQ(peer.link.seen[0].length, 960);
 }
 
-/* Each connection on it sends two segments again. Of very many, only some do, and only once. */
+/*
+ * Each connection on it sends two segments again. Of very many, only some do, and only once. Those
+ * that have nothing on its way do not count, and find out when they send.
+ */
 KTEST(path_of_many_becomes_smaller)
 {
     static constexpr struct {
-        unsigned others, resent, then;
-    } cases[] = {{20, 42, 42}, {200, 258, 2}};
+        unsigned others, one_in, resent, then; /* one in so many has something on its way */
+    } cases[] = {{20, 1, 42, 42}, {200, 1, 258, 2}, {200, 10, 42, 42}};
     static socket *others[200];
 
     for (const auto &one : cases) {
@@ -631,6 +638,8 @@ KTEST(path_of_many_becomes_smaller)
         const tcp_seq expected = peer.expected;
         for (unsigned i = 0; i < one.others; i++) {
             write_large_segment(peer);
+            if (i % one.one_in != 0)
+                peer.say({.ack = 1460});
             others[i] = peer.so;
         }
         {
@@ -644,6 +653,10 @@ KTEST(path_of_many_becomes_smaller)
         }
         for (unsigned i = 0; i < one.others; i++) {
             peer.so = others[i];
+            if (i % one.one_in != 0) {
+                peer.write(1460);
+                KCHECK_EQ(peer.link.seen[0].length, 860);
+            }
             peer.abandon();
         }
         peer.so = oldest;

@@ -72,7 +72,8 @@ static constinit const inpcb *reported GUARDED_BY(softnet_lock) = nullptr;
 /*
  * A path that becomes smaller swallows segments of all connections on it, and they need not wait
  * for their timers. But a peer can have very many of them, and send one report after the other: in
- * each slow tick, only some send at once beside those that were spoken of.
+ * each slow tick, only some send at once beside those that were spoken of. Where nothing is on its
+ * way, the route tells as soon as there is something to send.
  */
 void tcp_mtudisc_callback(in_addr foreign)
 {
@@ -83,7 +84,9 @@ void tcp_mtudisc_callback(in_addr foreign)
     if (std::exchange(tick, tcp_now) != tcp_now)
         left = some;
     inpcb_walk(&tcbtable, [&](inpcb *inp) REQUIRES(softnet_lock) {
-        if (inp->inp_foreign_addr() == foreign && (inp == reported || left-- > 0))
+        const tcpcb *tp = intotcpcb(inp);
+        if (inp->inp_foreign_addr() == foreign && tp && tp->snd_max > tp->snd_una &&
+            (inp == reported || left-- > 0))
             tcp_mtudisc(inp, EMSGSIZE);
     });
 }

@@ -11,7 +11,7 @@
 #include "netinet/tcp/timer.h"
 
 static constexpr int HEADERS = sizeof(tcp_headers);
-static constexpr int maxburst = 4; /* segments in one call, while others are on their way */
+static constexpr int maxburst = 4; /* segments in one call */
 
 /* What segments have in each state. */
 static constexpr std::array<std::uint8_t, 11> tcp_outflags = {
@@ -28,19 +28,8 @@ static constexpr std::array<std::uint8_t, 11> tcp_outflags = {
     TH_ACK,
 };
 
-/*
- * What the interface's queue has no room for is lost, so an eighth of it is left to others. Its
- * length may change at any time, and need not be exact.
- */
-static int room_in_queue(const ifnet *ifp)
-{
-    return max(read_unlocked(ifp->if_sendq.sq_packets.sq_maxlen) / 8 * 7 -
-                   read_unlocked(ifp->if_sendq.sq_packets.sq_len),
-               0);
-}
-
 /* What fits into a packet on the way, without the two headers. */
-static int path_segment(tcpcb *tp, tcp_sending *all)
+static int path_segment(tcpcb *tp, bool *offload)
 {
     inpcb *inp = tp->t_inpcb;
     rtentry *rt = inpcb_rtentry(inp);
@@ -48,8 +37,7 @@ static int path_segment(tcpcb *tp, tcp_sending *all)
 
     if (rt) {
         const ifnet *ifp = rt->rt_ifp;
-        all->offload = ifp->if_capenable & IFCAP_TSO4;
-        all->room = room_in_queue(ifp);
+        *offload = ifp->if_capenable & IFCAP_TSO4;
         if (tp->t_mtudisc && rt->rt_rmx.rmx_mtu)
             mtu = rt->rt_rmx.rmx_mtu;
         else if (tp->t_mtudisc || ifp->if_flags & IFF_LOOPBACK ||
@@ -82,7 +70,7 @@ static void slow_down_after_pause(tcpcb *tp, const tcp_sending &all)
 
 static int begin_sending(tcpcb *tp, tcp_sending *all) REQUIRES(softnet_lock)
 {
-    const int path = path_segment(tp, all);
+    const int path = path_segment(tp, &all->offload);
     const int options = tcp_optlen(tp) + ip_optlen(tp->t_inpcb);
     const int least = options + HEADERS;
     /* Two fit into the buffer, so that there is one to send while the other is on its way. */
@@ -247,7 +235,10 @@ static bool much_for_a_piece(const tcpcb *tp, int length, bool idle) REQUIRES(so
             (idle && length < int(sb->sb_cc)));
 }
 
-/* Small pieces wait until what was sent before has arrived, RFC 896. */
+/*
+ * Small pieces wait until what was sent before has arrived, RFC 896. The end of a request does not
+ * when a call has left it to the next one: the peer may delay the acknowledgement that starts it.
+ */
 static bool data_worth_sending(const tcpcb *tp, const tcp_sending &all, const tcp_departure &out)
     REQUIRES(softnet_lock)
 {
@@ -258,7 +249,8 @@ static bool data_worth_sending(const tcpcb *tp, const tcp_sending &all, const tc
     if (out.length >= out.segment || out.hole || tp->t_force || tp->snd_nxt < tp->snd_max ||
         out.length >= tp->max_sndwnd / 2 || much_for_a_piece(tp, out.length, all.idle))
         return true;
-    return !(so->so_state & SS_MOREDATA) && (all.idle || tp->t_flags & TF_NODELAY) &&
+    return !(so->so_state & SS_MOREDATA) &&
+           (all.idle || tp->t_began_idle || tp->t_flags & TF_NODELAY) &&
            out.offset + out.length >= int(so->so_snd.sb_cc);
 }
 
@@ -341,7 +333,7 @@ int tcp_output(tcpcb *tp)
         return 0;
     if (int error = begin_sending(tp, &all))
         return tcp_bear(tp, error);
-    for (int left = maxburst + (all.idle ? all.room : 0);;) {
+    for (int left = maxburst;;) {
         const tcp_departure out = plan(tp, all);
         if (!worth_sending(tp, all, out)) {
             keep_a_timer(tp);

@@ -7,7 +7,6 @@
 struct tcp_sending {
     int segment;     /* data in one, without selective acknowledgements */
     int rcv_segment; /* what the peer may put into one */
-    int room;        /* in the interface's queue, for more than a few of them */
     bool offload;    /* the interface cuts large ones itself */
     bool idle;       /* nothing was outstanding */
 };

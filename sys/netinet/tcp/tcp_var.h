@@ -124,6 +124,7 @@ struct tcpcb {
     int t_seg_size;     /* data in each segment that is sent */
     bool t_force;       /* send now, whatever the window says */
     bool t_large_piece; /* an ordinary segment or more is the last of what a program sends */
+    bool t_began_idle;  /* nothing was on its way when a program sent the last of what it had */
     std::uint32_t t_flags;
     tcp_headers t_template;
     inpcb *t_inpcb;

@@ -65,28 +65,36 @@ KTEST(window_without_losses)
     KCHECK_EQ(tp->snd_cwnd, 65535);
 }
 
-/*
- * A request goes at once, but leaves a part of the interface's queue to others. Where something is
- * on its way, the rest follows its acknowledgements. Only Reno always sends all that it may.
- */
+/* The rest follows the acknowledgements. Only Reno always sends all that it may. */
 KTEST(segments_at_once)
 {
     static constexpr struct {
         const char *algorithm;
-        int queue;
-        unsigned request, more;
-    } cases[] = {
-        {"newreno", 256, 12, 4}, {"reno", 256, 12, 8}, {"newreno", 8, 11, 4}, {"reno", 8, 12, 8}};
+        unsigned first, more;
+    } cases[] = {{"newreno", 4, 4}, {"cubic", 4, 4}, {"reno", 12, 8}};
 
     for (const auto &one : cases) {
         tcp_peer peer;
         with_window(peer, one.algorithm, 20 * SEGMENT);
-        peer.link->if_sendq.sq_packets.sq_maxlen = one.queue;
         peer.write(12 * SEGMENT);
-        KCHECK_EQ(peer.link.count, one.request);
+        KCHECK_EQ(peer.link.count, one.first);
         peer.write(8 * SEGMENT);
         KCHECK_EQ(peer.link.count, one.more);
     }
+}
+
+/* The end of what was sent while nothing was on its way does not wait. What follows does. */
+KTEST(end_of_a_request)
+{
+    tcp_peer peer;
+
+    with_window(peer, "newreno", 20 * SEGMENT);
+    peer.write(5 * SEGMENT + 100);
+    KCHECK_EQ(peer.link.count, 4);
+    peer.say({.ack = 2 * SEGMENT});
+    KCHECK_EQ(peer.link.count, 2);
+    peer.write(100);
+    KCHECK_EQ(peer.link.count, 0);
 }
 
 /* The window comes back to what was too large, slows down there, and goes on. */
