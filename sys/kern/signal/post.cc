@@ -107,37 +107,22 @@ static bool give_to_waiter(proc *p, const ksiginfo *ksi, lwpid_t lid) REQUIRES(p
     return true;
 }
 
-/*
- * Thousands of threads may hold back what a timer sends again and again. They are not told, as they
- * look when they no longer do; and the thread that was told last is asked before all others.
- */
-static void offer_to_crowd(proc *p, bool by_default, std::uint32_t prop, int sig)
-    REQUIRES(p->p_lock)
-{
-    lwp *last = lwp_find(p, p->p_sigtaker);
-
-    if (last && sigpost(last, by_default, prop, sig))
-        return;
-    for (lwp &l : p->p_lwps) {
-        if (!is_blocked_now(&l, sig) && sigpost(&l, by_default, prop, sig)) {
-            p->p_sigtaker = l.l_lid;
-            return;
-        }
-    }
-}
-
 static void offer_to_all(proc *p, bool by_default, std::uint32_t prop, int sig) REQUIRES(p->p_lock)
 {
     constexpr int MANY = 100;
+    const bool is_crowd = p->p_nlwps >= MANY && (prop & SIGP_TOALL) == 0;
 
     membar_producer(); /* the signal is pending before any thread is told to look */
-    if (p->p_nlwps >= MANY && (prop & SIGP_TOALL) == 0) {
-        offer_to_crowd(p, by_default, prop, sig);
-        return;
-    }
-    for (lwp &l : p->p_lwps)
+    for (lwp &l : p->p_lwps) {
+        /*
+         * Thousands of threads may hold back what a timer sends again and again. They are not told,
+         * as they look when they no longer do.
+         */
+        if (is_crowd && is_blocked_now(&l, sig))
+            continue;
         if (sigpost(&l, by_default, prop, sig) && (prop & SIGP_TOALL) == 0)
             break;
+    }
 }
 
 void offer_what_is_left(proc *p, const lwp *but)
@@ -220,42 +205,15 @@ static next_step for_process(proc *p, bool traced, bool by_default, std::uint32_
     return next_step::pend_and_offer;
 }
 
-static bool may_take(const lwp *l, int sig, lwpid_t lid)
-{
-    return !is_blocked_now(l, sig) && (lid == 0 || l->l_lid == lid) && l->l_stat != LSZOMB;
-}
-
-/* The one that would have taken a signal before is asked first. */
-[[gnu::noinline]] static bool is_blocked_in_crowd(proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
-{
-    const lwp *last = lwp_find(p, p->p_sigtaker);
-
-    if (last && may_take(last, sig, lid))
-        return false;
-    for (const lwp &l : p->p_lwps) {
-        if (may_take(&l, sig, lid)) {
-            p->p_sigtaker = l.l_lid;
-            return false;
-        }
-    }
-    return true;
-}
-
 /*
  * Whether no thread that lives would take the signal now. Then one that does nothing by default
  * waits all the same: the process may be about to wait for it.
  */
-static bool is_blocked(proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
+static bool is_blocked(const proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
 {
-    constexpr int FEW = 16;
-    int asked = 0;
-
-    for (const lwp &l : p->p_lwps) {
-        if (may_take(&l, sig, lid))
+    for (const lwp &l : p->p_lwps)
+        if (!is_blocked_now(&l, sig) && (lid == 0 || l.l_lid == lid) && l.l_stat != LSZOMB)
             return false;
-        if (++asked == FEW)
-            return is_blocked_in_crowd(p, sig, lid);
-    }
     return true;
 }
 
