@@ -8,9 +8,9 @@
 #include "kern/base/printf.h"
 #include "kern/cpu/info.h"
 #include "kern/process/identity/pgrp.h"
+#include "kern/process/life/exit.h"
 #include "kern/process/life/fork.h"
 #include "kern/process/life/watcher.h"
-#include "kern/sched/priorities.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/fate.h"
 #include "kern/signal/signal.h"
@@ -75,10 +75,8 @@ bool sigpost(lwp *l, bool by_default, std::uint32_t prop, int sig)
         lwp_unlock(l);
         return false;
     }
-    /* The end of the process should not have to wait for others. */
-    if ((prop & SIGP_KILL) && by_default && l->l_class == SCHED_OTHER &&
-        l->l_priority < PRI_USER_BEST)
-        l->l_syncobj->sobj_changepri(l, PRI_USER_BEST);
+    if ((prop & SIGP_KILL) && by_default)
+        hurry_to_end(l);
     return wake_for_signal(l, prop);
 }
 
