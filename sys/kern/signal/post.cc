@@ -17,6 +17,7 @@
 #include "kern/signal/signal_impl.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/clock/ticks.h"
 #include "kern/time/timer/ratecheck.h"
 #include "machine/atomic.h"
 
@@ -223,15 +224,16 @@ static bool is_held_back(proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
 
 /*
  * Whether a signal about a file has to be posted. One that the process ignores has not, and one
- * that waits already is about the new file now. There may be hundreds of such processes and files,
- * and nobody else runs meanwhile.
+ * that was posted in this tick is about the new file now. There may be hundreds of such processes
+ * and files, and nobody else runs meanwhile. In a later tick the thread that was told may sleep
+ * where no signal wakes it, and another one can take it.
  */
 static bool is_news(proc *p, const ksiginfo *ksi) REQUIRES(p->p_lock)
 {
     const int sig = ksi->ksi_info._signo;
     ksiginfo *waiting = sigpeek(&p->p_sigpend, sig);
 
-    if (waiting && waiting->ksi_file) {
+    if (waiting && waiting->ksi_file && waiting->ksi_tick == ksi->ksi_tick) {
         waiting->ksi_info = ksi->ksi_info;
         waiting->ksi_file = ksi->ksi_file;
         waiting->ksi_flags &= ~KSI_SHOWN;
@@ -347,6 +349,7 @@ void kpsignal(proc *p, ksiginfo *ksi, void *data)
     KASSERT(mutex_owned(&proc_lock));
     mutex_guard guard(*p->p_lock);
     ksi->ksi_file = data;
+    ksi->ksi_tick = getticks();
     if (data && (p->p_sflag & PS_WEXIT) == 0 && !is_news(p, ksi)) {
         if (p->p_klist != nullptr)
             proc_watcher->signalled(p, ksi->ksi_info._signo);

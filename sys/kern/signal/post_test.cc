@@ -293,6 +293,41 @@ KTEST(a_process_ends_with_all_threads_still)
     run_process(end_with_deaf_thread);
 }
 
+/* As of a file that has news, though one that the process does not ignore. */
+static void tell_of_file(proc *p)
+{
+    ksiginfo ksi = {};
+
+    ksi.ksi_info._signo = SIGTERM;
+    mutex_guard guard(proc_lock);
+    kpsignal(p, &ksi, &gate); /* which stands for the file */
+}
+
+/* The newest thread is told first, and then sleeps where no signal wakes it. */
+static void tell_deaf_thread()
+{
+    proc *p = start_with_deaf_thread([](void *) {
+        idle_beside([](void *) {
+            tell_of_file(curlwp->l_proc);
+            deaf(nullptr);
+        });
+    });
+    const pid_t pid = p->p_pid;
+
+    KCHECK(wait_until([p] { return sigismember(&p->p_sigpend.sp_set, SIGTERM); }));
+    kpause("test", false, 3, nullptr);
+    KCHECK_EQ(p->p_sflag & PS_WEXIT, 0);
+    tell_of_file(p);
+    KCHECK(wait_until([p] { return p->p_sflag & PS_WEXIT; }));
+    open_gate();
+    KCHECK_EQ(status_of(pid, WEXITED), SIGTERM);
+}
+
+KTEST(news_of_a_file_reach_another_thread_when_the_first_one_is_deaf)
+{
+    run_process(tell_deaf_thread);
+}
+
 static constinit volatile pid_t grandchild = 0, blocker = 0;
 
 /* The signal was welcome when it came, but is no longer when it can be taken. */
