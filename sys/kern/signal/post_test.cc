@@ -106,14 +106,18 @@ static constinit bool gate_open = false;
 /* What the deaf thread's next sleep ended with. */
 static constinit volatile int sleep_result = -1;
 
-/* A thread that no signal reaches until the gate opens; and then it sleeps at once. */
+/* No signal reaches the thread until then. */
+static void wait_for_gate()
+{
+    mutex_guard guard(gate_lock);
+    while (!gate_open)
+        cv_wait(&gate, &gate_lock);
+}
+
+/* A thread that sleeps at once when the gate opens. */
 static void deaf(void *)
 {
-    {
-        mutex_guard guard(gate_lock);
-        while (!gate_open)
-            cv_wait(&gate, &gate_lock);
-    }
+    wait_for_gate();
     int result;
     while ((result = stop_here(kpause("deaf", true, 0, nullptr))) == 0)
         continue;
@@ -273,10 +277,18 @@ KTEST(a_signal_that_a_thread_blocks_too_late_is_for_another_one)
     run_process(pass_signal_on);
 }
 
-/* A signal that asks for a core dump waits until all other threads stand still. */
+/*
+ * A signal that asks for a core dump waits until all other threads stand still, also those that
+ * begin meanwhile.
+ */
 static void end_with_deaf_thread()
 {
-    proc *p = start_with_deaf_thread(with_deaf_thread);
+    proc *p = start_with_deaf_thread([](void *) {
+        idle_beside([](void *) {
+            wait_for_gate();
+            idle_beside(idle);
+        });
+    });
     const pid_t pid = p->p_pid;
 
     KCHECK_EQ(send(pid, SIGQUIT), 0);
