@@ -191,8 +191,6 @@ struct proc_fresh {
     void *p_klist;
     list<lwp, lwp_link::sigwaiter> p_sigwaiters GUARDED_BY(lock_around(this));
     sigpend p_sigpend WRITES_GUARDED_BY(lock_around(this));
-    /* Of many threads, the last one that was there to take a signal; it may have ended. */
-    lwpid_t p_sigtaker GUARDED_BY(lock_around(this));
     lcproc *p_lwpctl;
     pid_t p_oppid GUARDED_BY(proc_lock);
     char *p_path;

@@ -19,6 +19,7 @@ struct ksiginfo {
     siginfo_data ksi_info;
     lwpid_t ksi_lid;      /* for this thread; 0: for the process */
     const void *ksi_file; /* the private data of the open file that it is about, or null */
+    unsigned ksi_tick;    /* in which it was posted, if it is about a file */
     ksiginfo *ksi_last;   /* in the first queued record of a signal: the last one */
 };
 

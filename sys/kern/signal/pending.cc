@@ -107,6 +107,7 @@ int sigput(sigpend *sp, proc *p, int sig, ksiginfo *ksi)
         count_like(sp, *first)--;
         first->ksi_info = ksi->ksi_info;
         first->ksi_file = ksi->ksi_file;
+        first->ksi_tick = ksi->ksi_tick;
         count_like(sp, *first)++;
         if ((ksi->ksi_flags & KSI_SHOWN) == 0)
             first->ksi_flags &= ~KSI_SHOWN;

@@ -8,15 +8,16 @@
 #include "kern/base/printf.h"
 #include "kern/cpu/info.h"
 #include "kern/process/identity/pgrp.h"
+#include "kern/process/life/exit.h"
 #include "kern/process/life/fork.h"
 #include "kern/process/life/watcher.h"
-#include "kern/sched/priorities.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/fate.h"
 #include "kern/signal/signal.h"
 #include "kern/signal/signal_impl.h"
 #include "kern/thread/life.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/clock/ticks.h"
 #include "kern/time/timer/ratecheck.h"
 #include "machine/atomic.h"
 
@@ -75,10 +76,8 @@ bool sigpost(lwp *l, bool by_default, std::uint32_t prop, int sig)
         lwp_unlock(l);
         return false;
     }
-    /* The end of the process should not have to wait for others. */
-    if ((prop & SIGP_KILL) && by_default && l->l_class == SCHED_OTHER &&
-        l->l_priority < PRI_USER_BEST)
-        l->l_syncobj->sobj_changepri(l, PRI_USER_BEST);
+    if ((prop & SIGP_KILL) && by_default)
+        hurry_to_end(l);
     return wake_for_signal(l, prop);
 }
 
@@ -107,37 +106,22 @@ static bool give_to_waiter(proc *p, const ksiginfo *ksi, lwpid_t lid) REQUIRES(p
     return true;
 }
 
-/*
- * Thousands of threads may hold back what a timer sends again and again. They are not told, as they
- * look when they no longer do; and the thread that was told last is asked before all others.
- */
-static void offer_to_crowd(proc *p, bool by_default, std::uint32_t prop, int sig)
-    REQUIRES(p->p_lock)
-{
-    lwp *last = lwp_find(p, p->p_sigtaker);
-
-    if (last && sigpost(last, by_default, prop, sig))
-        return;
-    for (lwp &l : p->p_lwps) {
-        if (!is_blocked_now(&l, sig) && sigpost(&l, by_default, prop, sig)) {
-            p->p_sigtaker = l.l_lid;
-            return;
-        }
-    }
-}
-
 static void offer_to_all(proc *p, bool by_default, std::uint32_t prop, int sig) REQUIRES(p->p_lock)
 {
     constexpr int MANY = 100;
+    const bool is_crowd = p->p_nlwps >= MANY && (prop & SIGP_TOALL) == 0;
 
     membar_producer(); /* the signal is pending before any thread is told to look */
-    if (p->p_nlwps >= MANY && (prop & SIGP_TOALL) == 0) {
-        offer_to_crowd(p, by_default, prop, sig);
-        return;
-    }
-    for (lwp &l : p->p_lwps)
+    for (lwp &l : p->p_lwps) {
+        /*
+         * Thousands of threads may hold back what a timer sends again and again. They are not told,
+         * as they look when they no longer do.
+         */
+        if (is_crowd && is_blocked_now(&l, sig))
+            continue;
         if (sigpost(&l, by_default, prop, sig) && (prop & SIGP_TOALL) == 0)
             break;
+    }
 }
 
 void offer_what_is_left(proc *p, const lwp *but)
@@ -220,42 +204,15 @@ static next_step for_process(proc *p, bool traced, bool by_default, std::uint32_
     return next_step::pend_and_offer;
 }
 
-static bool may_take(const lwp *l, int sig, lwpid_t lid)
-{
-    return !is_blocked_now(l, sig) && (lid == 0 || l->l_lid == lid) && l->l_stat != LSZOMB;
-}
-
-/* The one that would have taken a signal before is asked first. */
-[[gnu::noinline]] static bool is_blocked_in_crowd(proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
-{
-    const lwp *last = lwp_find(p, p->p_sigtaker);
-
-    if (last && may_take(last, sig, lid))
-        return false;
-    for (const lwp &l : p->p_lwps) {
-        if (may_take(&l, sig, lid)) {
-            p->p_sigtaker = l.l_lid;
-            return false;
-        }
-    }
-    return true;
-}
-
 /*
  * Whether no thread that lives would take the signal now. Then one that does nothing by default
  * waits all the same: the process may be about to wait for it.
  */
-static bool is_blocked(proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
+static bool is_blocked(const proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
 {
-    constexpr int FEW = 16;
-    int asked = 0;
-
-    for (const lwp &l : p->p_lwps) {
-        if (may_take(&l, sig, lid))
+    for (const lwp &l : p->p_lwps)
+        if (!is_blocked_now(&l, sig) && (lid == 0 || l.l_lid == lid) && l.l_stat != LSZOMB)
             return false;
-        if (++asked == FEW)
-            return is_blocked_in_crowd(p, sig, lid);
-    }
     return true;
 }
 
@@ -267,15 +224,16 @@ static bool is_held_back(proc *p, int sig, lwpid_t lid) REQUIRES(p->p_lock)
 
 /*
  * Whether a signal about a file has to be posted. One that the process ignores has not, and one
- * that waits already is about the new file now. There may be hundreds of such processes and files,
- * and nobody else runs meanwhile.
+ * that was posted in this tick is about the new file now. There may be hundreds of such processes
+ * and files, and nobody else runs meanwhile. In a later tick the thread that was told may sleep
+ * where no signal wakes it, and another one can take it.
  */
 static bool is_news(proc *p, const ksiginfo *ksi) REQUIRES(p->p_lock)
 {
     const int sig = ksi->ksi_info._signo;
     ksiginfo *waiting = sigpeek(&p->p_sigpend, sig);
 
-    if (waiting && waiting->ksi_file) {
+    if (waiting && waiting->ksi_file && waiting->ksi_tick == ksi->ksi_tick) {
         waiting->ksi_info = ksi->ksi_info;
         waiting->ksi_file = ksi->ksi_file;
         waiting->ksi_flags &= ~KSI_SHOWN;
@@ -391,6 +349,7 @@ void kpsignal(proc *p, ksiginfo *ksi, void *data)
     KASSERT(mutex_owned(&proc_lock));
     mutex_guard guard(*p->p_lock);
     ksi->ksi_file = data;
+    ksi->ksi_tick = getticks();
     if (data && (p->p_sflag & PS_WEXIT) == 0 && !is_news(p, ksi)) {
         if (p->p_klist != nullptr)
             proc_watcher->signalled(p, ksi->ksi_info._signo);

@@ -106,14 +106,18 @@ static constinit bool gate_open = false;
 /* What the deaf thread's next sleep ended with. */
 static constinit volatile int sleep_result = -1;
 
-/* A thread that no signal reaches until the gate opens; and then it sleeps at once. */
+/* No signal reaches the thread until then. */
+static void wait_for_gate()
+{
+    mutex_guard guard(gate_lock);
+    while (!gate_open)
+        cv_wait(&gate, &gate_lock);
+}
+
+/* A thread that sleeps at once when the gate opens. */
 static void deaf(void *)
 {
-    {
-        mutex_guard guard(gate_lock);
-        while (!gate_open)
-            cv_wait(&gate, &gate_lock);
-    }
+    wait_for_gate();
     int result;
     while ((result = stop_here(kpause("deaf", true, 0, nullptr))) == 0)
         continue;
@@ -273,10 +277,18 @@ KTEST(a_signal_that_a_thread_blocks_too_late_is_for_another_one)
     run_process(pass_signal_on);
 }
 
-/* A signal that asks for a core dump waits until all other threads stand still. */
+/*
+ * A signal that asks for a core dump waits until all other threads stand still, also those that
+ * begin meanwhile.
+ */
 static void end_with_deaf_thread()
 {
-    proc *p = start_with_deaf_thread(with_deaf_thread);
+    proc *p = start_with_deaf_thread([](void *) {
+        idle_beside([](void *) {
+            wait_for_gate();
+            idle_beside(idle);
+        });
+    });
     const pid_t pid = p->p_pid;
 
     KCHECK_EQ(send(pid, SIGQUIT), 0);
@@ -291,6 +303,41 @@ static void end_with_deaf_thread()
 KTEST(a_process_ends_with_all_threads_still)
 {
     run_process(end_with_deaf_thread);
+}
+
+/* As of a file that has news, though one that the process does not ignore. */
+static void tell_of_file(proc *p)
+{
+    ksiginfo ksi = {};
+
+    ksi.ksi_info._signo = SIGTERM;
+    mutex_guard guard(proc_lock);
+    kpsignal(p, &ksi, &gate); /* which stands for the file */
+}
+
+/* The newest thread is told first, and then sleeps where no signal wakes it. */
+static void tell_deaf_thread()
+{
+    proc *p = start_with_deaf_thread([](void *) {
+        idle_beside([](void *) {
+            tell_of_file(curlwp->l_proc);
+            deaf(nullptr);
+        });
+    });
+    const pid_t pid = p->p_pid;
+
+    KCHECK(wait_until([p] { return sigismember(&p->p_sigpend.sp_set, SIGTERM); }));
+    kpause("test", false, 3, nullptr);
+    KCHECK_EQ(p->p_sflag & PS_WEXIT, 0);
+    tell_of_file(p);
+    KCHECK(wait_until([p] { return p->p_sflag & PS_WEXIT; }));
+    open_gate();
+    KCHECK_EQ(status_of(pid, WEXITED), SIGTERM);
+}
+
+KTEST(news_of_a_file_reach_another_thread_when_the_first_one_is_deaf)
+{
+    run_process(tell_deaf_thread);
 }
 
 static constinit volatile pid_t grandchild = 0, blocker = 0;

@@ -32,6 +32,7 @@ static void suspend_others(lwp *l) REQUIRES(l->l_proc->p_lock)
             lwp_unlock(&other);
         } else {
             lwp_set_userret(&other, LW_WCORE);
+            hurry_to_end(&other);
             lwp_suspend(l, &other); /* unlocks it */
         }
     }
@@ -42,10 +43,9 @@ static void quiesce(lwp *l) LETS_GO(l->l_proc->p_lock)
     proc *p = l->l_proc;
 
     p->p_sflag = (p->p_sflag & ~PS_STOPPING) | PS_WCORE;
-    for (;;) {
-        suspend_others(l);
-        if (p->p_nrlwps <= 1)
-            break;
+    /* Once, as there may be thousands: a thread that begins later has inherited the order. */
+    suspend_others(l);
+    while (p->p_nrlwps > 1) {
         cv_broadcast(&p->p_lwpcv);
         p->p_nlwpwait++;
         cv_wait(&p->p_lwpcv, p->p_lock);

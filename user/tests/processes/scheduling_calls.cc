@@ -628,10 +628,10 @@ static void order_of_commands()
     close(ends[1]);
 }
 
-/* A server that computes answers at once all the same, and ends soon when it is told to. */
-static void busy_server()
+/* A server that computes answers at once all the same, and ends at once when it is told to. */
+static void busy_server(int order, int end)
 {
-    int questions[2], answers[2];
+    int questions[2], answers[2], status;
     char byte = 0;
     long long longest = 0;
 
@@ -639,8 +639,10 @@ static void busy_server()
     const pid_t server = in_child([&] {
         static thread crew[8];
         constexpr sigset_t all = {{~0u, ~0u, ~0u, ~0u}};
+        constexpr rlimit no_core = {};
         struct sigaction action = {{[](int) { _exit(0); }}, {}, 0};
         sigaction(SIGTERM, &action, nullptr);
+        CHECK(setrlimit(RLIMIT_CORE, &no_core) == 0);
         for (thread &each : crew)
             CHECK(start_thread(&each, compute, 0, 0, &all) == 0);
         while (read(questions[0], &byte, 1) == 1)
@@ -656,10 +658,11 @@ static void busy_server()
     }
     CHECK(longest < 50000000);
 
+    CHECK(set(0, SCHED_FIFO, 5) == 0); /* it is not its parent that waits for a turn */
     const long long start = nanoseconds();
-    CHECK(kill(server, SIGTERM) == 0);
-    expect_success(server);
-    CHECK(nanoseconds() - start < 1000000000);
+    CHECK(kill(server, order) == 0 && waitpid(server, &status, 0) == server && status == end);
+    CHECK(nanoseconds() - start < 5000000);
+    CHECK(set(0, SCHED_OTHER, -1) == 0);
     for (const pid_t other : others)
         end_child(other);
     for (const int fd : {questions[0], questions[1], answers[0], answers[1]})
@@ -725,7 +728,8 @@ int main()
     end_of_a_wait();
     jobs_in_the_background();
     order_of_commands();
-    busy_server();
+    busy_server(SIGTERM, 0);
+    busy_server(SIGQUIT, SIGQUIT);
     keys_beside_busy_programs();
     turns_of_real_time_threads();
     told_in_time();

@@ -363,6 +363,13 @@ static void signals_for_one_of_many()
             handled_by = nullptr;
             CHECK(i == 2 || kill(getpid(), SIGUSR1) == 0);
         }
+        /* Whoever took the last one may compute by now: the newest thread comes first. */
+        store(stage, 0);
+        CHECK(start_thread(&second, wait_for_stage, 1, 0, &before) == 0);
+        CHECK(kill(getpid(), SIGUSR1) == 0);
+        CHECK(becomes_true([] { return handled_by == &second; }, 100));
+        store(stage, 1);
+        CHECK(join_thread(&second) == 0);
         choose_taker(NOBODY);
     }
     handled_by = &first;
@@ -374,9 +381,10 @@ static void signals_for_one_of_many()
         CHECK(join_thread(&t) == 0);
 }
 
-/* A signal costs no more when hundreds of others hold it back than with a few. */
+/* A signal only passes over hundreds of others who hold it back. */
 static void signals_for_first_of_hundreds()
 {
+    constexpr int EACH = 120; /* instructions, with the compiler's checks */
     const struct {
         int signal;
         void (*handler)(int);
@@ -397,7 +405,7 @@ static void signals_for_first_of_hundreds()
             signal(cases[i].signal, cases[i].handler);
             sigprocmask(cases[i].how, &all, nullptr);
             const unsigned cost = least_instructions([&] { kill(getpid(), cases[i].signal); });
-            CHECK(others == 20 || cost < costs[i] * 11 / 10);
+            CHECK(others == 20 || cost < costs[i] + others * EACH);
             costs[i] = cost;
         }
     }

@@ -13,6 +13,7 @@
 #include "kern/process/limits/pstats.h"
 #include "kern/process/proc.h"
 #include "kern/process/syscalls.h"
+#include "kern/sched/priorities.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/signal/fate.h"
@@ -30,10 +31,17 @@
 #include <initializer_list>
 #include <utility>
 
+void hurry_to_end(lwp *l)
+{
+    if (l->l_class == SCHED_OTHER && l->l_priority < PRI_USER_BEST)
+        l->l_syncobj->sobj_changepri(l, PRI_USER_BEST);
+}
+
 void tell_to_exit(lwp *l)
 {
     lwp_lock(l);
     lwp_set_userret(l, LW_WEXIT);
+    hurry_to_end(l);
     const bool sleeps = l->l_stat == LSSLEEP && (l->l_flag & LW_SINTR);
     if (sleeps || l->l_stat == LSSUSPENDED || l->l_stat == LSSTOP) {
         l->l_flag &= ~LW_DBGSUSPEND;

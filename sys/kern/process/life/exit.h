@@ -41,6 +41,9 @@ void proc_disown(proc *child) REQUIRES(proc_lock);
  */
 void tell_who_collects(proc *p) REQUIRES(proc_lock);
 
+/* The thread ends with its process, which should not have to wait for others. */
+void hurry_to_end(lwp *l) REQUIRES(l);
+
 /* Send a thread to its end, wherever it is. */
 void tell_to_exit(lwp *l) REQUIRES(l->l_proc->p_lock);
 
