@@ -7,6 +7,7 @@
 #include "io/descriptor/syscalls.h"
 #include "kern/alloc/kmem.h"
 #include "kern/process/limits/limits.h"
+#include "kern/sched/switch.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/string.h"
@@ -78,7 +79,7 @@ static int close_from(int first)
     for (int fd = read_unlocked(curlwp->l_fd->fd_lastfile); fd >= first; fd--) {
         if (fd_guard fp(fd); fp)
             fp.close();
-        fd_let_others_run(&since);
+        preempt_after_tick(&since);
     }
     return 0;
 }

@@ -40,12 +40,6 @@ file *file_alloc();
 void file_free(file *); /* one without references */
 void file_cache_init();
 
-/*
- * Between two files of thousands that are closed together, once that takes long: whoever sees the
- * end of a pipe finds the rest of an ordinary program's files given up, too.
- */
-void fd_let_others_run(unsigned *since_tick);
-
 /* See fd_will_claim(). */
 inline bool fd_may_be_claimed(const proc *p, const file *fp)
 {

@@ -191,14 +191,6 @@ static void close_at_end(fdfile *ff, unsigned fd, bool keeps_claims)
     KASSERT(!ff->ff_allocated);
 }
 
-void fd_let_others_run(unsigned *since)
-{
-    if (getticks() - *since > 1) {
-        preempt_point();
-        *since = getticks();
-    }
-}
-
 /* Claims of the process on its files, such as locks, stay if it has the files in another table. */
 static void filedesc_destroy(filedesc *fdp, bool keeps_claims) HAS_IT_ALONE
 {
@@ -209,7 +201,7 @@ static void filedesc_destroy(filedesc *fdp, bool keeps_claims) HAS_IT_ALONE
         fdfile *ff = dt->dt_ff[fd];
         if (!ff)
             continue;
-        fd_let_others_run(&since);
+        preempt_after_tick(&since);
         close_at_end(ff, fd, keeps_claims);
         if (fd >= NDFDFILE) {
             dt->dt_ff[fd] = nullptr; /* an event queue that is closed after it looks at all */
@@ -274,7 +266,7 @@ void fd_closeexec() HAS_IT_ALONE
     for (int fd = 0; fd <= fdp->fd_lastfile; fd++) {
         fdfile *ff = fdp->fd_dt->dt_ff[fd];
         if (ff && ff->ff_file && ff->ff_exclose) {
-            fd_let_others_run(&since);
+            preempt_after_tick(&since);
             file_forbid_lingering(ff->ff_file);
             ff->ff_refcnt = ff->ff_refcnt + 1;
             fd_close(fd);

@@ -11,6 +11,7 @@
 #include "kern/sysctl/records.h"
 #include "kern/sysctl/sysctl.h"
 #include "kern/thread/head.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/libkern/string.h"
 #include "vfs/vnode/vnode.h"
 #include <bit>
@@ -68,6 +69,7 @@ struct listing_walk {
     file_listing &ls;
     sysctl_records records;
     shown_files shown; /* when files are listed once */
+    unsigned since = getticks();
 };
 
 } // namespace
@@ -183,11 +185,10 @@ static int list_process(listing_walk &walk, proc *p) LETS_GO(proc_lock)
             fd = list_descriptors(walk, p, unsigned(fd));
             mutex_enter(&proc_lock);
         }
-        if (fd < 0 && !preempt_needed())
-            return 0;
         mutex_exit(&proc_lock);
-        int error = walk.records.copy_out();
-        if (killed_at_preempt_point())
+        int error = fd < 0 ? 0 : walk.records.copy_out();
+        preempt_after_tick(&walk.since);
+        if (is_killed(curlwp))
             error = EINTR;
         mutex_enter(&proc_lock);
         if (fd < 0 || error || proc_find(pid) != p)

@@ -171,7 +171,7 @@ void sched_proc_exit(proc *parent, proc *child)
 {
     mutex_guard guard(*parent->p_lock);
     lwp *payer = parent->p_lwps.first();
-    const lwp *last = child->p_lwps.first(); /* which has collected the others */
+    lwp *last = child->p_lwps.first(); /* which has collected the others */
     const unsigned used = last->l_estcpu, expected = last->l_estcpu_inherited;
 
     if (used <= expected)
@@ -179,6 +179,7 @@ void sched_proc_exit(proc *parent, proc *child)
     lwp_lock(payer);
     payer->l_estcpu = cap_estcpu(payer->l_estcpu + used - expected);
     lwp_unlock(payer);
+    last->l_estcpu_inherited = used; /* the next parent does not pay again */
 }
 
 void sched_lwp_fork(lwp *parent, lwp *child) HAS_IT_ALONE

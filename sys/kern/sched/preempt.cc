@@ -9,6 +9,7 @@
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/thread/lwp.h"
+#include "kern/time/clock/ticks.h"
 #include "machine/atomic.h"
 
 constinit evcnt kpreempt_ev_crit = {};
@@ -35,6 +36,14 @@ void preempt_point()
 {
     if (preempt_needed())
         preempt();
+}
+
+void preempt_after_tick(unsigned *since)
+{
+    if (getticks() - *since > 1) {
+        preempt_point();
+        *since = getticks();
+    }
 }
 
 bool kpreempt_disabled()

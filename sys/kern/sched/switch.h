@@ -45,6 +45,12 @@ void yield();
 void preempt();
 void preempt_point();
 /*
+ * Between two parts of what is better done at one go: a list misses what moves meanwhile, and
+ * whoever sees the end of a pipe finds the rest of a program's files given up, too. Others run only
+ * once it has taken more than a tick since they last could.
+ */
+void preempt_after_tick(unsigned *since);
+/*
  * Between two parts of a long call, as if each were a call of its own: whoever is more urgent than
  * the program goes first. Others who compute have their turn at the end of its slice, not each
  * time.

@@ -7,6 +7,7 @@
 #include "abi/ps_strings.h"
 #include "as_user.h"
 #include "children.h"
+#include "measure.h"
 #include "settings.h"
 #include "threads.h"
 #include <signal.h>
@@ -261,6 +262,50 @@ static void as_user(Deed deed)
     }));
 }
 
+/* In a group of its own, whose first process stops before it replaces any. */
+[[noreturn]] static void replace_workers()
+{
+    pid_t workers[20];
+    const auto work = [] { pause(); };
+
+    setpgid(0, 0);
+    for (pid_t &worker : workers)
+        worker = in_child(work);
+    kill(getpid(), SIGSTOP);
+    for (;;)
+        for (pid_t &oldest : workers) {
+            const pid_t next = in_child(work);
+            end_child(oldest);
+            oldest = next;
+            sleep_a_moment(1);
+        }
+}
+
+/* Each new worker begins before the oldest ends: there are never fewer, and no list shows fewer. */
+static void list_what_moves()
+{
+    constexpr int KERN_FILE2 = 77, BY_PROCESS = 2, WORD = 4, MOST = sizeof(answer) / WORD;
+    struct {
+        int (*ask_for)();
+        std::size_t all = 0;
+    } lists[] = {
+        {[] { return ask(sizeof(answer), KERN_PROC2, KERN_PROC_ALL, 0, WORD, MOST); }},
+        {[] { return ask(sizeof(answer), KERN_LWP, -1, WORD, MOST); }},
+        {[] { return ask(sizeof(answer), KERN_FILE2, BY_PROCESS, -1, WORD, MOST); }},
+    };
+    const pid_t group = in_child(replace_workers);
+    CHECK(waitpid(group, nullptr, WUNTRACED) == group);
+    for (auto &list : lists) {
+        CHECK(list.ask_for() == 0);
+        list.all = size;
+    }
+    CHECK(kill(group, SIGCONT) == 0);
+    for (const auto &list : lists)
+        for (const int end = milliseconds() + 500; milliseconds() < end;)
+            CHECK(list.ask_for() == 0 && size >= list.all);
+    CHECK(kill(-group, SIGKILL) == 0 && waitpid(group, nullptr, 0) == group);
+}
+
 /* Addresses in the kernel are for those who may see them. */
 static void set_exposure(int level)
 {
@@ -328,6 +373,7 @@ int main()
     ask_without_privileges();
     ask_for_places();
     list_threads();
+    list_what_moves();
     read_old_record();
     look_through_curtain();
     return failed_checks != 0;

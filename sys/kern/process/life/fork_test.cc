@@ -440,20 +440,42 @@ KTEST(who_is_killed_has_no_more_children)
     run_process(kill_parent);
 }
 
-static void disown(void *)
+static void use_much(void *)
 {
-    curlwp->l_proc->p_flag |= PK_NOCLDWAIT;
-    start_process(end_after, argument(0));
-    KCHECK_EQ(wait_for(P_ALL, 0).error, ECHILD);
+    kpause("test", false, 2, nullptr);
+    curlwp->l_estcpu = 30000;
     end_process(0);
 }
 
+/* Its child is left to process 1; it still pays for what the child has used. */
+static void disown(void *)
+{
+    curlwp->l_proc->p_flag |= PK_NOCLDWAIT;
+    start_process(use_much);
+    KCHECK_EQ(wait_for(P_ALL, 0).error, ECHILD);
+    kpause("test", false, 2, nullptr);
+    KCHECK(curlwp->l_estcpu > 10000);
+    end_process(0);
+}
+
+/* Process 1 pays only for orphans, or one who begins them without end would stop everybody. */
 static void collect_disowned()
 {
-    start_process(disown);
-    KCHECK_EQ(wait_for(P_ALL, 0).error, 0);
-    KCHECK_EQ(wait_for(P_ALL, 0).error, 0);
+    const pid_t parent = start_process(disown);
+    KCHECK(wait_for(P_ALL, 0).pid != parent);
+    KCHECK(curlwp->l_estcpu < 10000);
+    KCHECK_EQ(wait_for(P_ALL, 0).pid, parent);
     KCHECK_EQ(wait_for(P_ALL, 0).error, ECHILD);
+
+    curlwp->l_estcpu = 0;
+    start_process([](void *) {
+        start_process(use_much);
+        end_process(0);
+    });
+    KCHECK_EQ(wait_for(P_ALL, 0).error, 0);
+    KCHECK(curlwp->l_estcpu < 10000);
+    KCHECK_EQ(wait_for(P_ALL, 0).error, 0);
+    KCHECK(curlwp->l_estcpu > 10000);
 }
 
 KTEST(a_parent_may_leave_its_zombies_to_process_1)

@@ -4,6 +4,7 @@
 #include "kern/process/life/exit.h"
 #include "kern/process/limits/pstats.h"
 #include "kern/process/proc.h"
+#include "kern/sched/sched.h"
 #include "kern/signal/ksiginfo.h"
 #include "kern/signal/signal.h"
 #include <utility>
@@ -138,6 +139,7 @@ void tell_who_collects(proc *p)
     constexpr unsigned deaf = PK_NOCLDWAIT | PK_CLDSIGIGN;
 
     for (proc *parent; (parent = p->p_pptr) != initproc && (parent->p_flag & deaf) != 0;) {
+        sched_proc_exit(parent, p);
         proc *original = std::exchange(p->p_opptr, nullptr);
         {
             mutex_guard guard(*p->p_lock);

@@ -9,6 +9,7 @@
 #include "kern/process/report/describe.h"
 #include "kern/sched/switch.h"
 #include "kern/sysctl/sysctl.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include <climits>
@@ -33,6 +34,7 @@ struct process_listing {
     std::size_t room;
     std::size_t needed; /* for all that there are */
     process_record *record;
+    unsigned since = getticks();
 };
 
 } // namespace
@@ -112,7 +114,7 @@ static int list_process(process_listing &ls, proc *p, bool zombie) LETS_GO(proc_
     if (fits) {
         mutex_exit(&proc_lock);
         const int error = sysctl_copyout(ls.request->l, ls.record, ls.to, min(ls.element, size));
-        preempt_point();
+        preempt_after_tick(&ls.since);
         mutex_enter(&proc_lock);
         if (error)
             return error;

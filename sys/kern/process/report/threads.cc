@@ -8,6 +8,7 @@
 #include "kern/process/report/describe.h"
 #include "kern/sched/run_time.h"
 #include "kern/sched/switch.h"
+#include "kern/time/clock/ticks.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 
@@ -50,6 +51,7 @@ struct thread_listing {
     std::size_t room;
     std::size_t needed; /* for all that there are */
     thread_records records;
+    unsigned since = getticks();
 };
 
 } // namespace
@@ -120,7 +122,7 @@ static int copy_records(thread_listing &ls, unsigned count)
         if (int error = sysctl_copyout(ls.request->l, &ls.records[i], ls.to,
                                        min(ls.element, sizeof(kinfo_lwp))))
             return error;
-        preempt_point();
+        preempt_after_tick(&ls.since);
         ls.to += ls.element;
         ls.room -= ls.element;
         ls.count--;
