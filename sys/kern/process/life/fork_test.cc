@@ -458,7 +458,7 @@ static void disown(void *)
     end_process(0);
 }
 
-/* Process 1 pays only for orphans, or one who begins them without end would stop everybody. */
+/* Process 1 pays for orphans, who could stop everybody otherwise, but not for a disowned child. */
 static void collect_disowned()
 {
     const pid_t parent = start_process(disown);
