@@ -61,9 +61,9 @@ static void print_route(const rt_msghdr *message)
         int flag;
         char letter;
     } letters[] = {
-        {RTF_UP, 'U'},      {RTF_GATEWAY, 'G'},  {RTF_HOST, 'H'},   {RTF_REJECT, 'R'},
-        {RTF_DYNAMIC, 'D'}, {RTF_MODIFIED, 'M'}, {RTF_STATIC, 'S'}, {RTF_LLINFO, 'L'},
-        {RTF_LOCAL, 'l'},   {RTF_ANNOUNCE, 'p'},
+        {RTF_UP, 'U'},      {RTF_GATEWAY, 'G'},  {RTF_HOST, 'H'},      {RTF_REJECT, 'R'},
+        {RTF_DYNAMIC, 'D'}, {RTF_MODIFIED, 'M'}, {RTF_STATIC, 'S'},    {RTF_LLINFO, 'L'},
+        {RTF_LOCAL, 'l'},   {RTF_ANNOUNCE, 'p'}, {RTF_BLACKHOLE, 'B'},
     };
     char flags[sizeof(letters) / sizeof(*letters) + 1], *end = flags;
 
@@ -208,17 +208,17 @@ static bool print_change(const rt_msghdr *message)
 {
     static constexpr struct {
         int type;
-        const char *words;
+        const char *words; /* with a place for "not " */
         void (*print)(const rt_msghdr *);
     } kinds[] = {
-        {RTM_ADD, "route added:", print_route},
-        {RTM_DELETE, "route deleted:", print_route},
-        {RTM_CHANGE, "route changed:", print_route},
+        {RTM_ADD, "route %sadded:", print_route},
+        {RTM_DELETE, "route %sdeleted:", print_route},
+        {RTM_CHANGE, "route %schanged:", print_route},
         {RTM_GET, "route asked for:", print_route},
         {RTM_LOSING, "route suspected:", print_route},
         {RTM_REDIRECT, "redirect:", print_route},
         {RTM_MISS, "no route:", print_route},
-        {RTM_LOCK, "route locked:", print_route},
+        {RTM_LOCK, "route %slocked:", print_route},
         {RTM_IFANNOUNCE, "interface", print_interface},
         {RTM_IFINFO, "interface", print_interface},
         {RTM_NEWADDR, "address added:", print_own_address},
@@ -229,8 +229,11 @@ static bool print_change(const rt_msghdr *message)
     for (const auto &kind : kinds) {
         if (kind.type != message->rtm_type)
             continue;
-        printf("%s", kind.words);
+        const int error = kind.print == print_route ? message->rtm_errno : 0;
+        printf(kind.words, error ? "not " : "");
         kind.print(message);
+        if (error)
+            printf(": %s", strerror(error));
         printf("\n");
         return true;
     }

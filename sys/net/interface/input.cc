@@ -15,6 +15,7 @@ struct if_percpuq {
 };
 
 inline constexpr int PERCPUQ_MAXLEN = 256;
+inline constexpr int PERCPUQ_TURN = 32; /* packets; then IP and other interfaces go on */
 
 /* This CPU's queue, for a scope. */
 class local_queue
@@ -51,16 +52,18 @@ void if_input(ifnet *ifp, mbuf *m)
     input_packet(ifp, m);
 }
 
+/* Whoever removes the queue waits for one turn only: of an interface that goes, it takes all. */
 static void if_percpuq_softint(void *argument)
 {
     auto ipq = static_cast<struct if_percpuq *>(argument);
 
-    for (;;) {
+    for (int count = 0; count < PERCPUQ_TURN || if_is_deactivated(ipq->ipq_ifp); count++) {
         mbuf *m = local_queue(ipq->ipq_ifqs)->pop_front();
         if (!m)
             return;
         input_packet(ipq->ipq_ifp, m);
     }
+    softint_schedule(ipq->ipq_si);
 }
 
 void if_percpuq_enqueue(struct if_percpuq *ipq, mbuf *m)

@@ -5,6 +5,7 @@
 #include "kern/base/printf.h"
 #include "kern/hook/simplehook.h"
 #include "kern/sched/preempt.h"
+#include "kern/sched/softint.h"
 #include "kern/sync/pserialize.h"
 #include "kern/test/pseudo_bus.h"
 #include "kern/test/sysctl_path.h"
@@ -330,15 +331,22 @@ static int setting(const char *name, const char *group, const char *leaf,
 
 KTEST(input_queue_keeps_what_has_room)
 {
-    test_interface ifp(0);
+    static int others_turn;
+    test_interface ifp(0), other(1);
+    other->if_ops.input = [](ifnet *, mbuf *m) {
+        others_turn = received;
+        m_freem(m);
+    };
     received = 0;
     {
         const spl_guard no_softint(IPL_SOFTNET);
         for (int i = 0; i < 257; i++)
             if_percpuq_enqueue(ifp->if_percpuq, new_packet());
+        if_percpuq_enqueue(other->if_percpuq, new_packet());
         KCHECK_EQ(received, 0);
     }
     KCHECK(wait_until([] { return received == 256; }));
+    KCHECK(others_turn > 0 && others_turn < 256); /* others do not wait for all of it */
     KCHECK_EQ(setting("test0", "rcvq", "drops"), 1);
 
     if_data data;
@@ -351,6 +359,30 @@ KTEST(input_queue_keeps_what_has_room)
     /* What is in the queue when the interface goes is freed with it. */
     const spl_guard no_softint(IPL_SOFTNET);
     if_percpuq_enqueue(ifp->if_percpuq, new_packet());
+}
+
+/* No turn is left for when the queue is gone, even if another soft interrupt sleeps before it. */
+KTEST(input_queue_of_an_interface_that_goes_is_emptied_at_once)
+{
+    static constinit kmutex lock = {};
+    static void *sleeper;
+    mutex_init(&lock, MUTEX_DEFAULT, IPL_SOFTNET);
+    sleeper = softint_establish(
+        SOFTINT_NET | SOFTINT_MPSAFE, [](void *) { const mutex_guard guard(lock); }, nullptr);
+
+    test_interface ifp(0);
+    if_deactivate(ifp);
+    ifp->if_bpf = reinterpret_cast<bpf_if *>(ifp.get());
+    ifp->if_ops.tap = [](bpf_if *, mbuf *, unsigned) { softint_schedule(sleeper); };
+    {
+        const mutex_guard guard(lock);
+        const spl_guard no_softint(IPL_SOFTNET);
+        for (int i = 0; i < 100; i++)
+            if_percpuq_enqueue(ifp->if_percpuq, new_packet());
+        if_percpuq_destroy(std::exchange(ifp->if_percpuq, nullptr));
+    }
+    ifp->if_bpf = nullptr;
+    softint_disestablish(sleeper);
 }
 
 KTEST(full_send_queue_refuses)

@@ -512,9 +512,15 @@ static void nonsense()
     forget_messages(routing);
 }
 
-int main()
+/* With the word `blackhole`, it only makes one, for 77.0.0.0/8. */
+int main(int count, char **words)
 {
     routing = open_routing();
+    if (count == 2 && strcmp(words[1], "blackhole") == 0) {
+        route_message message = message_about(RTM_ADD, 0x4d000000, 8);
+        message.rtm.rtm_flags |= RTF_BLACKHOLE;
+        return send(message);
+    }
     change();
     short_addresses();
     refuse();
