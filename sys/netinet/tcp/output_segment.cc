@@ -238,6 +238,8 @@ static void take_sequence_numbers(tcpcb *tp, const tcp_departure &out) REQUIRES(
     if (tp->snd_nxt <= tp->snd_max)
         return;
     tp->snd_max = tp->snd_nxt;
+    if (out.length < out.segment)
+        tp->snd_small = tp->snd_max;
     if (tp->t_rtt_start == 0) {
         tp->t_rtt_start = tcp_now;
         tp->t_rtt_seq = first;

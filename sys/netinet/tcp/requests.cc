@@ -228,7 +228,6 @@ static int tcp_send(socket *so, mbuf *m, const sockaddr *, mbuf *control, lwp *)
     if (!tp || (control && control->m_len))
         return refuse_data(m, control, EINVAL);
     m_freem(control);
-    tp->t_began_idle = tp->snd_max == tp->snd_una && !(so->so_state & SS_MOREDATA);
     tp->t_large_piece = m->m_pkthdr.len >= TCP_ORDINARY_SEGMENT && !(so->so_state & SS_MOREDATA);
     sbappendstream(&so->so_snd, m);
     const int error = tcp_output(tp);

@@ -124,7 +124,6 @@ struct tcpcb {
     int t_seg_size;     /* data in each segment that is sent */
     bool t_force;       /* send now, whatever the window says */
     bool t_large_piece; /* an ordinary segment or more is the last of what a program sends */
-    bool t_began_idle;  /* nothing was on its way when a program sent the last of what it had */
     std::uint32_t t_flags;
     tcp_headers t_template;
     inpcb *t_inpcb;
@@ -138,6 +137,7 @@ struct tcpcb {
     tcp_seq iss;
     tcp_seq snd_recover; /* the end of a recovery from losses */
     tcp_seq snd_high;    /* what had been sent when the retransmission timer last ran out */
+    tcp_seq snd_small;   /* the end of the last new segment that was not full */
     int snd_wnd;
     int max_sndwnd; /* the largest it ever was */
 

@@ -83,18 +83,44 @@ KTEST(segments_at_once)
     }
 }
 
-/* The end of what was sent while nothing was on its way does not wait. What follows does. */
+/*
+ * In each of these ways to write a request, all of it goes to a peer that acknowledges every second
+ * segment at once. After that, small pieces wait for each other.
+ */
 KTEST(end_of_a_request)
 {
-    tcp_peer peer;
+    static constexpr int ways[][2] = {
+        {5 * SEGMENT + 100}, {200, 2 * SEGMENT + 100}, {3 * SEGMENT, 100}, {8192, 8192}};
 
-    with_window(peer, "newreno", 20 * SEGMENT);
-    peer.write(5 * SEGMENT + 100);
-    KCHECK_EQ(peer.link.count, 4);
-    peer.say({.ack = 2 * SEGMENT});
-    KCHECK_EQ(peer.link.count, 2);
-    peer.write(100);
-    KCHECK_EQ(peer.link.count, 0);
+    for (const auto &pieces : ways) {
+        tcp_peer peer;
+        tcpcb *tp = with_window(peer, "newreno", 20 * SEGMENT);
+        int written = 0, got = 0, segments = 0, acknowledged = 0;
+        const auto take = [&] {
+            for (unsigned i = 0; i < peer.link.count; i++) {
+                got += peer.link.seen[i].length;
+                if (++segments % 2 == 0)
+                    acknowledged = got;
+            }
+        };
+
+        tp->snd_small = tp->snd_max + 0x40000000u; /* 3 GB ago */
+        for (const int piece : pieces) {
+            if (piece == 0)
+                continue;
+            peer.write(piece);
+            written += piece;
+            take();
+        }
+        for (int said = 0; said < acknowledged; take()) {
+            said = acknowledged;
+            peer.say({.ack = said});
+        }
+        KCHECK_EQ(got, written);
+        peer.write(100);
+        peer.write(100);
+        KCHECK_EQ(peer.link.count, 0);
+    }
 }
 
 /* The window comes back to what was too large, slows down there, and goes on. */
