@@ -162,7 +162,7 @@ KTEST(flood_of_requests)
     const std::uint64_t evicted = tcp_stats[TCP_STAT_SC_OVERFLOWED];
     const int limit = tcp_syn_cache_limit;
 
-    /* Ports in even steps could all fall into few buckets. */
+    /* Ports one after the other could all fall into few buckets. */
     tcp_syn_cache_limit = 500;
     for (unsigned i = 1; i <= 3000; i++)
         KCHECK(peer.ask(i * i % 65521).is(TH_SYN | TH_ACK));
