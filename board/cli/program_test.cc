@@ -64,7 +64,7 @@ TEST(board_program, a_script_can_send_a_break)
 {
     const std::string path = testing::TempDir() + "break.script";
     std::ofstream(path) << "# a break, then its answer\nexpect key? \nbreak\nexpect B\n";
-    const result r = run_board(image + "--script " + path);
+    const result r = run_board(image + "--script '" + path + "'");
     std::remove(path.c_str());
     EXPECT_EQ(r.status, 0) << r.output;
     EXPECT_NE(r.output.find("key? B"), std::string::npos) << r.output;
@@ -74,7 +74,7 @@ TEST(board_program, a_script_can_unplug_a_disk)
 {
     const std::string path = testing::TempDir() + "unplug.script", disk = path + ".img";
     std::ofstream(path) << "expect key? \nusb unplug 1\nusb unplug 1\nusb plug 1\nusb unplug 2\n";
-    const result r = run_board(image + "--disk " + disk + ",size=1M --script " + path);
+    const result r = run_board(image + "--disk '" + disk + "',size=1M --script '" + path + "'");
     std::remove(path.c_str());
     std::remove(disk.c_str());
     EXPECT_EQ(r.status, 2);
@@ -104,9 +104,9 @@ TEST(board_program, profiles_from_a_point_of_the_dialogue_on)
 TEST(board_program, names_what_is_wrong_with_its_arguments)
 {
     for (const char *arguments :
-         {"", "/nowhere/kernel", BOARD_PROGRAM, "/dev/null", "/", "'" TINY_KERNEL "' --unknown",
-          "'" TINY_KERNEL "' --limit", "'" TINY_KERNEL "' --disk /nowhere/disk",
-          "'" TINY_KERNEL "' --fault stall"}) {
+         {"", "/nowhere/kernel", "'" BOARD_PROGRAM "'", "/dev/null", "/",
+          "'" TINY_KERNEL "' --unknown", "'" TINY_KERNEL "' --limit",
+          "'" TINY_KERNEL "' --disk /nowhere/disk", "'" TINY_KERNEL "' --fault stall"}) {
         const result r = run_board(arguments);
         EXPECT_EQ(r.status, 2) << arguments;
         EXPECT_EQ(std::count(r.output.begin(), r.output.end(), '\n'), 1) << r.output;

@@ -29,7 +29,7 @@ for line in \
     'grep -i "[^T]WO" g' 'grep -c -i [E-G] g' 'grep -r hidden d/' 'ls | grep -v "[a-f]"' \
     '/bin/echo -n x; /bin/echo -e "a\tb\0101\\\\c\q"; /bin/echo -x "a\tb"; /bin/echo -ne "a\n"; /bin/echo; /bin/echo - -n' \
     'sleep 0; sleep' 'sleep 0.01' 'sleep .01s; sleep 0m' 'sleep 1y' 'sleep x' 'date no' \
-    '/bin/kill no' '/bin/kill -s no 1' '/bin/kill -0 1' \
+    '/bin/kill no' '/bin/kill -s no 1' '/bin/kill -0 $$' \
     'printf "%s %d|%5s|%-3s|%03d|%x|%%\n" a 5 b c 7 255' 'printf "%s-%s\n" a b c; printf "no\tend"' \
     'printf "%b|%s\n" "a\tb" "a\tb" "" x; printf "%d\n" x; printf' 'printf "text\n" more; printf -- "-%c\n" xy' \
     'printf "\101\1012\0501\60\n%b\n" "\0101\01012"' \
@@ -50,7 +50,7 @@ for line in \
     'cp -r d new/' 'mv f new/' 'mv d new/' 'touch new/' 'mkdir new/' 'rm f/' 'cp f d/' 'cp f f' \
     'cp -r d d; rm -r d/d' 'cp f' 'cp no f' 'chmod 700 f d/e; cp f new; cp -r d old' \
     'umask 077; chmod 755 f d; cp -p f new; cp -a d old; cp f other' 'cp -r l new; cp l f' \
-    'cp -y f new' 'touch -c new; chmod 400 g; cp -f f g' \
+    'cp -y f new' 'touch -c new; chmod 400 g; [ -w g ] || new="chmod 400 g"; cp -f f g; $new' \
     'sleep 0.01; cp -p f new; cp f newer; ls -t f new newer' 'mv f g' 'mv f d' 'mv d f' \
     'mv f d/e d/empty' 'mv -f f new' 'mv no f' 'mv d d/e' 'mv f f' 'mv f' 'mv d new' \
     'ln f new; cat new' 'ln f g' 'ln -f f g' 'ln -f no f' 'ln -s f g' 'ln -sf f g; cat g' \

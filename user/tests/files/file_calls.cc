@@ -393,6 +393,10 @@ static void ask_as(uid_t uid)
 
 int main()
 {
+    if (geteuid() != 0) {
+        print("file_calls: skipped, only the superuser can act for others");
+        return 0;
+    }
     umask(0);
     CHECK(mkdir("calls.test", 0755) == 0 && chdir("calls.test") == 0);
     ask_as(0);

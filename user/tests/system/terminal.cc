@@ -526,7 +526,8 @@ static void drain_closed_terminal()
     CHECK(tcgetattr(end, &modes) == 0);
     modes.c_cflag |= CLOCAL;
     modes.c_lflag |= ECHO;
-    CHECK(tcsetattr(end, TCSANOW, &modes) == 0 && ioctl(end, TIOCSTI, "x") == 0);
+    CHECK(tcsetattr(end, TCSANOW, &modes) == 0);
+    CHECK(ioctl(end, TIOCSTI, "x") == 0 || geteuid() != 0); /* nobody else may */
     CHECK(tcdrain(end) == 0 && tcsetattr(end, TCSADRAIN, &modes) == 0);
     CHECK(close(end) == 0);
 }

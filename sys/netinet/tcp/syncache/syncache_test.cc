@@ -162,9 +162,10 @@ KTEST(flood_of_requests)
     const std::uint64_t evicted = tcp_stats[TCP_STAT_SC_OVERFLOWED];
     const int limit = tcp_syn_cache_limit;
 
+    /* Ports one after the other could all fall into few buckets. */
     tcp_syn_cache_limit = 500;
-    for (unsigned port = 1; port <= 3000; port++)
-        KCHECK(peer.ask(port).is(TH_SYN | TH_ACK));
+    for (unsigned i = 1; i <= 3000; i++)
+        KCHECK(peer.ask(i * i % 65521).is(TH_SYN | TH_ACK));
     KCHECK_EQ(tcp_stats[TCP_STAT_SC_OVERFLOWED] - evicted, 2500);
     peer.say({.seq = 1});
     KCHECK_EQ(peer.accepted(), 1);
@@ -172,11 +173,12 @@ KTEST(flood_of_requests)
 
     /* The first ones have waited too long, unless chance has put nobody else in their place. */
     unsigned refused = 0;
-    for (peer.port = 1; peer.port <= 10; peer.port++) {
+    for (unsigned i = 1; i <= 10; i++) {
+        peer.port = std::uint16_t(i * i);
         peer.say({.seq = 1});
         refused += peer.link.count == 1 && peer.link.last().is(TH_RST);
     }
-    KCHECK(refused >= 5);
+    KCHECK(refused >= 7);
 }
 
 /* Memory is short for a moment, as the last segment of a handshake comes: the next one will do. */
