@@ -628,7 +628,18 @@ static void order_of_commands()
     close(ends[1]);
 }
 
-/* A server that computes answers at once all the same, and ends at once when it is told to. */
+[[noreturn]] static void read_much(int)
+{
+    static char data[1 << 20];
+
+    for (;;)
+        thread_call(SYS_getrandom, data, sizeof(data), 0);
+}
+
+/*
+ * A server that computes answers at once all the same, and ends at once when it is told to, in the
+ * middle of a long call, too.
+ */
 static void busy_server(int order, int end)
 {
     int questions[2], answers[2], status;
@@ -637,7 +648,7 @@ static void busy_server(int order, int end)
 
     CHECK(pipe(questions) == 0 && pipe(answers) == 0);
     const pid_t server = in_child([&] {
-        static thread crew[8];
+        static thread crew[8], reader;
         constexpr sigset_t all = {{~0u, ~0u, ~0u, ~0u}};
         constexpr rlimit no_core = {};
         struct sigaction action = {{[](int) { _exit(0); }}, {}, 0};
@@ -645,6 +656,7 @@ static void busy_server(int order, int end)
         CHECK(setrlimit(RLIMIT_CORE, &no_core) == 0);
         for (thread &each : crew)
             CHECK(start_thread(&each, compute, 0, 0, &all) == 0);
+        CHECK(start_thread(&reader, read_much, 0, 0, &all) == 0);
         while (read(questions[0], &byte, 1) == 1)
             write(answers[1], &byte, 1);
     });
