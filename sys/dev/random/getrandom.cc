@@ -12,7 +12,7 @@
 #include "kern/entropy/cprng.h"
 #include "kern/entropy/pool_impl.h"
 #include "kern/process/proc.h"
-#include "kern/sched/switch.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/signal/signal.h"
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
@@ -116,8 +116,7 @@ int dogetrandom(uio *uio, unsigned flags)
             return error;
         if (flags & GRND_RANDOM)
             return 0;
-        preempt_point();
-        if (sigispending(curlwp, 0))
+        if (killed_at_preempt_point() || sigispending(curlwp, 0))
             return EINTR;
     }
     return 0;
@@ -173,8 +172,7 @@ static int random_write(dev_t, uio *uio, int)
             break;
         rnd_add_data(&user_rndsource, buffer.data(), length, credited ? length * 8 : 0);
         any = true;
-        preempt_point();
-        if (sigispending(curlwp, 0))
+        if (killed_at_preempt_point() || sigispending(curlwp, 0))
             error = EINTR;
     }
     if (any)

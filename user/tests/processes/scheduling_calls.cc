@@ -5,6 +5,7 @@
 #include "measure.h"
 #include "threads.h"
 #include <errno.h>
+#include <fcntl.h>
 #include <initializer_list>
 #include <poll.h>
 #include <sched.h>
@@ -12,6 +13,8 @@
 #include <sys/event.h>
 #include <sys/resource.h>
 #include <sys/select.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/sysctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -628,7 +631,32 @@ static void order_of_commands()
     close(ends[1]);
 }
 
-/* A server that computes answers at once all the same, and ends at once when it is told to. */
+static char much[1 << 20];
+
+[[noreturn]] static void read_much(int)
+{
+    for (;;)
+        thread_call(SYS_getrandom, much, sizeof(much), 0);
+}
+
+[[noreturn]] static void write_much(int random)
+{
+    for (;;)
+        thread_call(SYS_write, random, much, sizeof(much));
+}
+
+[[noreturn]] static void send_many(int socket)
+{
+    static mmsghdr empty[1024];
+
+    for (;;)
+        thread_call(SYS_sendmmsg, socket, empty, 1024, 0);
+}
+
+/*
+ * A server that computes answers at once all the same, and ends at once when it is told to, in the
+ * middle of long calls, too.
+ */
 static void busy_server(int order, int end)
 {
     int questions[2], answers[2], status;
@@ -637,7 +665,7 @@ static void busy_server(int order, int end)
 
     CHECK(pipe(questions) == 0 && pipe(answers) == 0);
     const pid_t server = in_child([&] {
-        static thread crew[8];
+        static thread crew[8], reader, writer, sender;
         constexpr sigset_t all = {{~0u, ~0u, ~0u, ~0u}};
         constexpr rlimit no_core = {};
         struct sigaction action = {{[](int) { _exit(0); }}, {}, 0};
@@ -645,6 +673,14 @@ static void busy_server(int order, int end)
         CHECK(setrlimit(RLIMIT_CORE, &no_core) == 0);
         for (thread &each : crew)
             CHECK(start_thread(&each, compute, 0, 0, &all) == 0);
+        int sockets[2];
+        CHECK(socketpair(AF_LOCAL, SOCK_STREAM, 0, sockets) == 0);
+        CHECK(mknod("random", S_IFCHR | 0600, 39 << 8 | 1) == 0);
+        const int random = open("random", O_WRONLY);
+        CHECK(random != -1 && unlink("random") == 0);
+        CHECK(start_thread(&reader, read_much, 0, 0, &all) == 0);
+        CHECK(start_thread(&writer, write_much, random, 0, &all) == 0);
+        CHECK(start_thread(&sender, send_many, sockets[0], 0, &all) == 0);
         while (read(questions[0], &byte, 1) == 1)
             write(answers[1], &byte, 1);
     });

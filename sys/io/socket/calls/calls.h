@@ -10,7 +10,7 @@
 #include "io/mbuf/mbuf.h"
 #include "io/socket/message.h"
 #include "io/socket/socket.h"
-#include "kern/sched/switch.h"
+#include "kern/signal/in_sleep.h"
 #include "kern/signal/signal.h"
 #include "kern/trace/ktrace.h"
 
@@ -21,8 +21,7 @@ inline constexpr unsigned MOST_MESSAGES = 1024; /* in one call */
 /* Between two messages of one call: others run now, and a signal ends it. */
 inline bool is_interrupted()
 {
-    preempt_point();
-    return sigispending(curlwp, 0) != 0;
+    return killed_at_preempt_point() || sigispending(curlwp, 0) != 0;
 }
 
 /* Something of the current call for who traces the process. */

@@ -37,11 +37,12 @@ void hurry_to_end(lwp *l)
         l->l_syncobj->sobj_changepri(l, PRI_USER_BEST);
 }
 
-void tell_to_exit(lwp *l)
+void tell_to_exit(lwp *l, bool hurry)
 {
     lwp_lock(l);
     lwp_set_userret(l, LW_WEXIT);
-    hurry_to_end(l);
+    if (hurry)
+        hurry_to_end(l);
     const bool sleeps = l->l_stat == LSSLEEP && (l->l_flag & LW_SINTR);
     if (sleeps || l->l_stat == LSSUSPENDED || l->l_stat == LSSTOP) {
         l->l_flag &= ~LW_DBGSUSPEND;
@@ -52,13 +53,18 @@ void tell_to_exit(lwp *l)
 }
 
 /* Tell the other threads to end, and collect those that have. More may have appeared meanwhile. */
-static void end_others(lwp *l) LETS_GO(l->l_proc->p_lock)
+static void end_others(lwp *l, unsigned round) LETS_GO(l->l_proc->p_lock)
 {
     proc *p = l->l_proc;
+    /*
+     * A tick of the clock may make a thread less urgent again at once. But one in a long call must
+     * not go before all others until that ends.
+     */
+    const bool hurry = round < 3;
 
     for (lwp &other : p->p_lwps)
         if (&other != l)
-            tell_to_exit(&other);
+            tell_to_exit(&other, hurry);
     while (p->p_nlwps > 1 && lwp_wait(l, 0, nullptr, true) == 0)
         continue;
 }
@@ -68,12 +74,12 @@ bool exit_other_lwps(lwp *l)
     proc *p = l->l_proc;
     mutex_guard guard(*p->p_lock);
 
-    for (;;) {
+    for (unsigned round = 0;; round++) {
         if (is_last(next_fate(l)))
             return false;
         if (p->p_nlwps == 1)
             break;
-        end_others(l);
+        end_others(l, round);
     }
     offer_what_is_left(p, nullptr); /* of what the others were told */
     return true;
@@ -256,8 +262,8 @@ void exit1(lwp *l, int exitcode, int signo)
         panic("init died (signal %d, exit %d)", signo, exitcode);
 
     p->p_sflag = (p->p_sflag & ~PS_STOPPING) | PS_WEXIT;
-    while (p->p_nlwps > 1)
-        end_others(l);
+    for (unsigned round = 0; p->p_nlwps > 1; round++)
+        end_others(l, round);
     if (p->p_sflag & PS_STOPEXIT)
         stop_for_a_look(p); /* as the node `stopexit` asks */
 

@@ -44,8 +44,8 @@ void tell_who_collects(proc *p) REQUIRES(proc_lock);
 /* The thread ends with its process, which should not have to wait for others. */
 void hurry_to_end(lwp *l) REQUIRES(l);
 
-/* Send a thread to its end, wherever it is. */
-void tell_to_exit(lwp *l) REQUIRES(l->l_proc->p_lock);
+/* Send a thread to its end, wherever it is; if it is to hurry, before others run. */
+void tell_to_exit(lwp *l, bool hurry = true) REQUIRES(l->l_proc->p_lock);
 
 /*
  * The thread is to be the only one of its process. False: somebody else ends the whole process, and

@@ -16,6 +16,7 @@
 #include "kern/thread/lwp.h"
 #include "kern/thread/ras.h"
 #include "kern/thread/syscalls.h"
+#include "kern/time/clock/ticks.h"
 #include "uvm/glue.h"
 #include "uvm/page/page.h"
 
@@ -342,6 +343,75 @@ static void end_threads()
 KTEST(an_exit_ends_all_threads)
 {
     run_process(end_threads);
+}
+
+/* In how many ticks the parent has run, which computes while a process with such a thread ends. */
+static constinit volatile unsigned parents_ticks = 0;
+
+static void wait_for_order()
+{
+    while ((curlwp->l_flag & LW_WEXIT) == 0)
+        preempt_point();
+    parents_ticks = 0;
+}
+
+/* Until the parent has had its turns, or for seconds. */
+static void stay_in_long_call(void *)
+{
+    wait_for_order();
+    for (const unsigned start = getticks(); parents_ticks < 20 && getticks() - start < 300;)
+        preempt_point();
+    lwp_exit(curlwp);
+}
+
+/* Just then a tick of the clock makes it less urgent than its parent. */
+static void lose_turn(void *)
+{
+    curlwp->l_estcpu = 30000;
+    wait_for_order();
+    lwp_lock(curlwp);
+    resetpriority(curlwp);
+    lwp_unlock(curlwp);
+    preempt();
+    lwp_exit(curlwp);
+}
+
+static void end_with_thread(void *function)
+{
+    lwp *l;
+
+    KCHECK_EQ(lwp_create(curlwp, curlwp->l_proc,
+                         {.entry = {.function = reinterpret_cast<void (*)(void *)>(function)},
+                          .uarea = uvm_uarea_alloc()},
+                         &l),
+              0);
+    lwp_start(l, 0);
+    kpause("test", false, 1, nullptr);
+    end_process(0);
+}
+
+static void compute_until_end(void (*function)(void *))
+{
+    start_process(end_with_thread, reinterpret_cast<void *>(function));
+    for (unsigned last = getticks(); wait_for(P_ALL, 0, WEXITED | WNOHANG).pid == 0;) {
+        preempt_point();
+        if (getticks() != last)
+            parents_ticks = parents_ticks + 1;
+        last = getticks();
+    }
+}
+
+static void compute_beside_ends()
+{
+    compute_until_end(stay_in_long_call);
+    KCHECK(parents_ticks >= 20);
+    compute_until_end(lose_turn);
+    KCHECK(parents_ticks < 5);
+}
+
+KTEST(threads_hurry_to_their_end_but_not_through_long_calls)
+{
+    run_process(compute_beside_ends);
 }
 
 /* What the process remembers of its actions is as they are. */
