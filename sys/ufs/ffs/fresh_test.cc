@@ -160,6 +160,20 @@ static off_t make_files(mount *mp, int count)
     return read_unlocked(VFSTOUFS(mp)->um_fresh_bytes);
 }
 
+/* Whoever has made room has begun to make some for who comes next. */
+static void make_room_ahead(mount *mp)
+{
+    std::optional<new_file> files[30];
+    for (std::optional<new_file> &file : files)
+        file.emplace(mp).write();
+    ufsmount *ump = VFSTOUFS(mp);
+    mutex_enter(&ump->um_fresh_lock);
+    vnode *next = ITOV(ump->um_fresh.first()->fp_inode);
+    mutex_exit(&ump->um_fresh_lock);
+    const rw_write_guard guard(*next->v_uobj.vmobjlock);
+    KCHECK(uvm_obj_clean_p(&next->v_uobj));
+}
+
 static int test_volume(mount *mp, int flags)
 {
     if (mp->mnt_wapbl) {
@@ -176,6 +190,7 @@ static int test_volume(mount *mp, int flags)
         KCHECK(make_files(mp, 10) < 256 * 1024);
         KCHECK(make_files(mp, 10) > 320 * 1024);
         KCHECK(make_files(mp, 30) < 256 * 1024);
+        make_room_ahead(mp);
     }
     return usual.vfs_start(mp, flags);
 }
