@@ -88,13 +88,18 @@ static void take_off_list(fresh_part *part) REQUIRES(part->fp_inode->i_ump->um_f
         kmem_delete(part);
 }
 
+/* Where the transfer ends that a part begins with. */
+static off_t end_of_transfer(const fresh_part *part)
+{
+    return min(part->fp_to, (part->fp_from & ~off_t{MAXPHYS - 1}) + MAXPHYS);
+}
+
 /* What one transfer has of the oldest part. What the disk refuses is still fresh. */
 static int write_first(ufsmount *ump) LETS_GO(ump->um_fresh_lock)
 {
     fresh_part *part = ump->um_fresh.first();
     inode *ip = part->fp_inode;
-    const off_t from = part->fp_from, next = (from & ~off_t{MAXPHYS - 1}) + MAXPHYS;
-    const off_t to = min(part->fp_to, next);
+    const off_t from = part->fp_from, to = end_of_transfer(part);
     if (to == part->fp_to) {
         take_off_list(part);
     } else {
@@ -159,6 +164,25 @@ static void make_room(ufsmount *ump, off_t most) LETS_GO(ump->um_fresh_lock)
         continue;
 }
 
+/*
+ * Sends the same to the disk for whoever makes room next, who has less to wait for then. It is
+ * fresh until he has written it: what the disk refuses of it now, he writes again.
+ */
+static void start_first(ufsmount *ump) LETS_GO(ump->um_fresh_lock)
+{
+    const fresh_part *part = ump->um_fresh.first();
+    if (!part)
+        return;
+    inode *ip = part->fp_inode;
+    const off_t from = part->fp_from, to = end_of_transfer(part);
+    ip->i_fresh_parts++;
+    mutex_exit(&ump->um_fresh_lock);
+    ffs_write_pages(ITOV(ip), trunc_page(from), round_page(to), 0);
+    mutex_enter(&ump->um_fresh_lock);
+    ip->i_fresh_parts--;
+    cv_broadcast(&ump->um_fresh_done);
+}
+
 void ffs_limit_fresh(ufsmount *ump)
 {
     mutex_guard guard(ump->um_fresh_lock);
@@ -169,6 +193,8 @@ void ffs_limit_fresh(ufsmount *ump)
     ump->um_fresh_is_temporary = false;
     begin_turn(ump, ump->um_fresh_small);
     make_room(ump, most);
+    if (ump->um_fresh_bytes <= MOST) /* or it may still go with its file */
+        start_first(ump);
     end_turn(ump, ump->um_fresh_small);
 }
 

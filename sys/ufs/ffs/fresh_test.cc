@@ -72,6 +72,18 @@ static void write_fresh(void *ump)
     kthread_exit(0);
 }
 
+static void limit_fresh(void *ump)
+{
+    ffs_limit_fresh(static_cast<ufsmount *>(ump));
+    kthread_exit(0);
+}
+
+static void forget_fresh(void *ip)
+{
+    ffs_forget_fresh(static_cast<inode *>(ip));
+    kthread_exit(0);
+}
+
 /* The file has its block by then, with another one's data in it, but no pages yet. */
 static void make_room_during_write(mount *mp, std::size_t length)
 {
@@ -96,18 +108,19 @@ static void make_room_during_write(mount *mp, std::size_t length)
     KCHECK_EQ(old[0], 0);
 }
 
-/* What another one is writing is not on the disk yet. */
-static void commit_during_transfer(mount *mp)
+/* What another one is writing is not on the disk yet. He finds nothing more to write after that. */
+static void commit_during_transfer(mount *mp, void (*write)(void *))
 {
     new_file file(mp);
     file.write();
+    ffs_add_fresh(VTOI(file.vp), 0, 1024 * 1024);
     krwlock *lock = file.vp->v_uobj.vmobjlock;
     rw_enter(lock, RW_WRITER);
     vm_page *page = uvm_pagelookup(&file.vp->v_uobj, 0);
     page->flags |= PG_BUSY;
     rw_exit(lock);
     test_threads threads;
-    KCHECK(wait_until_asleep_on(threads.start(write_fresh, file.ump), page));
+    KCHECK(wait_until_asleep_on(threads.start(write, file.ump), page));
     KCHECK(wait_until_asleep_on(threads.start(write_fresh, file.ump), &file.ump->um_fresh_done));
     rw_write_guard guard(*lock);
     uvm_page_unbusy(&page, 1);
@@ -160,13 +173,47 @@ static off_t make_files(mount *mp, int count)
     return read_unlocked(VFSTOUFS(mp)->um_fresh_bytes);
 }
 
+static bool is_clean(inode *ip)
+{
+    uvm_object *pages = &ITOV(ip)->v_uobj;
+    const rw_write_guard guard(*pages->vmobjlock);
+    return uvm_obj_clean_p(pages);
+}
+
+/* Whoever has made room has begun to make some for who comes next, and does not wait for that. */
+static void make_room_ahead(mount *mp)
+{
+    const std::uint64_t before = mp->mnt_stat.f_asyncwrites;
+    std::optional<new_file> files[30];
+    for (int i = 0; i < 30; i++) {
+        files[i].emplace(mp).write();
+        if (i == 15) /* somebody has made room, but the files before were temporary */
+            KCHECK(is_clean(VTOI(files[0]->vp)) && !is_clean(VTOI(files[1]->vp)));
+    }
+    ufsmount *ump = VFSTOUFS(mp);
+    mutex_enter(&ump->um_fresh_lock);
+    const fresh_part *first = ump->um_fresh.first();
+    inode *next = first->fp_inode, *second = first->fp_link.next->fp_inode;
+    mutex_exit(&ump->um_fresh_lock);
+    KCHECK(is_clean(next) && mp->mnt_stat.f_asyncwrites > before);
+
+    /* A file that goes waits for whoever is about to send its data. */
+    krwlock *lock = ITOV(second)->v_uobj.vmobjlock;
+    rw_enter(lock, RW_WRITER);
+    test_threads threads;
+    KCHECK(wait_until_asleep_on(threads.start(limit_fresh, ump), lock));
+    KCHECK(wait_until_asleep_on(threads.start(forget_fresh, second), &ump->um_fresh_done));
+    rw_exit(lock);
+}
+
 static int test_volume(mount *mp, int flags)
 {
     if (mp->mnt_wapbl) {
         volumes++;
         for (const std::size_t length : {std::size_t{3000}, sizeof(data)})
             make_room_during_write(mp, length);
-        commit_during_transfer(mp);
+        for (void (*const write)(void *) : {write_fresh, limit_fresh})
+            commit_during_transfer(mp, write);
         make_room_during_growth(mp);
         make_room_during_cut(mp);
         new_file other(mp);
@@ -176,6 +223,7 @@ static int test_volume(mount *mp, int flags)
         KCHECK(make_files(mp, 10) < 256 * 1024);
         KCHECK(make_files(mp, 10) > 320 * 1024);
         KCHECK(make_files(mp, 30) < 256 * 1024);
+        make_room_ahead(mp);
     }
     return usual.vfs_start(mp, flags);
 }
