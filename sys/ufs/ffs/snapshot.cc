@@ -234,9 +234,10 @@ int ffs_check_copies(inode *ip)
     if (fs->fs_cstotal.cs_nbfree >= needed)
         return 0;
     bool shown = ffs_is_shown(ump, ffs_dbtofrag(fs, ip->i_block));
-    if (!ufs_is_short_link(ump, ip->i_din))
+    if (ip->i_din.blocks != 0 && !ufs_is_short_link(ump, ip->i_din))
         for (const std::int64_t address : ip->i_din.db)
-            shown = shown || (address != 0 && ffs_is_shown(ump, address));
+            shown = shown ||
+                    (address != 0 && ufs_is_address(fs, address) && ffs_is_shown(ump, address));
     return shown ? ENOSPC : 0;
 }
 
