@@ -5,7 +5,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/auth/cred.h"
 #include "lib/libkern/minmax.h"
-#include "ufs/ffs/ffs.h"
+#include "ufs/ffs/group.h"
 #include "ufs/ffs/record.h"
 #include "ufs/ffs/snapshot_life.h"
 #include "ufs/ufs/bmap.h"
@@ -203,6 +203,44 @@ static int hand_over(inode *snapshot, std::int64_t address)
     return write_record(snapshot);
 }
 
+/* Where nobody else has any of a block, a part of it becomes the whole, or that the part again. */
+static bool take_rest(ufsmount *ump, std::int64_t address, int size, bool take)
+{
+    const fs *fs = ump->um_fs;
+    cylinder_group group(ump, ffs_dtog(fs, address));
+    if (group.error())
+        return false;
+    const std::int32_t block = ffs_dtogd(fs, ffs_blknum(fs, address));
+    const int from = int(ffs_fragnum(fs, address)), end = from + int(ffs_numfrags(fs, size));
+    if (!group.all_are(block, from, take) || !group.all_are(block + end, fs->fs_frag - end, take))
+        return false;
+    mutex_guard guard(ump->um_lock);
+    if (from > 0)
+        group.change(block, from, !take);
+    if (end < fs->fs_frag)
+        group.change(block + end, fs->fs_frag - end, !take);
+    return true;
+}
+
+int ffs_check_copies(inode *ip)
+{
+    ufsmount *ump = ip->i_ump;
+    const fs *fs = ump->um_fs;
+    if (!ffs_has_snapshots(ump) || ip->i_din.flags & SF_SNAPSHOT)
+        return 0;
+    int needed = 0;
+    for (const std::uint32_t snapshot : fs->fs_snapinum)
+        needed += snapshot ? 4 : 0;
+    if (fs->fs_cstotal.cs_nbfree >= needed)
+        return 0;
+    bool shown = ffs_is_shown(ump, ffs_dbtofrag(fs, ip->i_block));
+    if (ip->i_din.blocks != 0 && !ufs_is_short_link(ump, ip->i_din))
+        for (const std::int64_t address : ip->i_din.db)
+            shown = shown ||
+                    (address != 0 && ufs_is_address(fs, address) && ffs_is_shown(ump, address));
+    return shown ? ENOSPC : 0;
+}
+
 bool ffs_snapblkfree(ufsmount *ump, std::int64_t address, int size)
 {
     const fs *fs = ump->um_fs;
@@ -221,8 +259,13 @@ bool ffs_snapblkfree(ufsmount *ump, std::int64_t address, int size)
                 error = write_record(&snapshot);
         } else if (error == 0 && pointer == 0) {
             /* Those that follow go on to read the block where it is. */
-            if (size == fs->fs_bsize && hand_over(&snapshot, address) == 0)
-                return true;
+            const bool is_part = size < fs->fs_bsize;
+            if (!is_part || take_rest(ump, address, size, true)) {
+                if (hand_over(&snapshot, ffs_blknum(fs, address)) == 0)
+                    return true;
+                if (is_part)
+                    take_rest(ump, address, size, false);
+            }
             error = old.copy_to(&snapshot);
         }
         if (error) {

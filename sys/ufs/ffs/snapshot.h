@@ -45,6 +45,9 @@ bool ffs_is_shown(ufsmount *, std::int64_t address);
 /* A file gives up a block, or a part of it. True: a snapshot keeps it. */
 bool ffs_snapblkfree(ufsmount *, std::int64_t address, int size);
 
+/* Before a file loses its name or an end: ENOSPC if there may be no room for copies. */
+int ffs_check_copies(inode *);
+
 int ffs_snapshot_read(vnode *, uio *, int ioflag);
 void ffs_snapgone(inode *);  /* it has lost its last name */
 int ffs_snapremove(vnode *); /* and becomes a file like others, to be cut. Not in a transaction */

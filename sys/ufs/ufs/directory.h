@@ -9,6 +9,7 @@
 
 #include "kern/signal/in_sleep.h"
 #include "lib/libkern/minmax.h"
+#include "ufs/ffs/snapshot.h"
 #include "ufs/ufs/dir.h"
 #include "ufs/ufs/inode.h"
 
@@ -97,7 +98,10 @@ int ufs_each_entry(inode *dp, off_t from, Visit visit)
 int ufs_check_unnamed(const vnode *, const componentname *);
 inline int ufs_may_lose_name(const vnode *vp, const componentname *cnp)
 {
-    return vp->v_mount->mnt_wapbl && vrefcnt(vp) > 1 ? ufs_check_unnamed(vp, cnp) : 0;
+    if (vp->v_mount->mnt_wapbl && vrefcnt(vp) > 1)
+        if (int error = ufs_check_unnamed(vp, cnp))
+            return error;
+    return ffs_check_copies(VTOI(vp));
 }
 /* A file gets or loses names. The record is written before an entry can name it. */
 int ufs_change_links(inode *, int by, int update_flags);

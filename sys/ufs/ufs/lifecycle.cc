@@ -256,6 +256,9 @@ static constexpr unsigned OTHERS_WAIT = 5;
 int ufs_truncate_retry(vnode *vp, int ioflag, std::uint64_t length, kauth_cred *cred)
 {
     const ufs2_dinode &din = VTOI(vp)->i_din;
+    if (din.nlink > 0 && length < din.size)
+        if (int error = ffs_check_copies(VTOI(vp)))
+            return error;
     if (din.flags & SF_SNAPSHOT)
         if (int error = ffs_snapremove(vp))
             return error;
