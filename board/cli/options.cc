@@ -128,7 +128,8 @@ options parse_options(const std::vector<std::string> &arguments)
         }
 
         const std::size_t equals = word.find('=');
-        const option &o = find(word.substr(0, equals));
+        const std::string name = word.substr(0, equals);
+        const option &o = find(name);
         std::string value;
         if (equals != word.npos) {
             if (o.takes == argument::none)

@@ -110,7 +110,7 @@ int main(int, char **words)
     on_terminal = isatty(1);
     if (strchr(words[1], '\n'))
         errx(failed, "this knows one pattern, and no list of them");
-    const pattern read(words[1], given['F'], given['i']);
+    static const pattern read(words[1], given['F'], given['i']);
     wanted = &read;
 
     char *alone[] = {recursive ? here : input, nullptr};

@@ -21,7 +21,7 @@ static int slow_open(dev_t, int, int, lwp *)
     return 0;
 }
 
-static constinit const cdevsw character = {
+static constexpr cdevsw character = {
     .d_open = slow_open,
     .d_close = null_entry,
     .d_read = no_entry,

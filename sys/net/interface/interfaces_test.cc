@@ -132,7 +132,6 @@ KTEST(indexes_stay_when_the_table_grows)
 
     std::optional<test_interface> &last = many[count - 1];
     const int index = (*last)->if_index;
-    last.reset();
     last.emplace(count);
     KCHECK_EQ((*last)->if_index, index);
 }

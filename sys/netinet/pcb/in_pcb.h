@@ -170,6 +170,10 @@ void inpcb_purgeif0(inpcbtable *, ifnet *) REQUIRES(softnet_lock);
 void inpcb_purgeif(inpcbtable *, ifnet *) REQUIRES(softnet_lock);
 }
 
+/* gcc 14 does not see that the walker below leaves the list. */
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdangling-pointer"
+
 /*
  * Visit all blocks of a table. The visitor may destroy the block. That gives up `softnet_lock` for
  * a moment, in which others may destroy theirs.
@@ -186,3 +190,5 @@ void inpcb_walk(inpcbtable *table, Visit visit) REQUIRES(softnet_lock)
     }
     table->inpt_walkers.remove(&walker);
 }
+
+#pragma GCC diagnostic pop

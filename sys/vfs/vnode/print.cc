@@ -144,14 +144,14 @@ static void print_statvfs(const statvfs &st, vfs_print_function *print)
     print("statvfs cache:\n");
     print("\tbsize = %lu\n\tfrsize = %lu\n\tiosize = %lu\n", long(st.f_bsize), long(st.f_frsize),
           long(st.f_iosize));
-    const struct {
+    struct count {
         const char *name;
         std::uint64_t value;
-    } counts[] = {
-        {"blocks", st.f_blocks}, {"bfree", st.f_bfree},  {"bavail", std::uint64_t(st.f_bavail)},
-        {"bresvd", st.f_bresvd}, {"files", st.f_files},  {"ffree", st.f_ffree},
-        {"favail", st.f_favail}, {"fresvd", st.f_fresvd}};
-    for (const auto &[name, value] : counts)
+    };
+    for (const auto &[name, value] : std::initializer_list<count>{
+             {"blocks", st.f_blocks}, {"bfree", st.f_bfree},  {"bavail", std::uint64_t(st.f_bavail)},
+             {"bresvd", st.f_bresvd}, {"files", st.f_files},  {"ffree", st.f_ffree},
+             {"favail", st.f_favail}, {"fresvd", st.f_fresvd}})
         print("\t%s = %llu\n", name, value);
     print("\tf_fsidx = { 0x%x, 0x%x }\n", st.f_fsidx.val[0], st.f_fsidx.val[1]);
     print("\towner = %u\n\tnamemax = %lu\n", st.f_owner, long(st.f_namemax));

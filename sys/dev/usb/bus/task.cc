@@ -19,7 +19,7 @@ struct task_queue {
 
 } // namespace
 
-static constinit task_queue usb_taskq[USB_NUM_TASKQS] = {};
+static constinit task_queue usb_taskq[USB_NUM_TASKQS] = {{}, {}};
 
 void usb_add_task(usb_task *task, unsigned queue)
 {
