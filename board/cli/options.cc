@@ -75,9 +75,7 @@ static constexpr option known[] = {
          o.steps.push_back({script_step::expect, unescape(value)});
      }},
     {"--send", argument::needed,
-     [](options &o, word, word value) {
-         o.steps.push_back({script_step::send, unescape(value)});
-     }},
+     [](options &o, word, word value) { o.steps.push_back({script_step::send, unescape(value)}); }},
     {"--script", argument::needed,
      [](options &o, word, word value) {
          for (script_step &step : read_script(value))

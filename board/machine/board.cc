@@ -196,9 +196,9 @@ router_board::router_board(const board_model &model, const board_options &option
     : hz(model.hz), time(hz.cpu),
       memory((options.memory_mib ? options.memory_mib : model.memory_mib) << 20),
       cpu(model.cpu, memory, time, options.cpu), misc(interrupt_line(cpu, misc_line)),
-      console(time, hz.uart, interrupt_line(misc, misc_interrupts::uart)),
-      keyboard(time, console), wires{{time, interrupt_line(cpu, first_wire_line)},
-                                     {time, interrupt_line(cpu, first_wire_line + 1)}}
+      console(time, hz.uart, interrupt_line(misc, misc_interrupts::uart)), keyboard(time, console),
+      wires{{time, interrupt_line(cpu, first_wire_line)},
+            {time, interrupt_line(cpu, first_wire_line + 1)}}
 {
     for (const placed_device &place : model.devices)
         memory.attach(place.base, place.size, place.make(*this));

@@ -57,8 +57,8 @@ inline void uio_advance(uio *uio, std::size_t moved)
 /* A transfer of one buffer, which is the kernel's unless the caller sets `uio_vmspace`. */
 struct buffer_uio : uio {
     buffer_uio(::uio_rw direction, void *buffer, std::size_t length, off_t offset)
-        : uio{&piece, 1, offset, length, direction, nullptr}, piece{as_user_ptr(buffer),
-                                                                    std::uint32_t(length)}
+        : uio{&piece, 1, offset, length, direction, nullptr},
+          piece{as_user_ptr(buffer), std::uint32_t(length)}
     {
         uio_setup_sysspace(this);
     }

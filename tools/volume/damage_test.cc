@@ -111,14 +111,8 @@ class second_version : public damage
 {
 };
 
-#define FROM_TO(record, first, behind)                                                             \
-    {                                                                                              \
-        offsetof(record, first), offsetof(record, behind)                                          \
-    }
-#define REST_OF(record, field)                                                                     \
-    {                                                                                              \
-        offsetof(record, field) + 1, offsetof(record, field) + 4                                   \
-    }
+#define FROM_TO(record, first, behind) {offsetof(record, first), offsetof(record, behind)}
+#define REST_OF(record, field)         {offsetof(record, field) + 1, offsetof(record, field) + 4}
 
 TEST_P(damage, of_the_superblock_is_found)
 {

@@ -14,8 +14,7 @@ namespace volume
 
 struct file {
     std::string path; /* empty: it exists in the volume only */
-    struct stat status {
-    };
+    struct stat status{};
     std::uint32_t links = 0;
     std::string target;                                   /* of a symbolic link */
     std::map<std::string, std::shared_ptr<file>> entries; /* of a directory */

@@ -112,10 +112,8 @@ int copyin_timespec50(user_ptr<const void>, void *to, std::size_t);
 int copyout_timespec50(const void *from, user_ptr<void>, std::size_t);
 
 #define OLD_FIELD(kind, old_name, now_name)                                                        \
-    {                                                                                              \
-        old_field::kind, offsetof(old, old_name), sizeof(std::declval<old>().old_name),            \
-            offsetof(now, now_name), sizeof(std::declval<now>().now_name)                          \
-    }
+    {old_field::kind, offsetof(old, old_name), sizeof(std::declval<old>().old_name),               \
+     offsetof(now, now_name), sizeof(std::declval<now>().now_name)}
 #define SAME_FIELD(kind, name)    OLD_FIELD(kind, name, name)
 #define SAME_TIME(name, fraction) SAME_FIELD(SIGNED, name.tv_sec), SAME_FIELD(SIGNED, name.fraction)
 

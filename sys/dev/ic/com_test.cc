@@ -103,8 +103,7 @@ public:
         sc.sc_msr = chip.msr;
         mutex_init(&sc.sc_lock, MUTEX_DEFAULT, IPL_HIGH);
         callout_init(&sc.sc_diag_callout, 0);
-        sc.sc_si = softint_establish(
-            SOFTINT_SERIAL, [](void *) {}, nullptr);
+        sc.sc_si = softint_establish(SOFTINT_SERIAL, [](void *) {}, nullptr);
         sc.sc_rbuf = sc.sc_rbget = sc.sc_rbput = ring;
         sc.sc_ebuf = ring + COM_RBUF_SIZE;
         sc.sc_rbavail = COM_RBUF_SIZE;

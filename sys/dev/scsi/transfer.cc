@@ -237,7 +237,7 @@ static void take_tag(scsipi_xfer *xs) REQUIRES(scsi_lock)
         periph->periph_flags |= PERIPH_UNTAG;
         return;
     }
-    for (int word = 0; std::uint32_t & tags : periph->periph_freetags) {
+    for (int word = 0; std::uint32_t &tags : periph->periph_freetags) {
         if (tags != 0) {
             const int bit = std::countr_zero(tags);
             tags &= ~(1u << bit);

@@ -6,10 +6,7 @@
 
 constinit krwlock kqueue_filter_lock = {};
 
-#define SYSTEM_FILTER(name, operations)                                                            \
-    {                                                                                              \
-#name, name, 0, operations                                                                 \
-    }
+#define SYSTEM_FILTER(name, operations) {#name, name, 0, operations}
 static constinit kfilter sys_kfilters[EVFILT_SYSCOUNT] = {
     SYSTEM_FILTER(EVFILT_READ, &file_filtops),   SYSTEM_FILTER(EVFILT_WRITE, &file_filtops),
     SYSTEM_FILTER(EVFILT_AIO, nullptr),          SYSTEM_FILTER(EVFILT_VNODE, &file_filtops),

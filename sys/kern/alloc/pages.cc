@@ -54,10 +54,7 @@ constinit pool_allocator pool_allocator_meta = {pool_page_alloc_meta, pool_page_
 constinit pool_allocator pool_allocator_vmem_meta = {pool_page_alloc_vmem_meta,
                                                      pool_page_free_meta};
 
-#define BIG(order)                                                                                 \
-    {                                                                                              \
-        pool_page_alloc, pool_page_free, PAGE_SIZE << order                                        \
-    }
+#define BIG(order) {pool_page_alloc, pool_page_free, PAGE_SIZE << order}
 constinit pool_allocator pool_allocator_big[12] = {BIG(0), BIG(1), BIG(2),  BIG(3),
                                                    BIG(4), BIG(5), BIG(6),  BIG(7),
                                                    BIG(8), BIG(9), BIG(10), BIG(11)};

@@ -17,8 +17,10 @@ public:
     constexpr explicit user_ptr(vaddr_t address) : address_(address) {}
 
     template <class U>
-    requires std::convertible_to<U *, T *>
-    constexpr user_ptr(user_ptr<U> other) : address_(other.address()) {}
+        requires std::convertible_to<U *, T *>
+    constexpr user_ptr(user_ptr<U> other) : address_(other.address())
+    {
+    }
 
     constexpr vaddr_t address() const { return address_; }
     constexpr explicit operator bool() const { return address_ != 0; }

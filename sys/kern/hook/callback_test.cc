@@ -58,16 +58,14 @@ static constinit simplehook_entry *first = nullptr, *second = nullptr;
 KTEST(hooks_may_change_the_running_list)
 {
     hooks = simplehook_create(IPL_NONE, "test");
-    first = simplehook_establish(
-        hooks, [](void *) { return note(1); }, nullptr);
+    first = simplehook_establish(hooks, [](void *) { return note(1); }, nullptr);
     second = simplehook_establish(
         hooks,
         [](void *) {
             KCHECK_EQ(simplehook_dohooks(hooks), EBUSY);
             simplehook_disestablish(hooks, first, nullptr);
             simplehook_disestablish(hooks, second, nullptr);
-            simplehook_establish(
-                hooks, [](void *) { return note(3); }, nullptr);
+            simplehook_establish(hooks, [](void *) { return note(3); }, nullptr);
             return note(2);
         },
         nullptr);

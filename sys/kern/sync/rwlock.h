@@ -89,12 +89,15 @@ template <krw_t Operation>
 class SCOPED_GUARD rw_guard
 {
 public:
-    explicit rw_guard(krwlock &lock) requires(Operation == RW_WRITER) ACQUIRES(lock) : lock_(lock)
+    explicit rw_guard(krwlock &lock)
+        requires(Operation == RW_WRITER)
+    ACQUIRES(lock) : lock_(lock)
     {
         rw_enter_writer(&lock_);
     }
-    explicit rw_guard(krwlock &lock) requires(Operation == RW_READER) ACQUIRES_SHARED(lock)
-        : lock_(lock)
+    explicit rw_guard(krwlock &lock)
+        requires(Operation == RW_READER)
+    ACQUIRES_SHARED(lock) : lock_(lock)
     {
         rw_enter(&lock_, RW_READER);
     }

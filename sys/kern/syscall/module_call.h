@@ -37,5 +37,5 @@ consteval sy_call_t *without_record(int (*)(lwp *, const Record *, register_t *)
 }
 
 template <unsigned number, auto handler>
-requires(takes<arguments_of_slot(number)>(handler)) constexpr syscall_patch module_call = {
-    number, 0, without_record<handler>(handler)};
+    requires(takes<arguments_of_slot(number)>(handler))
+constexpr syscall_patch module_call = {number, 0, without_record<handler>(handler)};

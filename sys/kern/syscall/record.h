@@ -78,10 +78,7 @@ using value = std::conditional_t<k == call_arguments::ADDRESS, address,
                                  std::conditional_t<k == call_arguments::WIDE, wide, word>>;
 
 template <class Record, class... Values>
-concept made_of = requires
-{
-    Record{Values{}...};
-};
+concept made_of = requires { Record{Values{}...}; };
 
 template <class Record, call_arguments arguments, std::size_t... i>
 consteval bool agree(std::index_sequence<i...>)

@@ -89,10 +89,12 @@ inline constinit cfdriver card_cd = {.cd_name = "tcard", .cd_attrs = interfaces}
 inline constinit cfdriver *const drivers[] = {&bus_cd, &card_cd, nullptr};
 
 #define PSEUDO_ATTACHMENT(name)                                                                    \
-    {                                                                                              \
-        .ca_name = name, .ca_devsize = sizeof(softc), .ca_flags = DVF_PRIV_ALLOC,                  \
-        .ca_match = match, .ca_attach = attach, .ca_detach = detach                                \
-    }
+    {.ca_name = name,                                                                              \
+     .ca_devsize = sizeof(softc),                                                                  \
+     .ca_flags = DVF_PRIV_ALLOC,                                                                   \
+     .ca_match = match,                                                                            \
+     .ca_attach = attach,                                                                          \
+     .ca_detach = detach}
 inline constinit cfattach bus_ca = PSEUDO_ATTACHMENT("tbus");
 inline constinit cfattach card_ca = PSEUDO_ATTACHMENT("tcard");
 inline constinit cfattach *const bus_attachments[] = {&bus_ca, nullptr};

@@ -287,8 +287,7 @@ KTEST(messages_that_prove_nothing_change_nothing)
     };
 
     counts(CARP_STAT_BADTTL, [](carp_message &m) { m.ip.ip_ttl = 254; });
-    counts(
-        CARP_STAT_BADSUM, [](carp_message &m) { m.carp.carp_pad1 ^= 1; }, false);
+    counts(CARP_STAT_BADSUM, [](carp_message &m) { m.carp.carp_pad1 ^= 1; }, false);
     counts(CARP_STAT_BADVERSION, [](carp_message &m) { m.carp.carp_vertype = 0x31; });
     counts(CARP_STAT_BADVHID, [](carp_message &m) { m.carp.carp_vhid = 8; });
     counts(CARP_STAT_BADAUTH, [](carp_message &m) { m.carp.carp_counter = 1; });

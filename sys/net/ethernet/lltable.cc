@@ -148,8 +148,7 @@ static void free_entries(lltable *table, Wanted wanted, Free free)
 
 void lltable_purge_entries(lltable *table)
 {
-    free_entries(
-        table, [](llentry *) { return true; }, llentry_free);
+    free_entries(table, [](llentry *) { return true; }, llentry_free);
 }
 
 void lltable_purge_learned(lltable *table)

@@ -79,8 +79,7 @@ static int make_inode(vnode *dvp, vattr *vap, componentname *cnp, vnode **vpp, i
 
 static int make_plain_inode(vnode *dvp, vattr *vap, componentname *cnp, vnode **vpp)
 {
-    return make_inode(
-        dvp, vap, cnp, vpp, 1, [](vnode *) { return 0; }, [] {});
+    return make_inode(dvp, vap, cnp, vpp, 1, [](vnode *) { return 0; }, [] {});
 }
 
 int ufs_create(vop_create_args *ap)

@@ -86,8 +86,8 @@ struct nameidata {
     /* With the rights of the current thread. */
     nameidata(nameiop operation, std::uint32_t flags, pathbuf *path, vnode *directory = nullptr)
         : ni_atdir(directory), ni_pathbuf(path), ni_pnbuf(nullptr), ni_rootdir(nullptr),
-          ni_erootdir(nullptr), ni_vp(nullptr), ni_dvp(nullptr), ni_next(nullptr),
-          ni_loopcnt(0), ni_cnd{operation, flags, cred_of(curlwp), nullptr, 0}
+          ni_erootdir(nullptr), ni_vp(nullptr), ni_dvp(nullptr), ni_next(nullptr), ni_loopcnt(0),
+          ni_cnd{operation, flags, cred_of(curlwp), nullptr, 0}
     {
     }
 };

@@ -148,10 +148,15 @@ static void print_statvfs(const statvfs &st, vfs_print_function *print)
         const char *name;
         std::uint64_t value;
     };
-    for (const auto &[name, value] : std::initializer_list<count>{
-             {"blocks", st.f_blocks}, {"bfree", st.f_bfree},  {"bavail", std::uint64_t(st.f_bavail)},
-             {"bresvd", st.f_bresvd}, {"files", st.f_files},  {"ffree", st.f_ffree},
-             {"favail", st.f_favail}, {"fresvd", st.f_fresvd}})
+    for (const auto &[name, value] :
+         std::initializer_list<count>{{"blocks", st.f_blocks},
+                                      {"bfree", st.f_bfree},
+                                      {"bavail", std::uint64_t(st.f_bavail)},
+                                      {"bresvd", st.f_bresvd},
+                                      {"files", st.f_files},
+                                      {"ffree", st.f_ffree},
+                                      {"favail", st.f_favail},
+                                      {"fresvd", st.f_fresvd}})
         print("\t%s = %llu\n", name, value);
     print("\tf_fsidx = { 0x%x, 0x%x }\n", st.f_fsidx.val[0], st.f_fsidx.val[1]);
     print("\towner = %u\n\tnamemax = %lu\n", st.f_owner, long(st.f_namemax));

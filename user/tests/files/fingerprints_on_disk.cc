@@ -189,8 +189,7 @@ static void tell_of_changes_in_noise()
     CHECK(close(open("a", O_RDONLY)) == 0 && times_logged(mismatch) == mismatches + 1);
 
     for (int i = 0; i < often; i++)
-        expect_error(
-            1, "write", [] { return open("a", O_WRONLY); }, EACCES);
+        expect_error(1, "write", [] { return open("a", O_WRONLY); }, EACCES);
     CHECK(has_status('2'));
     const int written = times_logged(writes);
     CHECK(close(open("a", O_RDWR)) == 0 && times_logged(writes) == written + 1 && has_status('0'));

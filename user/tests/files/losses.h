@@ -208,8 +208,7 @@ static void write_with_losses(const char *file, unsigned seed, unsigned steps)
     children[count++] = in_child([] { /* two threads */
                                       static int fd = open_for_losses(2);
                                       static thread other;
-                                      start_thread(
-                                          &other, [](int) { write_as(3, 2, fd); }, 0);
+                                      start_thread(&other, [](int) { write_as(3, 2, fd); }, 0);
                                       write_as(2, 2, fd);
                                       CHECK(join_thread(&other) == 0);
                                       close_opening(2, fd);

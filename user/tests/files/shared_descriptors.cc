@@ -213,8 +213,7 @@ static void signals_after_a_thread_has_ended()
     static thread short_lived;
     sigset_t child = {};
     sigaddset(&child, SIGCHLD);
-    start_thread(
-        &short_lived, [](int) {}, 0);
+    start_thread(&short_lived, [](int) {}, 0);
     sleep_milliseconds(20);
     sigprocmask(SIG_BLOCK, &child, nullptr);
     const pid_t pid = in_child([] {});

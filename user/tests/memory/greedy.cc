@@ -335,8 +335,7 @@ static void wait_for_guests()
             thread_call(SYS__lwp_wait, 0, nullptr);
     });
     for (static thread guest;;)
-        start_thread(
-            &guest, [](int) {}, 0);
+        start_thread(&guest, [](int) {}, 0);
 }
 
 /* What a call has copied into the kernel stays there while it waits. */

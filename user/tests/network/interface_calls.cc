@@ -156,18 +156,12 @@ static int ask_as_user(unsigned long command)
 /* Everybody may look. */
 static void refuse_others()
 {
-    expect_error(
-        1000, "flags", [] { return ask_as_user(IFIOC_GETFLAGS); }, 0);
-    expect_error(
-        1000, "new flags", [] { return ask_as_user(IFIOC_SETFLAGS); }, EPERM);
-    expect_error(
-        1000, "mtu", [] { return ask_as_user(IFIOC_SETMTU); }, EPERM);
-    expect_error(
-        1000, "description", [] { return ask_as_user(IFIOC_SETDESCR); }, EPERM);
-    expect_error(
-        1000, "destroy", [] { return ask_as_user(IFIOC_CLONE_DESTROY); }, EPERM);
-    expect_error(
-        1000, "create", [] { return ask_as_user(IFIOC_CLONE_CREATE); }, EPERM);
+    expect_error(1000, "flags", [] { return ask_as_user(IFIOC_GETFLAGS); }, 0);
+    expect_error(1000, "new flags", [] { return ask_as_user(IFIOC_SETFLAGS); }, EPERM);
+    expect_error(1000, "mtu", [] { return ask_as_user(IFIOC_SETMTU); }, EPERM);
+    expect_error(1000, "description", [] { return ask_as_user(IFIOC_SETDESCR); }, EPERM);
+    expect_error(1000, "destroy", [] { return ask_as_user(IFIOC_CLONE_DESTROY); }, EPERM);
+    expect_error(1000, "create", [] { return ask_as_user(IFIOC_CLONE_CREATE); }, EPERM);
 }
 
 int main()

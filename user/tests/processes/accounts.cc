@@ -133,10 +133,8 @@ static void refusals()
     CHECK(mknod("packets", S_IFCHR | 0600, 11 << 8) == 0);
     CHECK(acct("packets") == -1 && errno == EOPNOTSUPP);
     CHECK(fcntl(0, F_MAXFD) == open_before && unlink("packets") == 0);
-    expect_error(
-        1000, "accounting", [] { return acct("log"); }, EPERM);
-    expect_error(
-        1000, "no accounting", [] { return acct(nullptr); }, EPERM);
+    expect_error(1000, "accounting", [] { return acct("log"); }, EPERM);
+    expect_error(1000, "no accounting", [] { return acct(nullptr); }, EPERM);
 }
 
 /* --- Profiles. --- */

@@ -24,7 +24,7 @@ static struct shared {
     int births;  /* how many processes a family may still make */
     int handled; /* signals that a sleeper's handler got */
     int steps;   /* of its threads */
-} * shared;
+} *shared;
 
 /* Any number as good as another; threads and processes go ways of their own. */
 static unsigned seed;

@@ -335,8 +335,7 @@ static void signal_stopped_process()
 
 static int continues()
 {
-    start_thread(
-        &others[0], [](int) { sleep_milliseconds(50); }, 0);
+    start_thread(&others[0], [](int) { sleep_milliseconds(50); }, 0);
     start_thread(&others[1], sleep_for_ever, 0);
     run_for_ever(0);
     return 0;
@@ -427,8 +426,7 @@ static void stop_suspended_process()
 {
     const pid_t pid = in_child([] {
         start_thread(&others[0], sleep_for_ever, 0);
-        start_thread(
-            &others[1], [](int) { sleep_milliseconds(30); }, 0);
+        start_thread(&others[1], [](int) { sleep_milliseconds(30); }, 0);
         thread_call(SYS__lwp_suspend, others[0].id);
         thread_call(SYS__lwp_suspend, thread_call(SYS__lwp_self));
     });

@@ -165,8 +165,7 @@ static int ask_for_mappings()
 static void ask_without_privileges()
 {
     looked_at = getpid();
-    expect_error(
-        USER, "arguments", [] { return -arguments(looked_at); }, 0);
+    expect_error(USER, "arguments", [] { return -arguments(looked_at); }, 0);
     const auto environment = [] {
         return ask(sizeof(answer), KERN_PROC_ARGS, looked_at, KERN_PROC_ENV) ? -1 : 0;
     };

@@ -190,7 +190,7 @@ static struct course {
     unsigned thing;
     int done;
     int longest[THINGS];
-} * course;
+} *course;
 
 static void do_everyday_things()
 {

@@ -532,8 +532,7 @@ static void stop_thread_for_signals()
         static const sigset_t taken = only(SIGTERM), stops = only(SIGTSTP);
         CHECK(setpgid(0, 0) == 0);
         sigprocmask(SIG_BLOCK, &taken, nullptr);
-        start_thread(
-            &other, [](int) { sleep_milliseconds(1000000); }, 0);
+        start_thread(&other, [](int) { sleep_milliseconds(1000000); }, 0);
         sigprocmask(SIG_BLOCK, &stops, nullptr);
         const timespec second = {1, 0};
         CHECK(sigtimedwait(&taken, nullptr, &second) == SIGTERM);

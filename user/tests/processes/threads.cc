@@ -94,8 +94,7 @@ static void waiting_and_detaching()
 
     /* One that itself waits for another one. */
     CHECK(start_thread(&second, sleep_milliseconds, 20) == 0);
-    CHECK(start_thread(
-              &first, [](int) { CHECK(join_thread(&second) == 0); }, 0) == 0);
+    CHECK(start_thread(&first, [](int) { CHECK(join_thread(&second) == 0); }, 0) == 0);
     CHECK(join_thread(&first) == 0);
 }
 
@@ -398,8 +397,7 @@ static void signals_for_first_of_hundreds()
     sigfillset(&all);
     for (const int others : {20, 600}) {
         for (int i = 0; i < others; i++)
-            CHECK(start_thread(
-                      &second, [](int) { pause(); }, 0, 0, &all) == 0);
+            CHECK(start_thread(&second, [](int) { pause(); }, 0, 0, &all) == 0);
         sleep_milliseconds(500);
         for (int i = 0; i < 3; i++) {
             signal(cases[i].signal, cases[i].handler);

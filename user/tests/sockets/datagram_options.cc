@@ -302,8 +302,7 @@ static void raw()
     } packet = {}, received = {};
 
     CHECK(all >= 0 && same >= 0);
-    expect_error(
-        100, "raw socket", [] { return socket(AF_INET, SOCK_RAW, 200); }, EPERM);
+    expect_error(100, "raw socket", [] { return socket(AF_INET, SOCK_RAW, 200); }, EPERM);
     CHECK(sendto(all, "whole", 6, 0, general(to), sizeof(to)) == 6);
     for (int fd : {all, same}) {
         CHECK(recv(fd, &received, sizeof(received), 0) == 26);

@@ -171,8 +171,7 @@ static void measure_threads()
     static const int self = thread_call(SYS__lwp_self);
 
     measure("start and join a thread", 100, [](int) {
-        start_thread(
-            &partner, [](int) {}, 0);
+        start_thread(&partner, [](int) {}, 0);
         join_thread(&partner);
     });
     measure("wake nobody", 500, [](int) { futex(&turn, FUTEX_WAKE | FUTEX_PRIVATE_FLAG, 1); });

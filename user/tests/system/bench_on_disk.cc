@@ -18,8 +18,7 @@ static void measure_with_second_thread(int fd)
 {
     static thread partner;
     static int turn = 0;
-    start_thread(
-        &partner, [](int) { futex(&turn, FUTEX_WAIT | FUTEX_PRIVATE_FLAG, 0); }, 0);
+    start_thread(&partner, [](int) { futex(&turn, FUTEX_WAIT | FUTEX_PRIVATE_FLAG, 0); }, 0);
     measure("read 4 KiB with a second thread", 500, [&](int i) {
         if (i % 16 == 0)
             lseek(fd, 0, SEEK_SET);

@@ -69,8 +69,7 @@ static void try_interrupts()
     CHECK(ask("nointr", &second) == EINVAL);
     CHECK(ask("nointr", &first) == EINVAL); /* nothing can be moved away */
     CHECK(ask("intr", &first) == 0);
-    expect_error(
-        1000, "lifting a shield", [] { return ask("intr", &first) == EPERM ? 0 : -1; }, 0);
+    expect_error(1000, "lifting a shield", [] { return ask("intr", &first) == EPERM ? 0 : -1; }, 0);
 }
 
 static void try_clock()
@@ -84,11 +83,9 @@ static void try_clock()
     CHECK(ntp_adjtime(reinterpret_cast<timex *>(0x80000000)) == -1 && errno == EFAULT);
 
     static timex wish = {.modes = MOD_FREQUENCY, .freq = 65536};
-    expect_error(
-        1000, "steering the clock", [] { return ntp_adjtime(&wish); }, EPERM);
+    expect_error(1000, "steering the clock", [] { return ntp_adjtime(&wish); }, EPERM);
     wish.modes = 0;
-    expect_error(
-        1000, "asking about the clock", [] { return ntp_adjtime(&wish); }, 0);
+    expect_error(1000, "asking about the clock", [] { return ntp_adjtime(&wish); }, 0);
 }
 
 /* Who waits until a time of day hears when the clock gets there at once. */

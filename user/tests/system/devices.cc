@@ -226,8 +226,7 @@ static void send_modules_away()
     CHECK(once >= 0 && twice >= 0 && control(MODCTL_UNLOAD, clock_module) == EBUSY);
     close(once);
     close(twice);
-    expect_error(
-        1000, "unloading", [] { return modctl(MODCTL_UNLOAD, clock_module); }, EPERM);
+    expect_error(1000, "unloading", [] { return modctl(MODCTL_UNLOAD, clock_module); }, EPERM);
 
     struct {
         void *base;

@@ -219,24 +219,22 @@ struct slot {
 };
 
 #define SLOT(branch, text)                                                                         \
-    {                                                                                              \
-        text, [](unsigned a, unsigned b, unsigned *memory, unsigned condition) {                   \
-            unsigned c = a ^ b, hi, lo;                                                            \
-            asm volatile(".set push; .set noreorder; .set mips32r2; .set hardfloat; .set "         \
-                         "oddspreg; .set nomacro\n"                                                \
-                         "ldc1 $f2, 0(%5); ldc1 $f4, 8(%5); ctc1 %6, $31\n"                        \
-                         "mthi %3; mtlo %4\n" branch "\n" text "\n"                                \
-                         "xori %0, %0, 0x5555\n"                                                   \
-                         "1: mfhi %1; mflo %2; sdc1 $f2, 16(%5); cfc1 $8, $31; sw $8, 24(%5)\n"    \
-                         ".set pop"                                                                \
-                         : "+&r"(c), "=&r"(hi), "=&r"(lo)                                          \
-                         : "r"(a), "r"(b), "r"(memory), "r"(condition)                             \
-                         : "$8", "$f2", "$f3", "$f4", "$f5", "hi", "lo", "memory");                \
-            mix(hi);                                                                               \
-            mix(lo);                                                                               \
-            return c;                                                                              \
-        }                                                                                          \
-    }
+    {text, [](unsigned a, unsigned b, unsigned *memory, unsigned condition) {                      \
+         unsigned c = a ^ b, hi, lo;                                                               \
+         asm volatile(".set push; .set noreorder; .set mips32r2; .set hardfloat; .set "            \
+                      "oddspreg; .set nomacro\n"                                                   \
+                      "ldc1 $f2, 0(%5); ldc1 $f4, 8(%5); ctc1 %6, $31\n"                           \
+                      "mthi %3; mtlo %4\n" branch "\n" text "\n"                                   \
+                      "xori %0, %0, 0x5555\n"                                                      \
+                      "1: mfhi %1; mflo %2; sdc1 $f2, 16(%5); cfc1 $8, $31; sw $8, 24(%5)\n"       \
+                      ".set pop"                                                                   \
+                      : "+&r"(c), "=&r"(hi), "=&r"(lo)                                             \
+                      : "r"(a), "r"(b), "r"(memory), "r"(condition)                                \
+                      : "$8", "$f2", "$f3", "$f4", "$f5", "hi", "lo", "memory");                   \
+         mix(hi);                                                                                  \
+         mix(lo);                                                                                  \
+         return c;                                                                                 \
+     }}
 #define BEHIND(text) SLOT("bc1t 1f", text)
 
 static const slot slots[] = {

@@ -164,8 +164,7 @@ static void die_while_serving()
 {
     static thread serving;
     const pid_t server = in_child([] {
-        CHECK(start_thread(
-                  &serving, [](int) { mount_image(); }, 0) == 0);
+        CHECK(start_thread(&serving, [](int) { mount_image(); }, 0) == 0);
         CHECK(becomes_true(is_mounted));
         sleep_milliseconds(300);
         _exit(3);

@@ -243,8 +243,7 @@ static void expect_waits(const char *expected)
     const pid_t pid = in_child([&] {
         CHECK(setsid() > 0 && ioctl(ends[1], TIOCSCTTY, 0) == 0);
         begin();
-        CHECK(start_thread(
-                  &helper, [](int) {}, 0) == 0);
+        CHECK(start_thread(&helper, [](int) {}, 0) == 0);
         pause();
     });
     sleep_milliseconds(200);
@@ -262,8 +261,7 @@ static void worker_does_not_count()
     CHECK(lock_byte(file, 0) == 0);
     const pid_t other = in_child([=] {
         begin();
-        CHECK(start_thread(
-                  &helper, [](int) {}, 0) == 0);
+        CHECK(start_thread(&helper, [](int) {}, 0) == 0);
         CHECK(lock_byte(file, 1) == 0 && lock_byte(file, 0) == 0);
     });
     sleep_milliseconds(100);
@@ -364,8 +362,7 @@ static void endings()
     }));
     expect_success(in_child([] {
         begin();
-        CHECK(start_thread(
-                  &helper, [](int) { sleep_milliseconds(50); }, 0) == 0);
+        CHECK(start_thread(&helper, [](int) { sleep_milliseconds(50); }, 0) == 0);
         CHECK(write(fds[1], "x", 1) == 1);
         thread_call(SYS__lwp_exit);
     }));

@@ -313,16 +313,10 @@ static constexpr long_call calls[] = {
      },
      SHORT_STANDSTILL},
     {"listing threads", [] { begin_program(have_threads); },
-     [] {
-         list("kern.lwp", {-1, sizeof(kinfo_lwp), 10000});
-     },
-     SHORT_STANDSTILL},
+     [] { list("kern.lwp", {-1, sizeof(kinfo_lwp), 10000}); }, SHORT_STANDSTILL},
     {"ending them", [] {}, end_program, SHORT_STANDSTILL},
     {"listing processes", [] { begin_program(have_children); },
-     [] {
-         list("kern.proc2", {KERN_PROC_ALL, 0, sizeof(kproc2), 10000});
-     },
-     SHORT_STANDSTILL},
+     [] { list("kern.proc2", {KERN_PROC_ALL, 0, sizeof(kproc2), 10000}); }, SHORT_STANDSTILL},
     {"ending a program with sockets",
      [] {
          end_program();

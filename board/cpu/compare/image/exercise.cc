@@ -102,15 +102,13 @@ struct operation {
 };
 
 #define INSTRUCTION(name, text)                                                                    \
-    {                                                                                              \
-        name, [](u32 a, u32 b, u32 c) -> u32 {                                                     \
-            asm volatile(".set push; .set noreorder; .set noat; .set nomacro\n" text "\n.set pop"  \
-                         : "+&r"(c)                                                                \
-                         : "r"(a), "r"(b)                                                          \
-                         : "hi", "lo", "memory", "$31");                                           \
-            return c;                                                                              \
-        }                                                                                          \
-    }
+    {name, [](u32 a, u32 b, u32 c) -> u32 {                                                        \
+         asm volatile(".set push; .set noreorder; .set noat; .set nomacro\n" text "\n.set pop"     \
+                      : "+&r"(c)                                                                   \
+                      : "r"(a), "r"(b)                                                             \
+                      : "hi", "lo", "memory", "$31");                                              \
+         return c;                                                                                 \
+     }}
 #define THREE(name)    INSTRUCTION(name, name " %0, %1, %2")
 #define TWO(name)      INSTRUCTION(name, name " %0, %1")
 #define IMM(name, imm) INSTRUCTION(name " " imm, name " %0, %1, " imm)
@@ -255,16 +253,14 @@ static void run_arithmetic()
 static u32 words[20];
 
 #define ACCESS(name)                                                                               \
-    {                                                                                              \
-        name, [](u32 a, u32 b, u32 c) -> u32 {                                                     \
-            const u32 address = reinterpret_cast<u32>(words) + 16 + a;                             \
-            asm volatile(".set push; .set noreorder; " name " %0, -5(%1); .set pop"                \
-                         : "+r"(c)                                                                 \
-                         : "r"(address), "r"(b)                                                    \
-                         : "memory");                                                              \
-            return c;                                                                              \
-        }                                                                                          \
-    }
+    {name, [](u32 a, u32 b, u32 c) -> u32 {                                                        \
+         const u32 address = reinterpret_cast<u32>(words) + 16 + a;                                \
+         asm volatile(".set push; .set noreorder; " name " %0, -5(%1); .set pop"                   \
+                      : "+r"(c)                                                                    \
+                      : "r"(address), "r"(b)                                                       \
+                      : "memory");                                                                 \
+         return c;                                                                                 \
+     }}
 
 static const operation accesses[] = {
     ACCESS("lb"),  ACCESS("lbu"), ACCESS("lh"), ACCESS("lhu"), ACCESS("lw"),

@@ -60,10 +60,10 @@ struct sha2_numbers {
 };
 
 template <class Word>
-static constexpr sha2_numbers
-    numbers = sizeof(Word) == sizeof(std::uint32_t)
-                  ? sha2_numbers{64, {7, 18, 3}, {17, 19, 10}, {2, 13, 22}, {6, 11, 25}}
-                  : sha2_numbers{80, {1, 8, 7}, {19, 61, 6}, {28, 34, 39}, {14, 18, 41}};
+static constexpr sha2_numbers numbers =
+    sizeof(Word) == sizeof(std::uint32_t)
+        ? sha2_numbers{64, {7, 18, 3}, {17, 19, 10}, {2, 13, 22}, {6, 11, 25}}
+        : sha2_numbers{80, {1, 8, 7}, {19, 61, 6}, {28, 34, 39}, {14, 18, 41}};
 
 template <class Word>
 [[gnu::always_inline]] static inline Word rotate3(Word x, const int (&by)[3])

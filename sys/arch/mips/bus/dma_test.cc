@@ -213,7 +213,7 @@ KTEST(device_and_processor_see_the_same)
 class high_memory
 {
 public:
-    explicit high_memory(bus_dma_tag *tag) : below_(new (storage_) dma_memory(tag)), memory_(tag)
+    explicit high_memory(bus_dma_tag *tag) : below_(new(storage_) dma_memory(tag)), memory_(tag)
     {
         below_->~dma_memory();
     }

@@ -11,10 +11,7 @@ static int db_mips_variable_func(const db_var_entry *variable, db_value *value, 
     return 0;
 }
 
-#define REGISTER(name, index)                                                                      \
-    {                                                                                              \
-        name, &ddb_regs[index], db_mips_variable_func                                              \
-    }
+#define REGISTER(name, index) {name, &ddb_regs[index], db_mips_variable_func}
 constinit const db_var_entry db_regs[] = {
     REGISTER("at", 1),    REGISTER("v0", 2),    REGISTER("v1", 3),   REGISTER("a0", 4),
     REGISTER("a1", 5),    REGISTER("a2", 6),    REGISTER("a3", 7),   REGISTER("t0", 8),

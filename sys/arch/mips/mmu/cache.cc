@@ -38,11 +38,13 @@ struct line_loops {
 };
 
 #define LINE_LOOPS(size)                                                                           \
-    {                                                                                              \
-        size, cache_r4k_icache_index_inv_##size, cache_r4k_icache_hit_inv_##size,                  \
-            cache_r4k_pdcache_index_wb_inv_##size, cache_r4k_pdcache_hit_inv_##size,               \
-            cache_r4k_pdcache_hit_wb_inv_##size, cache_r4k_pdcache_hit_wb_##size                   \
-    }
+    {size,                                                                                         \
+     cache_r4k_icache_index_inv_##size,                                                            \
+     cache_r4k_icache_hit_inv_##size,                                                              \
+     cache_r4k_pdcache_index_wb_inv_##size,                                                        \
+     cache_r4k_pdcache_hit_inv_##size,                                                             \
+     cache_r4k_pdcache_hit_wb_inv_##size,                                                          \
+     cache_r4k_pdcache_hit_wb_##size}
 static constexpr line_loops loops_by_line_size[] = {
     LINE_LOOPS(16),
     LINE_LOOPS(32),

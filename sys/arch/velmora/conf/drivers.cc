@@ -5,10 +5,7 @@
     static constexpr cflocdesc name##_locators[] = {__VA_ARGS__};                                  \
     static constexpr cfiattrdata name##_iattr = {#name, std::size(name##_locators), name##_locators}
 #define PLAIN_INTERFACE(name) static constexpr cfiattrdata name##_iattr = {#name, 0, nullptr}
-#define LOCATOR(name)                                                                              \
-    {                                                                                              \
-        name, "-1", -1                                                                             \
-    }
+#define LOCATOR(name)         {name, "-1", -1}
 
 PLAIN_INTERFACE(com);
 PLAIN_INTERFACE(mainbus);

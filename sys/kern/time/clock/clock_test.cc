@@ -24,8 +24,7 @@ static void interrupt_for(unsigned ticks)
     callout ch;
 
     callout_init(&ch, CALLOUT_MPSAFE);
-    callout_reset(
-        &ch, 1, [](void *) { work_for(20); }, nullptr);
+    callout_reset(&ch, 1, [](void *) { work_for(20); }, nullptr);
     kpause("test", false, ticks + 1, nullptr);
     callout_destroy(&ch);
 }

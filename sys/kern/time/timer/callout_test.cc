@@ -16,8 +16,7 @@ KTEST(callouts_count_ticks)
     kpause("test", false, 1, nullptr); /* to the start of a tick */
     for (int ticks : {0, 1, 2, 255, 256, 257, 300}) {
         const unsigned start = getticks();
-        callout_reset(
-            &ch, ticks, [](void *) { ran_at = getticks(); }, nullptr);
+        callout_reset(&ch, ticks, [](void *) { ran_at = getticks(); }, nullptr);
         kpause("test", false, ticks + 2, nullptr);
         KCHECK_EQ(ran_at - start, ticks > 0 ? ticks : 1);
     }
