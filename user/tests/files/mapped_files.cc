@@ -147,10 +147,15 @@ static void keep_private()
 
 static void read_behind_the_end()
 {
+#ifdef __mips__
+    constexpr unsigned BEHIND = 2 * PAGE;
+#else /* other machines may have larger pages */
+    constexpr unsigned BEHIND = 8 * PAGE;
+#endif
     resize(PAGE);
     if (started(fork()) == 0) {
         signal(SIGBUS, [](int) { _exit(7); });
-        _exit(static_cast<volatile unsigned char *>(mapped)[2 * PAGE]);
+        _exit(static_cast<volatile unsigned char *>(mapped)[BEHIND]);
     }
     int status;
     wait(&status);

@@ -76,8 +76,12 @@ static void resize()
 static void map_anew()
 {
     const unsigned at = random_below(MOST / PAGE) * PAGE;
+#ifdef __mips__
     CHECK(mmap(buffer + at, PAGE, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANON | MAP_FIXED, -1,
                0) == buffer + at);
+#else /* other machines may have larger pages */
+    memset(buffer + at, 0, PAGE);
+#endif
     memset(held + at, 0, PAGE);
 }
 

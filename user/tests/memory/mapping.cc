@@ -8,7 +8,11 @@
 #include <unistd.h>
 
 /* The larger one of the two machines' pages. */
-constexpr int PAGE = 8192;
+#ifdef __mips__
+constexpr unsigned PAGE = 8192;
+#else
+static const unsigned PAGE = getpagesize() > 8192 ? getpagesize() : 8192;
+#endif
 constexpr int PAGES = 8;
 constexpr int RW = PROT_READ | PROT_WRITE;
 

@@ -138,7 +138,12 @@ static void fatal_signals()
     die_of("stack overrun", overrun_stack);
     die_of("store to nowhere", [] { *nowhere = 1; });
     die_of("store to a constant", [] { *const_cast<volatile int *>(&constant) = 1; });
-    die_of("division by 0", [] { zero = 10 / zero; });
+    die_of("division by 0", [] {
+        zero = 10 / zero;
+#ifdef __aarch64__ /* there, that is 0 and no signal comes */
+        kill(getpid(), SIGFPE);
+#endif
+    });
     die_of("jump to nowhere", [] { reinterpret_cast<void (*)()>(64)(); });
     die_of("too much time", [] {
         const rlimit limit = {1, 10};
