@@ -4,17 +4,6 @@
  */
 #pragma once
 
-/* clang 14 has no `std::source_location` with gcc's library; what it would tell does not matter. */
-namespace std
-{
-struct source_location {
-    static constexpr source_location current() { return {}; }
-    constexpr const char *file_name() const { return ""; }
-    constexpr const char *function_name() const { return ""; }
-    constexpr unsigned line() const { return 0; }
-};
-} // namespace std
-
 #include "io/socket/socket.h"
 #include "kern/process/proc.h"
 #include "kern/sync/rwlock.h"

@@ -6,9 +6,10 @@ import tempfile
 import dump
 from kernel_sources import folders, root
 
+# gcc 14 puts the names of some templates into words only with the ABI of gcc 12.
 GCC = """mips-linux-gnu-g++ -EB -march=mips32r2 -msoft-float -mno-abicalls -fno-pic -G0 -ffixed-24
     -std=gnu++20 -ffreestanding -fno-exceptions -fno-rtti -fno-threadsafe-statics -w -DBOARD_NAME=""
-    -DSYMBOL_SPACE=64 -flto""".split()
+    -DSYMBOL_SPACE=64 -flto -fabi-version=17""".split()
 GCC += [f"-I{folder.relative_to(root)}" for folder in folders]
 
 

@@ -3,7 +3,7 @@
 import dataclasses
 import re
 
-PLACE = re.compile(r"\[(?:([\w./+]+):(\d+):\d+|0:0)\] ?")
+PLACE = re.compile(r"\[(?:([\w./+]+):(\d+):\d+(?: discrim \d+)?|0:0)\] ?")
 HEADER = re.compile(r"^;; Function (.*) \((\S+), funcdef_no=")
 CALL = re.compile(r"(?:(\S+) = )?([A-Za-z_][\w.]*) \((.*)\);")
 ASSIGNMENT = re.compile(r"(\S+) = (.*);")

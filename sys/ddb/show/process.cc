@@ -41,7 +41,8 @@ template <class Function>
 static void each_process(Function function)
 {
     each_record(
-        db_first(allproc), [](const proc *p) -> auto & { return p->p_list.next; },
+        db_first(allproc),
+        [](const proc *p) SYSTEM_STANDS_STILL -> auto & { return p->p_list.next; },
         [&](const proc *p) {
             /* Somebody may have left his place in the list. */
             return db_read(&p->p_flag) & PK_MARKER ? true : function(p);

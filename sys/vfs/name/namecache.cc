@@ -18,13 +18,12 @@
 #include "vfs/vnode/vfs_impl.h"
 #include <climits>
 
-static name_tree &entries_of(vnode *directory)
-    REQUIRES_SHARED(VNODE_TO_VIMPL(directory)->vi_nc_lock)
+static name_tree &entries_of(vnode *directory) REQUIRES(VNODE_TO_VIMPL(directory)->vi_nc_lock)
 {
     return VNODE_TO_VIMPL(directory)->vi_nc_tree;
 }
 
-static name_list &names_of(vnode *vp) REQUIRES_SHARED(VNODE_TO_VIMPL(vp)->vi_nc_listlock)
+static name_list &names_of(vnode *vp) REQUIRES(VNODE_TO_VIMPL(vp)->vi_nc_listlock)
 {
     return VNODE_TO_VIMPL(vp)->vi_nc_list;
 }
@@ -136,7 +135,7 @@ static inline void deactivate() REQUIRES(cache_lru_lock)
     REQUIRES_SHARED(VNODE_TO_VIMPL(dvp)->vi_nc_lock)
 {
     KASSERT_TEXT(rw_lock_held(&VNODE_TO_VIMPL(dvp)->vi_nc_lock), "rw_lock_held(&dvi->vi_nc_lock)");
-    namecache *ncp = entries_of(dvp).find(wanted);
+    namecache *ncp = VNODE_TO_VIMPL(dvp)->vi_nc_tree.find(wanted);
     if (!ncp)
         return nullptr;
     KASSERT(ncp->nc_dvp == dvp);
@@ -422,7 +421,7 @@ bool cache_go_ahead(cache_walk *walk) UNCHECKED_LOCKS
 /* A true name of the vnode: those stand first. */
 static namecache *first_name(vnode *vp) REQUIRES_SHARED(VNODE_TO_VIMPL(vp)->vi_nc_listlock)
 {
-    for (namecache &ncp : names_of(vp)) {
+    for (namecache &ncp : VNODE_TO_VIMPL(vp)->vi_nc_list) {
         KASSERT_TEXT(ncp.nc_vp == vp, "ncp->nc_vp == vp");
         KASSERT_TEXT(ncp.nc_dvp, "ncp->nc_dvp != NULL");
         if (ncp.nc_nlen == cache_mp_nlen)

@@ -19,7 +19,7 @@ struct task_queue {
 
 } // namespace
 
-static constinit task_queue usb_taskq[USB_NUM_TASKQS] = {{}, {}};
+static constinit task_queue usb_taskq[USB_NUM_TASKQS];
 
 void usb_add_task(usb_task *task, unsigned queue)
 {
@@ -93,12 +93,13 @@ static void usb_task_thread(void *argument)
     }
 }
 
-void usb_start_task_threads()
+void usb_start_task_threads() HAS_IT_ALONE
 {
     static constexpr const char *names[] = {"usbtask-hc", "usbtask-dr"};
 
     for (unsigned i = 0; i < USB_NUM_TASKQS; i++) {
         auto &taskq = usb_taskq[i];
+        taskq.tasks.init(); /* in an array, gcc leaves the constructor's pointers at 0 */
         taskq.name = names[i];
         mutex_init(&taskq.lock, MUTEX_DEFAULT, IPL_VM);
         cv_init(&taskq.cv, "usbtsk");
