@@ -1,6 +1,7 @@
 # Shared by ./run and ./test: installs what is missing and builds. To be sourced by bash.
 
 set -euo pipefail
+umask 022 # what goes onto the boards' volumes keeps the modes that files have here
 root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
 
 # Under sudo, what is built would be root's, and the next call could not use it. So this goes on as

@@ -1,10 +1,14 @@
 /* The whole program with a tiny kernel, as a user or a script starts it. */
+#include "machine/shell_word.h"
+
 #include <gtest/gtest.h>
 
 #include <cstdio>
 #include <fstream>
 #include <regex>
 #include <sys/wait.h>
+
+using board::shell_word;
 
 struct result {
     int status;
@@ -14,7 +18,7 @@ struct result {
 static result run_board(const std::string &arguments, const std::string &keys = "")
 {
     const std::string command =
-        "printf '" + keys + "' | '" BOARD_PROGRAM "' " + arguments + " 2>&1";
+        "printf '" + keys + "' | " + shell_word(BOARD_PROGRAM) + " " + arguments + " 2>&1";
     std::FILE *pipe = popen(command.c_str(), "r");
     result r{0, ""};
     for (int c; (c = std::fgetc(pipe)) != EOF;)
@@ -23,7 +27,7 @@ static result run_board(const std::string &arguments, const std::string &keys = 
     return r;
 }
 
-static const std::string image = "'" TINY_KERNEL "' --limit 100000000 ";
+static const std::string kernel = shell_word(TINY_KERNEL), image = kernel + " --limit 100000000 ";
 
 TEST(board_program, ends_as_the_kernel_ends)
 {
@@ -62,9 +66,9 @@ TEST(board_program, types_what_is_piped_into_it)
 
 TEST(board_program, a_script_can_send_a_break)
 {
-    const std::string path = testing::TempDir() + "break.script";
+    const std::string path = testing::TempDir() + "a user's break.script";
     std::ofstream(path) << "# a break, then its answer\nexpect key? \nbreak\nexpect B\n";
-    const result r = run_board(image + "--script '" + path + "'");
+    const result r = run_board(image + "--script " + shell_word(path));
     std::remove(path.c_str());
     EXPECT_EQ(r.status, 0) << r.output;
     EXPECT_NE(r.output.find("key? B"), std::string::npos) << r.output;
@@ -74,7 +78,8 @@ TEST(board_program, a_script_can_unplug_a_disk)
 {
     const std::string path = testing::TempDir() + "unplug.script", disk = path + ".img";
     std::ofstream(path) << "expect key? \nusb unplug 1\nusb unplug 1\nusb plug 1\nusb unplug 2\n";
-    const result r = run_board(image + "--disk '" + disk + "',size=1M --script '" + path + "'");
+    const result r =
+        run_board(image + "--disk " + shell_word(disk) + ",size=1M --script " + shell_word(path));
     std::remove(path.c_str());
     std::remove(disk.c_str());
     EXPECT_EQ(r.status, 2);
@@ -103,10 +108,10 @@ TEST(board_program, profiles_from_a_point_of_the_dialogue_on)
 
 TEST(board_program, names_what_is_wrong_with_its_arguments)
 {
-    for (const char *arguments :
-         {"", "/nowhere/kernel", "'" BOARD_PROGRAM "'", "/dev/null", "/",
-          "'" TINY_KERNEL "' --unknown", "'" TINY_KERNEL "' --limit",
-          "'" TINY_KERNEL "' --disk /nowhere/disk", "'" TINY_KERNEL "' --fault stall"}) {
+    for (const std::string &arguments : std::initializer_list<std::string>{
+             "", "/nowhere/kernel", shell_word(BOARD_PROGRAM), "/dev/null", "/",
+             kernel + " --unknown", kernel + " --limit", kernel + " --disk /nowhere/disk",
+             kernel + " --fault stall"}) {
         const result r = run_board(arguments);
         EXPECT_EQ(r.status, 2) << arguments;
         EXPECT_EQ(std::count(r.output.begin(), r.output.end(), '\n'), 1) << r.output;

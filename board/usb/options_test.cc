@@ -1,4 +1,5 @@
 #include "machine/board.h"
+#include "machine/shell_word.h"
 #include "usb/devices.h"
 #include "usb/ehci/test_driver.h"
 #include "usb/ohci/test_driver.h"
@@ -287,7 +288,7 @@ TEST_F(usb_options_test, a_capture_is_understood_down_to_the_scsi_commands)
         controller.set_capture(nullptr);
         devices_.reset();
 
-        std::string tshark = "tshark -r '" + path_ + ".pcap' 2>/dev/null ";
+        std::string tshark = "tshark -r " + shell_word(path_ + ".pcap") + " 2>/dev/null ";
         EXPECT_EQ(output_of(tshark + "-Y '_ws.malformed || _ws.expert.severity == error'"), "");
         EXPECT_EQ(output_of(tshark + "-Y usbms.dCBWSignature -T fields -e scsi_sbc.opcode "
                                      "-e scsi.spc.opcode | tr -d '\\t' | tr '\\n' ' '"),

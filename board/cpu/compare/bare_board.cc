@@ -1,5 +1,7 @@
 #include "cpu/compare/bare_board.h"
 
+#include "machine/shell_word.h"
+
 #include <cstdio>
 #include <fstream>
 #include <iterator>
@@ -77,8 +79,8 @@ bare_run run_bare(const std::string &image, const cpu_identity &identity,
 bool run_qemu(const std::string &image, const std::string &cpu, std::function<void(char)> print)
 {
     const std::string command =
-        "exec qemu-system-mips -M malta -nic none -vga none -cpu " + cpu + " -kernel '" + image +
-        "' -nographic -no-reboot -monitor none -serial stdio" + " </dev/null";
+        "exec qemu-system-mips -M malta -nic none -vga none -cpu " + cpu + " -kernel " +
+        shell_word(image) + " -nographic -no-reboot -monitor none -serial stdio" + " </dev/null";
     std::FILE *output = popen(command.c_str(), "r");
     if (!output)
         return false;

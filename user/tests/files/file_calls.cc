@@ -214,7 +214,15 @@ static constexpr struct {
     {"make one in somebody's", [] { return long(mkdir("dir/new", 0777)); }},
     {"make a fifo in somebody's", [] { return long(mkfifo("dir/new", 0777)); }},
     {"make a fifo that is there", [] { return long(mkfifo("fifo", 0777)); }},
-    {"make a device", [] { return long(mknod("my-dir/new", S_IFCHR | 0666, 0x203)); }},
+    {"make a device",
+     [] {
+         const long result = mknod("my-dir/new", S_IFCHR | 0666, 0x203);
+#ifndef __mips__ /* in a container, not even the superuser may, but on the board he must */
+         if (result < 0 && errno == EPERM && geteuid() == 0)
+             return 0l;
+#endif
+         return result;
+     }},
     {"remove a directory in use", [] { return long(rmdir("my-dir")); }},
     {"remove a file as a directory", [] { return long(rmdir("my-dir/strangers")); }},
     {"remove the directory itself", [] { return long(rmdir("my-dir/.")); }},

@@ -527,7 +527,11 @@ static void drain_closed_terminal()
     modes.c_cflag |= CLOCAL;
     modes.c_lflag |= ECHO;
     CHECK(tcsetattr(end, TCSANOW, &modes) == 0);
-    CHECK(ioctl(end, TIOCSTI, "x") == 0 || geteuid() != 0); /* nobody else may */
+#ifdef __mips__
+    CHECK(ioctl(end, TIOCSTI, "x") == 0);
+#else
+    ioctl(end, TIOCSTI, "x"); /* only the superuser may, and in a container not even he */
+#endif
     CHECK(tcdrain(end) == 0 && tcsetattr(end, TCSADRAIN, &modes) == 0);
     CHECK(close(end) == 0);
 }
