@@ -5,6 +5,7 @@
 #include "kern/thread/kthread.h"
 #include "machine/atomic.h"
 #include "machine/ipl.h"
+#include <array>
 
 namespace
 {
@@ -19,7 +20,8 @@ struct task_queue {
 
 } // namespace
 
-static constinit task_queue usb_taskq[USB_NUM_TASKQS];
+/* gcc 12 and gcc 14 have no initialiser in common for a plain array of these. */
+static constinit std::array<task_queue, USB_NUM_TASKQS> usb_taskq = {{{}, {}}};
 
 void usb_add_task(usb_task *task, unsigned queue)
 {
@@ -93,13 +95,12 @@ static void usb_task_thread(void *argument)
     }
 }
 
-void usb_start_task_threads() HAS_IT_ALONE
+void usb_start_task_threads()
 {
     static constexpr const char *names[] = {"usbtask-hc", "usbtask-dr"};
 
     for (unsigned i = 0; i < USB_NUM_TASKQS; i++) {
         auto &taskq = usb_taskq[i];
-        taskq.tasks.init(); /* in an array, gcc leaves the constructor's pointers at 0 */
         taskq.name = names[i];
         mutex_init(&taskq.lock, MUTEX_DEFAULT, IPL_VM);
         cv_init(&taskq.cv, "usbtsk");
