@@ -144,20 +144,10 @@ static void print_statvfs(const statvfs &st, vfs_print_function *print)
     print("statvfs cache:\n");
     print("\tbsize = %lu\n\tfrsize = %lu\n\tiosize = %lu\n", long(st.f_bsize), long(st.f_frsize),
           long(st.f_iosize));
-    struct count {
-        const char *name;
-        std::uint64_t value;
-    };
-    for (const auto &[name, value] :
-         std::initializer_list<count>{{"blocks", st.f_blocks},
-                                      {"bfree", st.f_bfree},
-                                      {"bavail", std::uint64_t(st.f_bavail)},
-                                      {"bresvd", st.f_bresvd},
-                                      {"files", st.f_files},
-                                      {"ffree", st.f_ffree},
-                                      {"favail", st.f_favail},
-                                      {"fresvd", st.f_fresvd}})
-        print("\t%s = %llu\n", name, value);
+    print("\tblocks = %llu\n\tbfree = %llu\n\tbavail = %llu\n\tbresvd = %llu\n", st.f_blocks,
+          st.f_bfree, std::uint64_t(st.f_bavail), st.f_bresvd);
+    print("\tfiles = %llu\n\tffree = %llu\n\tfavail = %llu\n\tfresvd = %llu\n", st.f_files,
+          st.f_ffree, st.f_favail, st.f_fresvd);
     print("\tf_fsidx = { 0x%x, 0x%x }\n", st.f_fsidx.val[0], st.f_fsidx.val[1]);
     print("\towner = %u\n\tnamemax = %lu\n", st.f_owner, long(st.f_namemax));
     print("\tflag = %s\n", flags_text(mount_flags, st.f_flag).text);
