@@ -104,6 +104,18 @@ static void write_inside(shared_table *table)
     table->clashes += table->writers-- != 1 || table->readers != 0;
 }
 
+/* Ends a wait that signals can end, as _lwp_wakeup() does. */
+static void disturb(lwp *l)
+{
+    lwp_lock(l);
+    if (l->l_stat != LSSLEEP || !(l->l_flag & LW_SINTR)) {
+        lwp_unlock(l);
+        return;
+    }
+    l->l_flag |= LW_CANCELLED;
+    lwp_unsleep(l, true);
+}
+
 static constexpr unsigned ROUNDS = 80;
 
 static void use_table(void *argument)
@@ -111,10 +123,20 @@ static void use_table(void *argument)
     auto table = static_cast<shared_table *>(argument);
 
     for (unsigned i = 0; i < ROUNDS; i++) {
-        switch (ktest_random() % 6) {
+        switch (ktest_random() % 8) {
         case 0:
             rw_enter(&table->lock, RW_WRITER);
             write_inside(table);
+            break;
+        case 6:
+            if (rw_enter_catching(&table->lock, RW_WRITER) != 0)
+                continue;
+            write_inside(table);
+            break;
+        case 7:
+            if (rw_enter_catching(&table->lock, RW_READER) != 0)
+                continue;
+            read_inside(table);
             break;
         case 1:
             rw_enter(&table->lock, RW_WRITER);
@@ -153,8 +175,13 @@ KTEST(writers_exclude_everybody_and_nobody_is_forgotten)
     table = {};
 
     test_threads threads;
-    for (int i = 0; i < 8; i++)
-        threads.start(use_table, &table, PRI_KTHREAD + i % 3);
+    lwp *users[8];
+    for (lwp *&user : users)
+        user = threads.start(use_table, &table, PRI_KTHREAD + (&user - users) % 3);
+    while (table.done < 8) {
+        disturb(users[ktest_random() % 8]);
+        kpause("test", false, 1, nullptr);
+    }
     threads.join();
     KCHECK_EQ(table.clashes, 0);
     KCHECK_EQ(table.done, 8);
@@ -173,7 +200,10 @@ static void visit(void *argument)
 {
     auto v = static_cast<visitor *>(argument);
 
-    rw_enter(v->lock, v->op);
+    if (v->name != 'x' && v->name != 'X')
+        rw_enter(v->lock, v->op);
+    else if (rw_enter_catching(v->lock, v->op) != 0)
+        kthread_exit(0);
     *(*v->trail)++ = v->name;
     kpause("test", false, 2, nullptr);
     rw_exit(v->lock);
@@ -184,13 +214,15 @@ KTEST(lock_goes_to_the_other_side_when_both_wait)
 {
     static constexpr struct {
         krw_t holder;
-        const char *arrivals; /* capital letters write */
+        const char *arrivals; /* capital letters write; an X goes away again */
         const char *order;
     } cases[] = {
         {RW_READER, "Wr", "Wr"},     /* a reader does not overtake a waiting writer */
         {RW_WRITER, "Wrs", "rsW"},   /* after a writer all waiting readers go first */
         {RW_WRITER, "VW", "VW"},     /* only writers: each once */
         {RW_READER, "VrWs", "VrsW"}, /* one writer, then the readers, then the next */
+        {RW_READER, "Xr", "r"},      /* who is gone keeps nobody */
+        {RW_WRITER, "xWX", "W"},     {RW_WRITER, "Xx", ""},
     };
     for (auto &c : cases) {
         krwlock lock;
@@ -198,14 +230,18 @@ KTEST(lock_goes_to_the_other_side_when_both_wait)
         char trail[5] = {};
         char *end = trail;
         visitor visitors[4];
+        lwp *waiting[4];
 
         rw_enter(&lock, c.holder);
         test_threads threads;
         for (int i = 0; c.arrivals[i]; i++) {
             bool writes = c.arrivals[i] < 'a';
             visitors[i] = {&lock, writes ? RW_WRITER : RW_READER, c.arrivals[i], &end};
-            KREQUIRE(wait_until_asleep_on(threads.start(visit, &visitors[i]), &lock));
+            waiting[i] = threads.start(visit, &visitors[i]);
+            KREQUIRE(wait_until_asleep_on(waiting[i], &lock));
         }
+        for (int i = 0; c.arrivals[i]; i++)
+            disturb(waiting[i]);
         KCHECK_EQ(end - trail, 0);
         KCHECK(!rw_tryenter(&lock, RW_READER));
         rw_exit(&lock);

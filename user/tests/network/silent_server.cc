@@ -225,6 +225,33 @@ static void look_for_swap()
     expect_success(looking);
 }
 
+/* Not even the first of them has to wait for the server, nor those who wait for him. */
+static void kill_who_waits()
+{
+    command("loss 1");
+    pid_t waiting[4];
+    for (pid_t &pid : waiting) {
+        pid = in_child([&] {
+            struct stat status;
+            if (&pid == waiting) /* with the folder locked */
+                open("unknown", O_RDONLY);
+            else
+                lstat(&pid == &waiting[1] ? "." : "unknown", &status);
+            CHECK(!"answered");
+        });
+        CHECK(end_of(pid, 1) == -1);
+    }
+    for (const pid_t pid : {waiting[2], waiting[3]}) {
+        int status = 0;
+        CHECK(kill(pid, SIGSTOP) == 0 && waitpid(pid, &status, WUNTRACED) == pid);
+        CHECK(WIFSTOPPED(status));
+    }
+    CHECK(kill(waiting[2], SIGCONT) == 0 && end_of(waiting[2], 1) == -1);
+    for (int i = 3; i >= 0; i--)
+        CHECK(kill(waiting[i], SIGKILL) == 0 && end_of(waiting[i], 20) == SIGKILL);
+    command("loss 0");
+}
+
 static int use_both()
 {
     mkdir("/disk", 0755);
@@ -234,6 +261,7 @@ static int use_both()
     unmount_by_force(ask_for_quota, EOPNOTSUPP);
     lose_accounting();
     look_for_swap();
+    kill_who_waits();
     CHECK(mount_disk("/dev/sd0a") == 0);
 
     static pid_t readers[280];
