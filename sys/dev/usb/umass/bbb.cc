@@ -165,6 +165,8 @@ static void umass_bbb_state(usbd_xfer *xfer, void *argument, usbd_status err)
 
     case TSTATE_BBB_RESET1:
         complain_of_bbb(sc, "reset", err);
+        if (umass_restarts(sc, err))
+            return;
         sc->transfer_state = TSTATE_BBB_RESET2;
         return umass_clear_endpoint_stall(sc, UMASS_BULKIN, XFER_BBB_RESET2);
 
