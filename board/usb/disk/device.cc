@@ -68,6 +68,7 @@ bool usb_disk::knows(disk_fault fault) const
     switch (fault) {
     case disk_fault::wrong_tag:
     case disk_fault::false_residue:
+    case disk_fault::empty_packet:
         return transport_ == disk_transport::bulk_only;
     case disk_fault::stalled_status:
     case disk_fault::phase_error:
@@ -332,7 +333,7 @@ usb_reply usb_disk::give_data(std::uint32_t packet, std::vector<std::uint8_t> &t
     std::uint32_t size = std::min(packet, goal_ - moved_);
     to.insert(to.end(), scsi_.data().begin() + moved_, scsi_.data().begin() + moved_ + size);
     moved_ += size;
-    if (moved_ == goal_) {
+    if (moved_ == goal_ && !(size == packet && faults_.has(disk_fault::empty_packet))) {
         /* A short packet ends the data; after a full one the host may ask for more. */
         if (moved_ < asked_ && size == packet)
             stage_ = stage::excess;

@@ -155,8 +155,13 @@ static void umass_bbb_state(usbd_xfer *xfer, void *argument, usbd_status err)
     case TSTATE_BBB_STATUS1:
         if (!err)
             return handle_status(sc);
-        if (err == USBD_SHORT_XFER)
-            return umass_reset(sc); /* it was a status, and there will be no other */
+        if (err == USBD_SHORT_XFER) {
+            std::uint32_t length;
+            usbd_get_xfer_status(xfer, nullptr, nullptr, &length, nullptr);
+            if (length > 0)
+                return umass_reset(sc); /* it was a status, and there will be no other */
+            return read_status(sc, TSTATE_BBB_STATUS2); /* the empty packet ended the data */
+        }
         sc->transfer_state = TSTATE_BBB_SCLEAR;
         return umass_clear_endpoint_stall(sc, UMASS_BULKIN, XFER_BBB_SCLEAR);
 
