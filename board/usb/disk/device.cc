@@ -83,7 +83,7 @@ bool usb_disk::knows(disk_fault fault) const
 /* A device that went silent hears nothing but the port's reset. */
 usb_speed usb_disk::reset(usb_speed fastest)
 {
-    silent_ = false;
+    silent_ = waits_in_vain_ = false;
     scsi_.reset();
     return usb_function::reset(fastest);
 }
@@ -98,6 +98,7 @@ void usb_disk::unplugged()
 
 usb_reply usb_disk::setup(unsigned endpoint, std::span<const std::uint8_t, 8> request)
 {
+    waits_in_vain_ = false;
     return silent_ ? usb_reply::none : usb_function::setup(endpoint, request);
 }
 
@@ -108,6 +109,8 @@ usb_reply usb_disk::out(unsigned endpoint, bool toggle, std::span<const std::uin
 
 usb_in_packet usb_disk::in(unsigned endpoint, std::span<std::uint8_t> room)
 {
+    if (!endpoint && waits_in_vain_)
+        return {usb_reply::nak};
     return silent_ ? usb_in_packet{} : usb_function::in(endpoint, room);
 }
 
@@ -130,6 +133,9 @@ bool usb_disk::special_request(const usb_request &r, std::vector<std::uint8_t> &
         return false;
     switch (r.code()) {
     case 0xa1fe: /* highest logical unit */
+        waits_in_vain_ = std::any_of(rules.begin(), rules.end(), [](const disk_fault_rule &rule) {
+            return rule.fault == disk_fault::shy;
+        });
         data = {0};
         return bulk_only;
     case 0x21ff: /* reset, which leaves halts and toggles as they are */
@@ -169,6 +175,8 @@ std::uint32_t usb_disk::begin(std::span<const std::uint8_t> command)
     std::uint8_t block[16] = {};
     std::copy(command.begin(), command.end(), block);
     faults_ = faults_of(rules, scsi_disk::access_of(block));
+    if (faults_.has(disk_fault::shy) && scsi_.is_rare(block))
+        faults_.add(disk_fault::hang);
     moved_ = 0;
     status_ = scsi_.start(block, faults_) ? passed : failed;
     if (pace)

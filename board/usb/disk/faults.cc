@@ -36,6 +36,7 @@ constexpr fault_name names[] = {
     {"getting-ready", disk_fault::getting_ready, true},
     {"false-residue", disk_fault::false_residue, true},
     {"empty-packet", disk_fault::empty_packet, true},
+    {"shy", disk_fault::shy, true},
 };
 
 constexpr std::uint8_t request_sense = 0x03;

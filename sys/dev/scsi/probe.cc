@@ -113,8 +113,9 @@ static bool ask_for_luns(scsipi_periph *periph, lun_list *list)
     std::uint8_t command[12] = {REPORT_LUNS};
     *reinterpret_cast<be32 *>(command + 6) = std::uint32_t(list->size);
     list->answer = kmem_zalloc_array<std::uint8_t>(list->size);
-    if (scsipi_command(periph, command, sizeof(command), list->answer, int(list->size), 4, 10000,
-                       nullptr, PROBE | XS_CTL_DATA_IN) == 0)
+    const int retries = periph->periph_quirks & PQUIRK_SHY ? 0 : 4;
+    if (scsipi_command(periph, command, sizeof(command), list->answer, int(list->size), retries,
+                       10000, nullptr, PROBE | XS_CTL_DATA_IN) == 0)
         return true;
     list->free();
     return false;
@@ -123,6 +124,8 @@ static bool ask_for_luns(scsipi_periph *periph, lun_list *list)
 /* Only newer devices have one. The first answer tells how long the list is. */
 static bool get_luns(scsipi_channel *chan, int target, lun_list *list)
 {
+    if ((chan->chan_defquirks & PQUIRK_SHY) && chan->chan_nluns == 1)
+        return false; /* it has said already that there is one */
     scsipi_periph *periph = new_periph(chan, target, 0);
     scsipi_inquiry_data inquiry;
     bool found = false;

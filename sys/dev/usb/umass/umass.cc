@@ -148,6 +148,7 @@ static bool ask_for_units(umass_softc *sc)
         return true;
     case USBD_STALLED: /* there is only one */
     case USBD_SHORT_XFER:
+    case USBD_TIMEOUT:
         return true;
     default:
         aprint_error("%s: Get Max Lun failed: %s\n", device_xname(sc->sc_dev), usbd_errstr(err));
