@@ -8,6 +8,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
 #include "lib/libkern/string.h"
+#include <initializer_list>
 
 static constexpr unsigned USB_PORT_RESET_DELAY = 50;
 static constexpr unsigned USB_PORT_RESET_RECOVERY = 10;
@@ -193,11 +194,13 @@ usbd_status usbd_reload_device_desc(usbd_device *dev)
 usbd_status usbd_restart_device(usbd_device *dev)
 {
     const usbd_port *up = dev->ud_powersrc;
-    usb_port_status status;
-    if (usbd_status err = usbd_reset_port(up->up_parent, up->up_portno, &status))
-        return err;
-    if (status.wPortChange & UPS_C_CONNECT_STATUS)
-        return USBD_IOERROR; /* another device may be there now */
+    for (const auto ask : {usbd_get_port_status, usbd_reset_port}) {
+        usb_port_status status;
+        if (usbd_status err = ask(up->up_parent, up->up_portno, &status))
+            return err;
+        if (status.wPortChange & UPS_C_CONNECT_STATUS)
+            return USBD_IOERROR; /* another device may be there now, or none */
+    }
 
     usbd_device nameless = *dev; /* the reset took its address away */
     nameless.ud_addr = 0;
