@@ -124,14 +124,15 @@ static bool ask_for_luns(scsipi_periph *periph, lun_list *list)
 /* Only newer devices have one. The first answer tells how long the list is. */
 static bool get_luns(scsipi_channel *chan, int target, lun_list *list)
 {
-    if ((chan->chan_defquirks & PQUIRK_SHY) && chan->chan_nluns == 1)
-        return false; /* it has said already that there is one */
     scsipi_periph *periph = new_periph(chan, target, 0);
     scsipi_inquiry_data inquiry;
     bool found = false;
 
+    /* A USB device has said already when there is only one. */
+    const bool is_known = (periph->periph_quirks & PQUIRK_SHY) && chan->chan_nluns == 1;
+
     *list = {.size = 2 * LUN_ENTRY};
-    if (inquire(periph, &inquiry) == 0 && (inquiry.version & 7) >= 3)
+    if (inquire(periph, &inquiry) == 0 && (inquiry.version & 7) >= 3 && !is_known)
         found = ask_for_luns(periph, list);
     if (found) {
         std::size_t told = *reinterpret_cast<const be32 *>(list->answer);
