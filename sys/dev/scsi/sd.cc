@@ -274,7 +274,7 @@ static int make_ready(sd_softc *sd, unsigned silent)
             error = EIO;
     }
     if (error == 0 && is_removable(sd))
-        error = scsipi_prevent(periph, SPAMR_PREVENT, control);
+        scsipi_prevent(periph, SPAMR_PREVENT, control); /* one without a lock is good, too */
     if (error != 0 || is_loaded(sd))
         return error;
 

@@ -247,7 +247,7 @@ int umass_scsi_attach(umass_softc *sc) HAS_IT_ALONE
 {
     auto *scbus = kmem_new<umass_scsipi_softc>();
     cv_init(&scbus->sc_polled_cv, "umasspoll");
-    sc->sc_busquirks |= PQUIRK_ONLYBIG | PQUIRK_NOREPSUPPOPC;
+    sc->sc_busquirks |= PQUIRK_ONLYBIG | PQUIRK_NOREPSUPPOPC | PQUIRK_SHY;
 
     scsipi_adapter &adapter = scbus->sc_adapter;
     adapter.adapt_dev = sc->sc_dev;
