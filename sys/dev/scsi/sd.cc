@@ -29,6 +29,7 @@ static constexpr int SD_IO_TIMEOUT = 60000;
 static constexpr int SD_FLUSH_TIMEOUT = 100000;
 static constexpr int SD_DUMP_TIMEOUT = 10000;
 
+static constexpr std::uint8_t TEST_UNIT_READY = 0x00;
 static constexpr std::uint8_t SYNCHRONIZE_CACHE = 0x35;
 static constexpr std::uint8_t WRITE_10 = 0x2a;
 static constexpr std::uint8_t CDB_FUA = 0x08; /* not before it is on the medium */
@@ -262,10 +263,10 @@ static bool sd_shutdown(device *dev, int)
 
 /* Opening and closing. */
 
-static int make_ready(sd_softc *sd, unsigned silent)
+static int make_ready(sd_softc *sd, unsigned control)
 {
     scsipi_periph *periph = sd->sc_periph;
-    const unsigned control = XS_CTL_IGNORE_ILLEGAL_REQUEST | XS_CTL_IGNORE_MEDIA_CHANGE | silent;
+    control |= XS_CTL_IGNORE_ILLEGAL_REQUEST | XS_CTL_IGNORE_MEDIA_CHANGE;
 
     int error = scsipi_test_unit_ready(periph, control);
     if (error == EIO) {
@@ -293,11 +294,13 @@ static int sd_firstopen(device *dev, dev_t number, int flags, int mode)
     sd_softc *sd = softc_of(dev);
     scsipi_periph *periph = sd->sc_periph;
     scsipi_adapter *adapt = periph->periph_channel->chan_adapter;
-    const bool silent = (DISKPART(number) == RAW_PART && mode == S_IFCHR) || (flags & FSILENT);
+    unsigned control = DISKPART(number) == RAW_PART && mode == S_IFCHR ? XS_CTL_SILENT : 0u;
+    if (flags & FSILENT)
+        control = XS_CTL_SILENT | XS_CTL_DISCOVERY;
 
     if (int error = scsipi_adapter_addref(adapt))
         return error;
-    if (int error = make_ready(sd, silent ? XS_CTL_SILENT : 0u)) {
+    if (int error = make_ready(sd, control)) {
         scsipi_adapter_delref(adapt);
         return error;
     }
@@ -513,10 +516,12 @@ static int sd_interpret_sense(scsipi_xfer *xs)
     /* It failed, and the disk does not say why. Nothing tells that the data are safe. */
     if (xs->cmd[0] == SYNCHRONIZE_CACHE && key == SKEY_NO_SENSE)
         return EIO;
+    /* Whoever opens a disk waits for it, but not whoever only looks whether there is one. */
+    const bool opens = xs->cmd[0] == TEST_UNIT_READY && !(xs->xs_control & XS_CTL_DISCOVERY);
+    if ((is_loaded(sd) || opens) && key == SKEY_NOT_READY && sense_is(sense, 0x04, 0x01))
+        return wait_for_spin_up(sd, xs);
     if (!is_loaded(sd))
         return EJUSTRETURN;
-    if (key == SKEY_NOT_READY && sense_is(sense, 0x04, 0x01))
-        return wait_for_spin_up(sd, xs);
     if (key == SKEY_NOT_READY && sense_is(sense, 0x04, 0x02))
         return restart_pack(sd, xs);
     if (key == SKEY_MEDIUM_ERROR && sense_is(sense, 0x31, 0x00))
