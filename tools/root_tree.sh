@@ -42,8 +42,8 @@ devices=(
     drvctl,char,major=167,minor=0,mode=444
     veriexec,char,major=170,minor=0,mode=600
 )
-for unit in 0 1 2; do
-    for partition in 0:a 1:b 2:c; do
+for unit in {0..7}; do
+    for partition in 0:a 1:b 2:c 3:d 4:e 5:f 6:g 7:h; do
         minor=$((unit * 16 + ${partition%:*})) name=sd$unit${partition#*:}
         devices+=("$name,block,major=8,minor=$minor" "r$name,char,major=8,minor=$minor")
     done
