@@ -9,6 +9,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
 #include "kern/base/system.h"
+#include "kern/hook/hooks.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/machdep.h"
@@ -128,6 +129,7 @@ static void poll_until(umass_softc *sc, unsigned ms, Condition condition)
     constexpr unsigned STEP = 100; /* microseconds */
     for (std::uint64_t left = std::uint64_t{ms} * (1000 / STEP); !condition() && left > 0; left--) {
         usbd_dopoll(sc->sc_iface);
+        docritpollhooks(); /* a disk that spins up takes longer than the watchdog waits */
         delay(STEP);
     }
 }
