@@ -56,10 +56,11 @@ int scsipi_prevent(scsipi_periph *periph, int what, unsigned control)
     if (periph->periph_quirks & PQUIRK_NODOORLOCK)
         return 0;
     std::uint8_t command[6] = {PREVENT_ALLOW_REMOVAL, 0, 0, 0, std::uint8_t(what)};
-    if (!(periph->periph_quirks & PQUIRK_SHY))
-        return run_command(periph, command, nullptr, 0, 4, 5000, control);
-    const int error = run_command(periph, command, nullptr, 0, 0, 5000, control);
-    if (error == EIO)
+    /* One that has locked its door knows the command, and must open it again. */
+    const bool may_fall_silent = (periph->periph_quirks & PQUIRK_SHY) && what == SPAMR_PREVENT;
+    const int error =
+        run_command(periph, command, nullptr, 0, may_fall_silent ? 0 : 4, 5000, control);
+    if (error == EIO && may_fall_silent)
         periph->periph_quirks |= PQUIRK_NODOORLOCK; /* nobody waits for it again */
     return error;
 }

@@ -501,6 +501,12 @@ KTEST(a_failed_open_leaves_nothing_behind)
     KCHECK_EQ(t->count[0x1e], door + 2);
     KCHECK(!(sd->sc_periph->periph_flags & PERIPH_OPEN));
 
+    /* Also where the device does not hear at once that the door is to open. */
+    sd->sc_periph->periph_quirks |= PQUIRK_SHY;
+    t->fail({.error = XS_TIMEOUT}, 0x1e, 1);
+    KCHECK_EQ(cdev_open(number_of(sd, 5), FREAD, S_IFCHR, curlwp), ENXIO);
+    KCHECK_EQ(t->count[0x1e], door + 5);
+
     /* A device that always has news never does anything. */
     t->news = 1000000;
     KCHECK(open(sd) != 0);
