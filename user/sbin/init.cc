@@ -46,6 +46,18 @@ static void open_console()
     }
 }
 
+/* Terminals that are opened from now on take a key or a certificate that is pasted as one line. */
+static void take_long_lines()
+{
+    const int longest = 4096;
+    int path[CTL_MAXNAME];
+    sysctlnode setting;
+
+    const int length = find_setting("kern.tty.qsize", path, &setting);
+    if (length != -1)
+        sysctl(path, length, nullptr, nullptr, &longest, sizeof(longest));
+}
+
 static pid_t start_shell()
 {
     const pid_t child = fork();
@@ -176,6 +188,7 @@ int main()
 {
     if (getpid() != 1)
         errx(2, "only the kernel starts this, and once");
+    take_long_lines();
     open_console();
     stay_in_memory();
     make_root_writable();
