@@ -69,7 +69,7 @@ static pid_t start_shell()
     ioctl(0, TIOCSCTTY, 0);
     const bool at_home = chdir("/root") == 0;
     static constexpr const char *arguments[] = {"sh", nullptr};
-    const char *const environment[] = {"PATH=/bin:/sbin", "USER=root",
+    const char *const environment[] = {"PATH=/bin:/sbin", "USER=root", "TERM=vt100",
                                        at_home ? "HOME=/root" : "HOME=/", nullptr};
     execve("/bin/sh", arguments, environment);
     err(1, "/bin/sh");
