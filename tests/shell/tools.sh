@@ -6,6 +6,8 @@ cat first | grep 3 | grep -v 1 > second
 wc -l < first; wc -c < second; grep -c line first second
 cat first first first first first first first first > big
 cat big big big big big big big big > bigger; cp bigger copy
+for n in 3 637 638 2559 2560 9999; do tail -n $n bigger | head -n 1; tail -n $n bigger | wc -c; done
+{ read -r line; tail -n 9999; } <bigger | wc -c
 cat bigger | cat | cat | wc -c; cat copy | grep "line 7 " | wc -l
 mkdir sub sub/deeper; mv second sub; ln first sub/hard; ln -s sub/hard soft; cp first big sub/deeper
 cat soft | wc -l; ls; ls sub sub/deeper; ls -a sub | wc -l
