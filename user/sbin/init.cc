@@ -16,6 +16,7 @@
 #include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/swap.h>
 #include <sys/sysctl.h>
@@ -56,6 +57,18 @@ static void take_long_lines()
     const int length = find_setting("kern.tty.qsize", path, &setting);
     if (length != -1)
         sysctl(path, length, nullptr, nullptr, &longest, sizeof(longest));
+}
+
+/* A server has a descriptor for each customer, and few ask for more than they start with. */
+static void allow_open_files()
+{
+    constexpr std::uint64_t usual = 1024;
+    rlimit limit;
+
+    if (getrlimit(RLIMIT_NOFILE, &limit) != 0)
+        return;
+    limit.rlim_cur = limit.rlim_max < usual ? limit.rlim_max : usual;
+    setrlimit(RLIMIT_NOFILE, &limit);
 }
 
 /* Without a shell, somebody at the console can still put things right: by one program at a time. */
@@ -226,6 +239,7 @@ int main()
 {
     if (getpid() != 1)
         errx(2, "only the kernel starts this, and once");
+    allow_open_files();
     take_long_lines();
     open_console();
     stay_in_memory();
