@@ -11,12 +11,16 @@
 #include <time.h>
 #include <unistd.h>
 
-/* A shell at a terminal would not end, and has nothing to save. */
+/*
+ * A shell at a terminal would not end, and has nothing to save. Others than the system's own are
+ * known by the ends of their names, if they lead a session: `publish` does not.
+ */
 static bool is_waited_for(const kproc2 &p)
 {
     constexpr int ended = 5, ending = 6;
     const std::size_t length = strlen(p.kp_comm);
-    const bool is_shell = length >= 2 && strcmp(p.kp_comm + length - 2, "sh") == 0;
+    const bool is_shell = length >= 2 && strcmp(p.kp_comm + length - 2, "sh") == 0 &&
+                          (length == 2 || (p.kp_eflag & EPROC_SLEADER));
 
     return p.kp_pid > 1 && p.kp_pid != getpid() && p.kp_stat != ended && p.kp_stat != ending &&
            !(is_shell && (p.kp_eflag & EPROC_CTTY));
