@@ -252,6 +252,7 @@ KTEST(what_is_typed_while_the_kernel_prints_is_kept)
     {
         spl_guard guard(IPL_HIGH); /* nobody else prints meanwhile */
         com_softc *const console = com_console;
+        KCHECK(console);
         const com_regs regs = comcons_info.regs;
         com_console = &p.sc;
         comcons_info.regs.cr_read = chip_read;
