@@ -300,8 +300,7 @@ static int set_mask(char **words)
     return 0;
 }
 
-/* ulimit [-HS] [-LETTER] [VALUE]: what programs may use; without a letter, how long their files
- * get. */
+/* ulimit [-HS] [-LETTER] [VALUE]: what programs may use; without a letter, how long files get. */
 static int set_limit(char **words)
 {
     static constexpr struct {

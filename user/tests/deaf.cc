@@ -1,4 +1,5 @@
-/* Has the terminal ignore ^C and Return and wait for nobody, and then stops, as if it had crashed.
+/*
+ * Has the terminal ignore ^C and Return and wait for nobody, and then stops, as if it had crashed.
  */
 #include <err.h>
 #include <fcntl.h>
