@@ -1,4 +1,5 @@
 #include "kern/base/system.h"
+#include "kern/process/proc.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/sync/rwlock.h"
@@ -104,15 +105,15 @@ static void write_inside(shared_table *table)
     table->clashes += table->writers-- != 1 || table->readers != 0;
 }
 
-/* Ends a wait that signals can end, as _lwp_wakeup() does. */
-static void disturb(lwp *l)
+/* Ends a wait that signals can end, as _lwp_wakeup() does and as signals do. */
+static void disturb(lwp *l, unsigned reason = LW_CANCELLED)
 {
     lwp_lock(l);
     if (l->l_stat != LSSLEEP || !(l->l_flag & LW_SINTR)) {
         lwp_unlock(l);
         return;
     }
-    l->l_flag |= LW_CANCELLED;
+    l->l_flag |= reason;
     lwp_unsleep(l, true);
 }
 
@@ -179,7 +180,12 @@ KTEST(writers_exclude_everybody_and_nobody_is_forgotten)
     for (lwp *&user : users)
         user = threads.start(use_table, &table, PRI_KTHREAD + (&user - users) % 3);
     while (table.done < 8) {
-        disturb(users[ktest_random() % 8]);
+        {
+            /* Whoever looks for the signal has to wait once more. */
+            const mutex_guard guard(*curlwp->l_proc->p_lock);
+            disturb(users[ktest_random() % 8], ktest_random() % 2 ? LW_CANCELLED : LW_PENDSIG);
+            kpause("test", false, 1, nullptr);
+        }
         kpause("test", false, 1, nullptr);
     }
     threads.join();

@@ -167,6 +167,7 @@ int turnstile_block(turnstile *ts, int queue, const volatile void *lock, const s
 {
     lwp *l = curlwp;
     turnstile *own = l->l_ts;
+    const volatile void *const earlier = own->ts_obj;
     kmutex *chain_lock = &turnstile_locks[chain_of(lock)].lock;
 
     KASSERT_TEXT(queue == TS_READER_Q || queue == TS_WRITER_Q,
@@ -212,6 +213,12 @@ int turnstile_block(turnstile *ts, int queue, const volatile void *lock, const s
     const int error = sleepq_block(0, catch_signals, so);
     l->l_kpribase = kpribase;
     kpreempt_enable();
+
+    /* On its way out of a wait that signals can end, the thread may have waited for a mutex. */
+    if (!catch_signals) {
+        l->l_ts->ts_obj = earlier;
+        return 0;
+    }
     if (l->l_ts->ts_obj)
         return 0;
     return error ? error : ERESTART;
