@@ -229,6 +229,10 @@ int vn_let_others_in(vnode *vp)
 
 int vn_lock_after_signal(vnode *vp, int how)
 {
+    /* Others wait for who renames: he must not stop here. */
+    if (mutex_owned(vp->v_mount->mnt_renamelock))
+        return is_killed(curlwp) ? int{EINTR} : vn_lock(vp, how | LK_RETRY);
+
     struct wanted {
         vnode *vp;
         int flags;

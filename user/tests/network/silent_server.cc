@@ -252,6 +252,37 @@ static void kill_who_waits()
     command("loss 0");
 }
 
+/* While the folders are in use, and others want to rename, too. */
+static void stop_who_renames()
+{
+    CHECK(mkdir("busy", 0755) == 0 && mkdir("other", 0755) == 0);
+    pid_t users[7];
+    for (pid_t &pid : users)
+        pid = in_child([&] {
+            for (;;)
+                if (&pid != users) {
+                    chmod("busy", 0755);
+                } else {
+                    mkdir("new", 0755);
+                    rename("new", "busy");
+                }
+        });
+    for (int delay = 0; delay < 20; delay++) {
+        int status = 0;
+        poll(nullptr, 0, delay);
+        CHECK(kill(users[0], SIGSTOP) == 0 && waitpid(users[0], &status, WUNTRACED) == users[0]);
+        CHECK(end_of(in_child([] {
+                         CHECK(rename("other", "another") == 0 && rename("another", "other") == 0);
+                     }),
+                     5) == 0);
+        CHECK(kill(users[0], SIGCONT) == 0);
+    }
+    for (const pid_t pid : users)
+        CHECK(kill(pid, SIGKILL) == 0 && end_of(pid, 20) == SIGKILL);
+    rmdir("new");
+    CHECK(rmdir("busy") == 0 && rmdir("other") == 0);
+}
+
 static int use_both()
 {
     mkdir("/disk", 0755);
@@ -262,6 +293,7 @@ static int use_both()
     lose_accounting();
     look_for_swap();
     kill_who_waits();
+    stop_who_renames();
     CHECK(mount_disk("/dev/sd0a") == 0);
 
     static pid_t readers[280];
