@@ -11,6 +11,7 @@
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include <utility>
 
 /* Who waits for entropy. */
 static constinit selinfo readers GUARDED_BY(entropy_global.lock) = {};
@@ -224,8 +225,8 @@ static bool can_be_read() REQUIRES(entropy_global.lock)
 {
     if (!pool_is_empty())
         return true;
-    entropy_global.polled = true;
-    cv_broadcast(&entropy_global.notify_cv);
+    if (!std::exchange(entropy_global.polled, true))
+        cv_broadcast(&entropy_global.notify_cv);
     return false;
 }
 
