@@ -6,6 +6,7 @@
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "kern/thread/lwp.h"
+#include "lib/libkern/string.h"
 
 /* One thread against a model of what it holds, with only the operations that never wait. */
 KTEST(operations_that_do_not_wait_follow_the_model)
@@ -206,7 +207,7 @@ static void visit(void *argument)
 {
     auto v = static_cast<visitor *>(argument);
 
-    if (v->name != 'x' && v->name != 'X')
+    if (!strchr("xXy", v->name))
         rw_enter(v->lock, v->op);
     else if (rw_enter_catching(v->lock, v->op) != 0)
         kthread_exit(0);
@@ -220,7 +221,7 @@ KTEST(lock_goes_to_the_other_side_when_both_wait)
 {
     static constexpr struct {
         krw_t holder;
-        const char *arrivals; /* capital letters write; an X goes away again */
+        const char *arrivals; /* capital letters write; an X goes away again, a y later */
         const char *order;
     } cases[] = {
         {RW_READER, "Wr", "Wr"},     /* a reader does not overtake a waiting writer */
@@ -228,7 +229,7 @@ KTEST(lock_goes_to_the_other_side_when_both_wait)
         {RW_WRITER, "VW", "VW"},     /* only writers: each once */
         {RW_READER, "VrWs", "VrsW"}, /* one writer, then the readers, then the next */
         {RW_READER, "Xr", "r"},      /* who is gone keeps nobody */
-        {RW_WRITER, "xWX", "W"},     {RW_WRITER, "Xx", ""},
+        {RW_WRITER, "xWX", "W"},     {RW_WRITER, "Xx", ""}, {RW_READER, "Wy", "W"},
     };
     for (auto &c : cases) {
         krwlock lock;
@@ -247,10 +248,13 @@ KTEST(lock_goes_to_the_other_side_when_both_wait)
             KREQUIRE(wait_until_asleep_on(waiting[i], &lock));
         }
         for (int i = 0; c.arrivals[i]; i++)
-            disturb(waiting[i]);
+            if (c.arrivals[i] != 'y')
+                disturb(waiting[i]);
         KCHECK_EQ(end - trail, 0);
         KCHECK(!rw_tryenter(&lock, RW_READER));
         rw_exit(&lock);
+        for (int i = 0; c.arrivals[i]; i++)
+            disturb(waiting[i]);
         threads.join();
         for (int i = 0; c.order[i]; i++)
             KCHECK_EQ(trail[i], c.order[i]);
