@@ -158,9 +158,21 @@ static void change_folder()
     }
 }
 
+/* Nobody syncs the log. But as long as the disk says it is, it has its lines. */
+static void add_line(file &log)
+{
+    const int fd = open(log.path, O_RDWR | O_CREAT, 0644);
+    const int count = write_words(log, fd, log.size / 4, 1 + random_below(60));
+    log.size += count > 0 ? unsigned(count) : 0;
+    close(fd);
+}
+
 static void work()
 {
+    file log = {.number = (self + 1) * 1000};
+    snprintf(log.path, sizeof(log.path), "log%u", self);
     for (unsigned step = 0; step < STEPS; step++) {
+        add_line(log);
         file &file = files[random_below(FILES)];
         const unsigned what = random_below(16);
         if (file.number == 0 || what < 7)
