@@ -466,7 +466,21 @@ static int volume_limits()
     return 0;
 }
 
+/* Nor does the volume get another one. */
+static void drop_log()
+{
+    ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
+    change_superblock([](char *superblock) {
+        CHECK(superblock[JOURNAL] == 1);
+        superblock[JOURNAL + 7] = 2;
+    });
+    CHECK(mount("ffs", "/mnt", 0, &args, sizeof(args)) == 0 && unmount("/mnt", 0) == 0);
+    change_superblock([](char *superblock) { CHECK(superblock[JOURNAL] == 0); });
+}
+
 int main()
 {
-    return run_on_disk(volume_limits);
+    const int status = run_on_disk(volume_limits);
+    drop_log();
+    return status || failed_checks;
 }
