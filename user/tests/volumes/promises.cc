@@ -198,6 +198,8 @@ static int work_together()
     CHECK(read(seed, &random_state, sizeof(random_state)) == sizeof(random_state));
     close(seed);
     CHECK(unlink("seed") == 0);
+    /* Some volumes' journals have headers that go past the disk's cache from now on. */
+    CHECK(change_setting("vfs.wapbl.allow_dpofua", int(random_state % 2)) == 0);
     CHECK(mkdir("a", 0755) == 0 && mkdir("b", 0755) == 0 && mkdir("a/c", 0755) == 0);
     for (self = 0; self < PROCESSES; self++) {
         random_state = (random_state + self) * 2654435761u | 1;
