@@ -147,6 +147,22 @@ static void try_long_write()
     CHECK(munmap(const_cast<void *>(zeroes), size) == 0);
 }
 
+/* The core file of a program that is larger than the volume leaves others their room. */
+static void try_large_core()
+{
+    constexpr int size = 10 << 20;
+    const pid_t child = in_child([] {
+        memset(mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANON, -1, 0), 'c',
+               size);
+        kill(getpid(), SIGABRT);
+    });
+    int status = 0;
+    CHECK(waitpid(child, &status, 0) == child && WIFSIGNALED(status));
+    struct stat core;
+    CHECK(stat("volume_limits.core", &core) == 0 && core.st_size == 0);
+    CHECK(unlink("volume_limits.core") == 0);
+}
+
 /* A file that ends in a hole from now on gives space back, and needs none. */
 static void try_cut_when_full()
 {
@@ -431,6 +447,7 @@ static int volume_limits()
     try_levels();
     try_crowd();
     try_long_write();
+    try_large_core();
     try_cut_when_full();
     try_write_at_hole();
     try_old_data();
