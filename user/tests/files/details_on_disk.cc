@@ -73,6 +73,20 @@ static void empty_with_lock()
     CHECK(status("file").st_mtim.tv_sec != 1000 && unlink("file") == 0);
 }
 
+/* More room helps only where the path is not too long for any. */
+static void ask_for_long_path()
+{
+    static char name[201], path[8192];
+    memset(name, 'n', sizeof(name) - 1);
+    int depth = 0;
+    for (; depth < 21; depth++)
+        CHECK(mkdir(name, 0755) == 0 && chdir(name) == 0);
+    CHECK(!getcwd(path, 4000) && errno == ERANGE);
+    CHECK(!getcwd(path, sizeof(path)) && errno == ENAMETOOLONG);
+    for (; depth > 0; depth--)
+        CHECK(chdir("..") == 0 && rmdir(name) == 0);
+}
+
 /* `hw.iostats` has one for each disk. */
 struct disk_record {
     char name[16];
@@ -317,6 +331,7 @@ static int use()
     use_fifo();
     set_access_time(flags);
     empty_with_lock();
+    ask_for_long_path();
     ask_how_much_is_left();
     sync_part();
     overwrite();
