@@ -301,12 +301,18 @@ static void tell_disk_what_is_free()
     }
 }
 
-/* What nobody has waited for is on the disk before nobody may write there any more. */
+/*
+ * What nobody has waited for is on the disk before nobody may write there any more, and the
+ * superblock says that the volume is clean.
+ */
 static int end_writing()
 {
     CHECK(mkdir("dir", 0755) == 0 && symlink("text", "dir/link") == 0);
     CHECK(mkfifo("dir/fifo", 0600) == 0 && chmod("dir", 0711) == 0);
-    update_mount(MNT_RDONLY);
+    update_mount(MNT_RDONLY | MNT_ASYNC);
+    constexpr int SUPERBLOCK = 65536, CLEAN = 209;
+    const int disk = open("/dev/rsd0a", O_RDONLY);
+    CHECK(pread(disk, block, 512, SUPERBLOCK) == 512 && block[CLEAN] == 1 && close(disk) == 0);
     return 0;
 }
 
