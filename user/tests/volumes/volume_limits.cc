@@ -431,6 +431,24 @@ static void refuse_log()
     CHECK(times_logged("file system not clean") == 0);
 }
 
+/* What the disk is told of in one piece at most comes back, although nothing else goes. */
+static void try_longest_piece()
+{
+    constexpr int BLOCK = 4096, BLOCKS = 24; /* and the one that leads to half of them: 100 KiB */
+    struct statvfs before, after;
+    CHECK(statvfs1("/mnt", &before, MNT_WAIT) == 0);
+    if (before.f_bsize != BLOCK || before.f_flag & MNT_LOG)
+        return;
+    CHECK(update(MNT_DISCARD) == 0);
+    const int fd = open("piece", O_RDWR | O_CREAT, 0644);
+    for (int i = 0; i < BLOCKS; i++)
+        CHECK(write(fd, data, BLOCK) == BLOCK);
+    CHECK(fsync(fd) == 0 && close(fd) == 0 && unlink("piece") == 0);
+    sleep_milliseconds(100);
+    CHECK(statvfs1("/mnt", &after, MNT_WAIT) == 0 && after.f_bfree == before.f_bfree);
+    CHECK(update(0) == 0);
+}
+
 /* Who waits for a lock when the volume goes hears of that. */
 static pid_t wait_for_lock(int fd)
 {
@@ -444,6 +462,7 @@ static pid_t wait_for_lock(int fd)
 static int volume_limits()
 {
     refuse_log();
+    try_longest_piece();
     try_levels();
     try_crowd();
     try_long_write();
