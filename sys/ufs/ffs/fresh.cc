@@ -112,7 +112,10 @@ static off_t end_of_transfer(const fresh_part *part)
     return min(part->fp_to, (part->fp_from & ~off_t{MAXPHYS - 1}) + MAXPHYS);
 }
 
-/* What one transfer has of a part. What the disk refuses is still fresh. */
+/*
+ * What one transfer has of a part. What the disk refuses is still fresh. But a line is left to the
+ * syncer then: without it nobody's old data are seen, so the journal needn't end.
+ */
 static int write_part(ufsmount *ump, fresh_part *part) LETS_GO(ump->um_fresh_lock)
 {
     const bool is_line = part->fp_is_line;
@@ -134,12 +137,12 @@ static int write_part(ufsmount *ump, fresh_part *part) LETS_GO(ump->um_fresh_loc
     mutex_enter(&ump->um_fresh_lock);
     if (to - from == MAXPHYS && took > 0) /* or there was nothing to write */
         ump->um_transfer_time = took;
-    if (error)
-        add_fresh(ip, from, to, is_line);
+    if (error && !is_line)
+        add_fresh(ip, from, to, false);
     ip->i_fresh_parts--;
     ump->um_fresh_writers--;
     cv_broadcast(&ump->um_fresh_done);
-    return error;
+    return is_line ? 0 : error;
 }
 
 static int write_all(ufsmount *ump)
