@@ -26,6 +26,9 @@ static constexpr off_t NEAR = 64 * 1024;
 /* Two transfers, for each of which a commit waits. */
 static constexpr off_t MOST = 2 * (MAXPHYS + EACH);
 
+/* Where more files get lines, the others' are left to the syncer: a commit would take seconds. */
+static constexpr int MOST_LINES = 32;
+
 /* A commit writes lines, too, but they are so short that nobody has to make room for them. */
 static off_t cost_of(const fresh_part *part)
 {
@@ -50,6 +53,14 @@ static fresh_part *find_fresh_near(inode *ip, off_t from, off_t to)
     return nullptr;
 }
 
+static bool has_enough_lines(ufsmount *ump) REQUIRES(ump->um_fresh_lock)
+{
+    int lines = 0;
+    for (const fresh_part &part : ump->um_fresh)
+        lines += part.fp_is_line;
+    return lines >= MOST_LINES;
+}
+
 /* Without memory for another part, one that is too long will do. */
 static fresh_part *list_fresh(inode *ip, off_t from) REQUIRES(ip->i_ump->um_fresh_lock)
 {
@@ -69,6 +80,8 @@ static void add_fresh(inode *ip, off_t from, off_t to, bool is_line)
     REQUIRES(ip->i_ump->um_fresh_lock)
 {
     fresh_part *part = find_fresh_near(ip, from, to);
+    if (!part && is_line && has_enough_lines(ip->i_ump))
+        return;
     if (!part)
         part = list_fresh(ip, from);
     const off_t before = cost_of(part);

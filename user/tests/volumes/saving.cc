@@ -518,6 +518,27 @@ static void live_beside_new_folders()
     expect_short("saves", "new folders", saves, 2 * longest_wait(500));
 }
 
+/* No commit has time for a line in each of so many files. */
+static void save_after_many_lines()
+{
+    constexpr int files = 1000;
+    auto with_all = [](void (*deed)(const char *name)) {
+        for (int i = 0; i < files; i++) {
+            char name[20];
+            snprintf(name, sizeof(name), "notes%d", i);
+            deed(name);
+        }
+    };
+    with_all([](const char *name) { CHECK(mknod(name, S_IFREG | 0644, 0) == 0); });
+    with_all(add_line);
+    sync();
+    with_all(add_line);
+    task saves = {};
+    saves.measure([] { save(100); });
+    with_all([](const char *name) { CHECK(unlink(name) == 0); });
+    expect_short("saves", "many lines", saves, 2 * longest_wait(500));
+}
+
 /* What no commit waits for is written later, and whoever writes it doesn't wait either. */
 static void write_without_waiting()
 {
@@ -665,6 +686,7 @@ int main(int argc, char **argv)
         use_temporary_files_alone();
         live_beside_databases();
         live_beside_new_folders();
+        save_after_many_lines();
     }
     {
         const left_file left("left");
