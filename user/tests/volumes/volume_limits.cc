@@ -502,7 +502,7 @@ static int volume_limits()
     return 0;
 }
 
-/* Nor does the volume get another one. */
+/* The journal is to go, and nobody asks for another one. */
 static void drop_log()
 {
     ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
