@@ -276,7 +276,7 @@ int coredump(lwp *l, const char *pattern)
     int error = dump_process(io, pattern);
     if (vnode *vp = io->io_vp) {
         vref(vp);
-        const int close_error = vn_close(vp, FWRITE, io->io_cred); /* a server is full only now */
+        const int close_error = vn_close(vp, FWRITE, io->io_cred); /* a full server says so now */
         if (error == 0)
             error = close_error;
         if (error == ENOSPC) { /* a part is of no use, and others need the room */
