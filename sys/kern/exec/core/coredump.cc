@@ -274,14 +274,16 @@ int coredump(lwp *l, const char *pattern)
     auto io = kmem_new<core_io>();
     io->io_lwp = l;
     int error = dump_process(io, pattern);
-    if (io->io_vp) {
-        if (error == ENOSPC) { /* a part is of no use, and others need the room */
-            vnode_lock_guard guard(io->io_vp);
-            empty_file(io, io->io_vp);
-        }
-        const int close_error = vn_close(io->io_vp, FWRITE, io->io_cred);
+    if (vnode *vp = io->io_vp) {
+        vref(vp);
+        const int close_error = vn_close(vp, FWRITE, io->io_cred); /* a full server says so now */
         if (error == 0)
             error = close_error;
+        if (error == ENOSPC) { /* a part is of no use, and others need the room */
+            vnode_lock_guard guard(vp);
+            empty_file(io, vp);
+        }
+        vrele(vp);
     }
     if (io->io_cred)
         kauth_cred_free(io->io_cred);
