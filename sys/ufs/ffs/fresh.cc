@@ -126,8 +126,8 @@ static off_t end_of_transfer(const fresh_part *part)
 }
 
 /*
- * What one transfer has of a part. What the disk refuses is still fresh. But a line is left to the
- * syncer then: without it nobody's old data are seen, so the journal needn't end.
+ * What one transfer has of a part. What the disk refuses is still fresh. But a line that it refuses
+ * twice is left to the syncer: without it nobody's old data are seen, so the journal needn't end.
  */
 static int write_part(ufsmount *ump, fresh_part *part) LETS_GO(ump->um_fresh_lock)
 {
@@ -145,7 +145,9 @@ static int write_part(ufsmount *ump, fresh_part *part) LETS_GO(ump->um_fresh_loc
     ump->um_fresh_writers++;
     mutex_exit(&ump->um_fresh_lock);
     const unsigned start = getticks();
-    const int error = ffs_write_pages(ITOV(ip), trunc_page(from), round_page(to), PGO_SYNCIO);
+    int error = ffs_write_pages(ITOV(ip), trunc_page(from), round_page(to), PGO_SYNCIO);
+    if (error && is_line)
+        error = ffs_write_pages(ITOV(ip), trunc_page(from), round_page(to), PGO_SYNCIO);
     const unsigned took = getticks() - start;
     mutex_enter(&ump->um_fresh_lock);
     if (to - from == MAXPHYS && took > 0) /* or there was nothing to write */
