@@ -252,14 +252,13 @@ syn_cache_result syn_cache_get(socket *listening, tcp_segment *seg, socket **con
     }
 
     socket *so = sonewconn(listening, false);
-    if (!so && !soqisfull(listening)) {
-        m_freem(seg->m); /* memory is short for a moment, and the peer will say it again */
+    if (!so) {
+        /* The program or memory is behind for a moment, and the peer will say it again. */
+        m_freem(seg->m);
         return syn_cache_result::consumed;
     }
     const tcpcb *listener = sc->sc_tp;
     syn_cache_rm(sc);
-    if (!so)
-        return refuse_handshake(sc, seg);
     auto *inp = static_cast<inpcb *>(so->so_pcb);
     if (take_addresses(inp, sc, ip_srcroute(seg->m)) != 0) {
         soqremque(so, 0);

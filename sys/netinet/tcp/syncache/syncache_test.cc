@@ -210,3 +210,37 @@ KTEST(full_queue)
     }
     KCHECK(peer.accepted() >= 3 && peer.accepted() <= 5);
 }
+
+/* More come at once than may wait. Nobody is turned away: who says it again is served later. */
+KTEST(crowd_before_a_full_queue)
+{
+    constexpr unsigned CROWD = 12;
+    listening_peer peer;
+    tcp_seq expected[CROWD];
+    bool served[CROWD] = {};
+
+    for (unsigned i = 0; i < CROWD; i++) {
+        peer.ask(i + 1);
+        expected[i] = peer.expected;
+    }
+    for (unsigned round = 0, count = 0; count < CROWD; round++) {
+        KREQUIRE(round < CROWD);
+        for (unsigned i = 0; i < CROWD; i++) {
+            const int before = peer.accepted();
+            if (served[i])
+                continue;
+            peer.port = std::uint16_t(i + 1);
+            peer.expected = expected[i];
+            peer.say({.seq = 1, .length = 10});
+            KCHECK_EQ(peer.link.count, 0);
+            served[i] = peer.accepted() > before;
+        }
+        const mutex_guard guard(*softnet_lock);
+        while (socket *so = peer.so->so_completeq.first()) {
+            soqremque(so, 1);
+            soabort(so);
+            mutex_enter(softnet_lock);
+            count++;
+        }
+    }
+}
