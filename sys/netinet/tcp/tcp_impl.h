@@ -42,6 +42,8 @@ void tcp_forget_abandoned(tcpcb *) REQUIRES(softnet_lock);
 /* Some of them end when their users' packets take too much, or when no memory can be had back. */
 void tcp_make_room() LETS_GO(softnet_lock);
 void tcp_give_memory_back() LETS_GO(softnet_lock);
+/* A port was taken to connect from. If half of them are, the oldest of these gives up its own. */
+void tcp_spare_ports() LETS_GO(softnet_lock);
 
 /* The smallest shift by which a window can tell the largest buffer. */
 std::uint8_t tcp_scale_for_buffers();
