@@ -5,12 +5,14 @@
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
 #include "machine/machdep.h"
+#include "netinet/address/in_var.h"
 #include "netinet/icmp/icmp_var.h"
 #include "netinet/tcp/congestion/congctl.h"
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/tcp_impl.h"
 #include "netinet/tcp/test_peer.h"
 #include "netinet/tcp/timer.h"
+#include <utility>
 
 enum outcome { ignored, acknowledged, reset, accepted };
 
@@ -583,6 +585,20 @@ static void write_large_segment(tcp_peer &peer)
 
     peer.connect({.flags = TH_SYN | TH_ACK, .options = mss, .options_length = sizeof(mss)});
     peer.write(1460);
+}
+
+/* What is larger than fits through a tunnel may vanish on its way here, so nobody is to send it. */
+KTEST(segments_fit_the_interface)
+{
+    tcp_peer peer;
+    const int largest = std::exchange(in_maxmtu, 1500); /* another interface's */
+
+    peer.link->if_mtu = 1400;
+    peer.begin_connect();
+    const std::uint8_t *mss = peer.link.last().option(TCPOPT_MAXSEG);
+    KREQUIRE(mss != nullptr);
+    KCHECK_EQ(mss[2] << 8 | mss[3], 1360);
+    in_maxmtu = largest;
 }
 
 /* A router says that only smaller packets get through, about one that it may have seen or not. */
