@@ -219,6 +219,63 @@ KTEST(connecting_without_a_way)
     KCHECK(peer.link.count == 1 && peer.link.last().is(TH_SYN));
 }
 
+/* A router says something about a packet that it may have seen or not. */
+static void tell(tcp_peer &peer, int event, tcp_seq about, int mtu = 0) REQUIRES(softnet_lock)
+{
+    struct {
+        icmp_header icmp;
+        ip_header ip;
+        tcp_header th;
+    } report = {};
+    const sockaddr_in sin = in_sockaddr(test_peer);
+
+    report.icmp.icmp_pmtu.nextmtu = std::uint16_t(mtu);
+    report.ip = {.ip_len = 1500, .ip_p = IPPROTO_TCP, .ip_src = test_host, .ip_dst = test_peer};
+    report.ip.set_header_length(sizeof(ip_header));
+    report.th.th_sport = peer.host_port;
+    report.th.th_dport = peer.port;
+    report.th.th_seq = about.number;
+    peer.link.forget();
+    tcp_ctlinput(event, sintocsa(&sin), &report.ip);
+}
+
+/*
+ * A refusal ends the attempt at once, and so does a neighbour who is off. Of a router, the second
+ * report does: it may have lost its way for a moment. Who guesses cannot end anything.
+ */
+KTEST(connecting_to_nobody)
+{
+    static constexpr struct {
+        int event, guess; /* a router's, about the SYN or another segment */
+        int failure;      /* or what sending again meets */
+        int after;        /* so many times the SYN was sent again; -1: not that soon */
+        int error;
+    } cases[] = {
+        {PRC_UNREACH_PORT, 0, 0, 0, ECONNREFUSED}, {PRC_UNREACH_PORT, 1, 0, -1, 0},
+        {PRC_UNREACH_HOST, 0, 0, 1, EHOSTUNREACH}, {PRC_UNREACH_HOST, 1, 0, -1, 0},
+        {0, 0, EHOSTDOWN, 1, EHOSTDOWN},           {0, 0, EHOSTUNREACH, 2, EHOSTUNREACH},
+    };
+
+    for (const auto &one : cases) {
+        tcp_peer peer;
+        int again = 0;
+        peer.begin_connect();
+        peer.link.failure = one.failure;
+        for (;;) {
+            if (one.event) {
+                const mutex_guard guard(*softnet_lock);
+                tell(peer, one.event, peer.expected - 1u + unsigned(one.guess));
+            }
+            if (!peer.tp() || again == 3)
+                break;
+            peer.run_out(TCPT_REXMT);
+            again++;
+        }
+        KCHECK_EQ(peer.tp() ? -1 : again, one.after);
+        KCHECK_EQ(peer.so->so_lasterror, one.error);
+    }
+}
+
 /* The program reads nothing. What it writes is acknowledged all the same, also behind a probe. */
 KTEST(writing_behind_an_own_closed_window)
 {
@@ -601,24 +658,9 @@ KTEST(segments_fit_the_interface)
     in_maxmtu = largest;
 }
 
-/* A router says that only smaller packets get through, about one that it may have seen or not. */
 static void tell_of_smaller_path(tcp_peer &peer, tcp_seq about, int mtu) REQUIRES(softnet_lock)
 {
-    struct {
-        icmp_header icmp;
-        ip_header ip;
-        tcp_header th;
-    } report = {};
-    const sockaddr_in sin = in_sockaddr(test_peer);
-
-    report.icmp.icmp_pmtu.nextmtu = std::uint16_t(mtu);
-    report.ip = {.ip_len = 1500, .ip_p = IPPROTO_TCP, .ip_src = test_host, .ip_dst = test_peer};
-    report.ip.set_header_length(sizeof(ip_header));
-    report.th.th_sport = peer.host_port;
-    report.th.th_dport = peer.port;
-    report.th.th_seq = about.number;
-    peer.link.forget();
-    tcp_ctlinput(PRC_MSGSIZE, sintocsa(&sin), &report.ip);
+    tell(peer, PRC_MSGSIZE, about, mtu);
 }
 
 KTEST(path_becomes_smaller)

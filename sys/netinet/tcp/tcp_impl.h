@@ -16,6 +16,8 @@ void tcp_iss_advance(); /* with every slow tick */
 /* An empty one with room in front for a link's header, and so much behind. Null: no memory. */
 mbuf *tcp_header_mbuf(int length);
 void tcp_send_reset(tcpcb *) REQUIRES(softnet_lock);
+/* A SYN met an error. Unless that may pass soon, the program need not wait any longer. */
+void tcp_doubt_attempt(tcpcb *, int error) LETS_GO(softnet_lock);
 /* The path of a connection has become smaller. */
 void tcp_believe_report(const inpcb *, const icmp_header *) REQUIRES(softnet_lock);
 /* A segment without data, in answer to a received packet, which this consumes. */

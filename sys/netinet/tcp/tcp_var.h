@@ -246,7 +246,7 @@ extern const pr_usrreqs tcp_usrreqs;
 /* Operations of the protocol. */
 void tcp_init();
 void tcp_input(mbuf *, int header_length, int protocol) LETS_GO(softnet_lock);
-void *tcp_ctlinput(int command, const sockaddr *, void *ip_header) REQUIRES(softnet_lock);
+void *tcp_ctlinput(int command, const sockaddr *, void *ip_header) LETS_GO(softnet_lock);
 int tcp_ctloutput(int operation, socket *, sockopt *) REQUIRES(softnet_lock);
 void tcp_fasttimo();
 void tcp_drainstub();

@@ -137,7 +137,8 @@ static void tcp_timer_rexmt(tcpcb *tp) LETS_GO(softnet_lock)
         tp->t_flags |= TF_SYN_RETRANSMITTED;
     else
         tp->t_congctl->slow_retransmit(tp);
-    tcp_output(tp);
+    if (const int error = tcp_output(tp); error && tp->t_state == TCPS_SYN_SENT)
+        tcp_doubt_attempt(tp, error);
 }
 
 static bool peer_is_gone(const tcpcb *tp)
