@@ -636,11 +636,16 @@ KTEST(peer_falls_silent)
     tcp_now = now;
 }
 
-static void write_large_segment(tcp_peer &peer)
+static void connect_for_large_segments(tcp_peer &peer)
 {
     static constexpr std::uint8_t mss[] = {TCPOPT_MAXSEG, TCPOLEN_MAXSEG, 1460 >> 8, 1460 & 255};
 
     peer.connect({.flags = TH_SYN | TH_ACK, .options = mss, .options_length = sizeof(mss)});
+}
+
+static void write_large_segment(tcp_peer &peer)
+{
+    connect_for_large_segments(peer);
     peer.write(1460);
 }
 
@@ -661,6 +666,47 @@ KTEST(segments_fit_the_interface)
 static void tell_of_smaller_path(tcp_peer &peer, tcp_seq about, int mtu) REQUIRES(softnet_lock)
 {
     tell(peer, PRC_MSGSIZE, about, mtu);
+}
+
+/*
+ * Three time-outs tell that large segments vanish, also where small ones have got through. Had
+ * large ones done so before, it may only have been an outage, and they are tried again; but not for
+ * ever.
+ */
+KTEST(large_segments_vanish)
+{
+    for (const bool arrived : {false, true}) {
+        tcp_peer peer;
+        int sent = 0;
+        const auto write = [&](int length) {
+            peer.write(length);
+            sent += length;
+        };
+
+        connect_for_large_segments(peer);
+        peer.tp()->t_flags |= TF_NODELAY;
+        for (int i = 0; i < 3; i++)
+            write(700);
+        peer.say({.ack = sent});
+        if (arrived) {
+            write(1460);
+            peer.say({.ack = sent});
+        }
+        for (int outage = 0; outage <= arrived; outage++) {
+            write(1460);
+            for (int i = 0; i < 3; i++) {
+                KCHECK(peer.tp()->t_mtudisc);
+                peer.run_out(TCPT_REXMT);
+            }
+            KCHECK(!peer.tp()->t_mtudisc);
+            peer.say({.ack = sent});
+            for (int i = 0; i < 5; i++) {
+                write(700);
+                peer.say({.ack = sent});
+            }
+            KCHECK_EQ(peer.tp()->t_mtudisc, outage < arrived);
+        }
+    }
 }
 
 KTEST(path_becomes_smaller)

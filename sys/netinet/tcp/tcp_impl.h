@@ -56,6 +56,12 @@ inline int tcp_buffer_size(const sockbuf *sb) REQUIRES(softnet_lock)
     return int(m_have_much() ? sb->sb_cc + unsigned(sbroom(sb)) : sb->sb_highwater);
 }
 
+/* After gigabytes of full segments, the last small one may seem to lie ahead of `snd_max`. */
+inline bool tcp_small_on_its_way(const tcpcb *tp)
+{
+    return tp->snd_small > tp->snd_una && tp->snd_small <= tp->snd_max;
+}
+
 /* Room in the receive buffer that the peer may know of. */
 inline int tcp_receive_room(const tcpcb *tp) REQUIRES(softnet_lock)
 {

@@ -89,10 +89,7 @@ void tcp_relax_timeout(tcpcb *tp)
 /* Nothing gets through. Do packets of this size vanish, or is it the route? */
 static void doubt_path(tcpcb *tp) REQUIRES(softnet_lock)
 {
-    const bool size_is_good = tp->t_pmtud_mss_acked >= tp->t_seg_size;
-
-    if (tp->t_mtudisc && tp->t_state >= TCPS_ESTABLISHED &&
-        tp->t_timeouts > (size_is_good ? 6 : 2)) {
+    if (tp->t_mtudisc && tp->t_state >= TCPS_ESTABLISHED && tp->t_timeouts > 2) {
         tcp_statinc(TCP_STAT_BLACK_HOLES);
         tp->t_mtudisc = false;
     }
