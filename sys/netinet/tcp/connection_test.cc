@@ -636,6 +636,49 @@ KTEST(peer_falls_silent)
     tcp_now = now;
 }
 
+/*
+ * Whoever answers is asked again after the pause that the program has chosen, also by one that has
+ * sent all. Who does not is asked more rarely, and then given up.
+ */
+KTEST(peer_is_asked)
+{
+    static constexpr struct {
+        int name;
+        unsigned value;
+    } settings[] = {{TCP_KEEPIDLE, 2}, {TCP_KEEPINTVL, 8}, {TCP_KEEPCNT, 2}};
+    const int on = 1;
+
+    for (const int sent_all : {0, 1}) {
+        tcp_peer peer;
+        peer.connect();
+        so_setsockopt(curlwp, peer.so, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof(on));
+        for (const auto &one : settings)
+            so_setsockopt(curlwp, peer.so, IPPROTO_TCP, one.name, &one.value, sizeof(one.value));
+        if (sent_all) {
+            const socket_guard guard(peer.so);
+            soshutdown(peer.so, SHUT_WR);
+        }
+        peer.say({.ack = sent_all});
+        const auto asked_within = [&](int seconds, bool answers) {
+            unsigned questions = 0;
+            for (int i = 0; i < 2 * seconds && peer.tp(); i++) {
+                peer.link.forget();
+                kpause("tcptest", false, hz / 2, nullptr);
+                questions += peer.link.count;
+                if (peer.link.count && answers)
+                    peer.say({.ack = sent_all});
+            }
+            return questions;
+        };
+        const unsigned often = asked_within(8, true), rarely = asked_within(8, false);
+        KCHECK(often >= 6 && often <= 8);
+        KCHECK(rarely == 2 && peer.tp());
+        asked_within(3, false);
+        KCHECK(!peer.tp());
+        KCHECK_EQ(peer.so->so_lasterror, ETIMEDOUT);
+    }
+}
+
 static void connect_for_large_segments(tcp_peer &peer)
 {
     static constexpr std::uint8_t mss[] = {TCPOPT_MAXSEG, TCPOLEN_MAXSEG, 1460 >> 8, 1460 & 255};

@@ -216,8 +216,10 @@ struct tcpcb {
     unsigned t_keepidle;
     unsigned t_keepintvl;
     unsigned t_keepcnt;
-    unsigned t_maxidle; /* how long asking lasts */
-    unsigned t_msl;     /* how long a segment may be on its way */
+    unsigned t_keep_chosen; /* which of these a program has: a bit for each option's name */
+    unsigned t_maxidle;     /* how long asking lasts */
+    unsigned t_asked;       /* when it last happened */
+    unsigned t_msl;         /* how long a segment may be on its way */
 
     /* Once no program has it open: see `abandoned.cc`. */
     tailq_link<tcpcb> t_left_link;

@@ -168,23 +168,26 @@ static void give_up_on_peer(tcpcb *tp) LETS_GO(softnet_lock)
 
 static void tcp_timer_keep(tcpcb *tp) LETS_GO(softnet_lock)
 {
-    const unsigned silence = tcp_now - tp->t_rcvtime;
+    const unsigned silence = tcp_now - tp->t_rcvtime, since_asked = tcp_now - tp->t_asked;
 
     if (tcp_abandoned(tp))
         return give_up_on_peer(tp);
     /* Segments that come in do not put the timer off. It finds out itself that there were some. */
     if (tp->t_state >= TCPS_ESTABLISHED && silence < tp->t_keepidle)
         return tcp_timer_arm(tp, TCPT_KEEP, tp->t_keepidle - silence);
+    if (silence > since_asked && since_asked < tp->t_keepintvl)
+        return tcp_timer_arm(tp, TCPT_KEEP, tp->t_keepintvl - since_asked);
     tcp_statinc(TCP_STAT_KEEP_EXPIRED);
     if (tp->t_state < TCPS_ESTABLISHED)
         return give_up_on_peer(tp);
-    if (!(tcp_socket(tp)->so_options & SO_KEEPALIVE) || tp->t_state > TCPS_CLOSE_WAIT)
+    if (!(tcp_socket(tp)->so_options & SO_KEEPALIVE) || tp->t_state == TCPS_TIME_WAIT)
         return tcp_timer_arm(tp, TCPT_KEEP, tp->t_keepidle);
     if (tp->t_maxidle && silence >= tp->t_keepidle + tp->t_maxidle)
         return give_up_on_peer(tp);
     tcp_statinc(TCP_STAT_KEEP_PROBES);
     tcp_probe(tp);
-    tcp_timer_arm(tp, TCPT_KEEP, tp->t_keepintvl);
+    tp->t_asked = tcp_now;
+    tcp_timer_arm(tp, TCPT_KEEP, min(tp->t_keepidle, tp->t_keepintvl));
 }
 
 static void tcp_timer_2msl(tcpcb *tp) LETS_GO(softnet_lock)

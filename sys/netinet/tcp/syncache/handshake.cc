@@ -174,11 +174,7 @@ static void inherit_settings(tcpcb *tp, const tcpcb *listener)
     inp->inp_iphdr.ip_ttl = from->inp_iphdr.ip_ttl;
     inp->inp_iphdr.ip_tos = from->inp_iphdr.ip_tos;
     inp->inp_min_ttl = from->inp_min_ttl;
-    tp->t_keepinit = listener->t_keepinit;
-    tp->t_keepidle = listener->t_keepidle;
-    tp->t_keepintvl = listener->t_keepintvl;
-    tp->t_keepcnt = listener->t_keepcnt;
-    tp->t_maxidle = listener->t_maxidle;
+    tcp_inherit_keepalive(tp, listener);
     tp->t_wanted_mss = listener->t_wanted_mss;
 }
 

@@ -34,10 +34,13 @@ struct listening_peer : tcp_peer {
 KTEST(handshake_with_a_listener)
 {
     constexpr int tos = 16, size = 20000;
+    constexpr unsigned pause = 100;
     listening_peer peer;
 
     so_setsockopt(curlwp, peer.so, IPPROTO_IP, IP_TOS, &tos, sizeof(tos));
     so_setsockopt(curlwp, peer.so, SOL_SOCKET, SO_RCVBUF, &size, sizeof(size));
+    so_setsockopt(curlwp, peer.so, IPPROTO_TCP, TCP_KEEPIDLE, &pause, sizeof(pause));
+    const int usual = std::exchange(tcp_keepintvl, 200);
     const seen_segment answer = peer.ask(1);
     KREQUIRE(peer.link.count == 1 && answer.is(TH_SYN | TH_ACK));
     KCHECK_EQ(answer.tos, tos);
@@ -56,6 +59,10 @@ KTEST(handshake_with_a_listener)
     const socket *connection = peer.so->so_completeq.first();
     KCHECK_EQ(connection->so_rcv.sb_flags & SB_AUTOGROW, 0);
     KCHECK(connection->so_snd.sb_flags & SB_AUTOGROW);
+    /* What the program has not chosen is as the system's settings are by now. */
+    const tcpcb *tp = intotcpcb(static_cast<inpcb *>(connection->so_pcb));
+    KCHECK(tp->t_keepidle == pause && tp->t_keepintvl == 200 && tp->t_maxidle == 8 * 200);
+    tcp_keepintvl = usual;
 
     peer.ask(2);
     peer.say({.flags = TH_RST, .seq = 1});
