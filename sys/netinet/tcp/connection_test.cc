@@ -566,6 +566,25 @@ KTEST(receive_buffer_grows)
     }
 }
 
+/* The same where the peer has no time stamps: the host's own clock tells. */
+KTEST(receive_buffer_grows_without_time_stamps)
+{
+    const std::uint32_t now = tcp_now;
+    tcp_peer peer;
+
+    peer.connect();
+    const auto before = peer.so->so_rcv.sb_highwater;
+    for (int i = 0; i < 4; i++) {
+        peer.say({.seq = i, .length = 1});
+        if (i % 2 == 0) {
+            peer.tp()->rcv_autosize_bytes += int(peer.so->so_rcv.sb_highwater);
+            tcp_now++;
+        }
+    }
+    KCHECK_EQ(peer.so->so_rcv.sb_highwater, 4 * before);
+    tcp_now = now;
+}
+
 /* What comes out of order waits, is told to the peer, and is read in one piece. */
 KTEST(data_out_of_order)
 {
