@@ -585,6 +585,24 @@ KTEST(receive_buffer_grows_without_time_stamps)
     tcp_now = now;
 }
 
+/* An acknowledgement waits for data that could take it along, but not where there will be none. */
+KTEST(answers_of_who_only_reads)
+{
+    tcp_peer peer;
+
+    peer.connect();
+    peer.say({.flags = TH_ACK | TH_PUSH, .length = 10});
+    KCHECK_EQ(peer.link.count, 0);
+    {
+        const socket_guard guard(peer.so);
+        soshutdown(peer.so, SHUT_WR);
+    }
+    for (int i = 1; i < 4; i++) {
+        peer.say({.flags = TH_ACK | TH_PUSH, .seq = 10 * i, .ack = 1, .length = 10});
+        KCHECK_EQ(peer.link.count, 1);
+    }
+}
+
 /* What comes out of order waits, is told to the peer, and is read in one piece. */
 KTEST(data_out_of_order)
 {
