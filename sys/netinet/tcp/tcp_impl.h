@@ -35,7 +35,7 @@ void tcp_fit_receive_buffer(tcpcb *) REQUIRES(softnet_lock);
 /* Of a segment without options and data; its length and its numbers are to be filled in. */
 tcp_headers tcp_headers_between(in_addr from, std::uint16_t sport, in_addr to, std::uint16_t dport);
 
-/* Its program has not chosen the rest, for which the system's settings hold as they are now. */
+/* What a program has chosen for its listening socket. The rest is as the system's settings are. */
 void tcp_inherit_keepalive(tcpcb *, const tcpcb *listener);
 
 /* Has its program left, and are there things that the peer must still do? */

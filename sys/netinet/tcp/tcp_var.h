@@ -201,7 +201,7 @@ struct tcpcb {
 
     /* Path-MTU discovery, and the report that is not believed yet. */
     bool t_mtudisc;
-    bool t_full_arrived;   /* segments of that size, since they were last in doubt */
+    bool t_full_arrived;   /* full segments have got through since they were last in doubt */
     int t_pmtud_mss_acked; /* so much got there at once */
     int t_pmtud_mtu_sent;
     tcp_seq t_pmtud_th_seq;

@@ -175,6 +175,7 @@ static void tcp_timer_keep(tcpcb *tp) LETS_GO(softnet_lock)
     /* Segments that come in do not put the timer off. It finds out itself that there were some. */
     if (tp->t_state >= TCPS_ESTABLISHED && silence < tp->t_keepidle)
         return tcp_timer_arm(tp, TCPT_KEEP, tp->t_keepidle - silence);
+    /* While the last question is not answered, the next one has a time of its own. */
     if (silence > since_asked && since_asked < tp->t_keepintvl)
         return tcp_timer_arm(tp, TCPT_KEEP, tp->t_keepintvl - since_asked);
     tcp_statinc(TCP_STAT_KEEP_EXPIRED);
