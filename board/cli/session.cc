@@ -57,7 +57,7 @@ void session::print(std::string text)
     if (terminal_.interactive())
         for (std::size_t at = 0; (at = text.find('\n', at)) != text.npos; at += 2)
             text.insert(at, "\r");
-    std::fputs(text.c_str(), stderr);
+    write_all(STDERR_FILENO, text);
 }
 
 void session::tell(const std::string &text)
