@@ -211,6 +211,43 @@ KTEST(nobody_is_asked_for_ever)
     KCHECK_EQ(t.link.waiting(), 0);
 }
 
+/* A router sent the host to a better one, which is gone now. */
+KTEST(a_silent_router_is_forgotten)
+{
+    constexpr in_addr far = {0x0b000001};
+    const sockaddr_in network = in_sockaddr({0x0b000000}), netmask = in_sockaddr({0xff000000});
+    const sockaddr_in router = in_sockaddr(neighbour), to = in_sockaddr(far);
+    arp_fixture t;
+    struct {
+        icmp_header icmp;
+        ip_header quoted;
+    } message = {};
+    message.icmp.icmp_gateway = stranger;
+    message.quoted.ip_dst = far;
+    const auto gateway = [&] {
+        rtentry *rt = rtalloc1(sintocsa(&to), 0);
+        const in_addr addr = satocsin(rt->rt_gateway)->sin_addr;
+        rt_unref(rt);
+        return addr.s_addr;
+    };
+    const auto change = [&](int request) {
+        const mutex_guard guard(*softnet_lock);
+        return rtrequest(request, sintocsa(&network), sintocsa(&router), sintocsa(&netmask),
+                         RTF_GATEWAY, nullptr);
+    };
+
+    KCHECK_EQ(change(RTM_ADD), 0);
+    {
+        const mutex_guard guard(*softnet_lock);
+        icmp_redirect(&message.icmp, neighbour);
+    }
+    KCHECK_EQ(gateway(), stranger.s_addr);
+    t.send(stranger);
+    kpause("silence", false, 4 * hz, nullptr);
+    KCHECK_EQ(gateway(), neighbour.s_addr);
+    KCHECK_EQ(change(RTM_DELETE), 0);
+}
+
 /* An address is trusted for half a minute. Who uses it later makes the host look again. */
 KTEST(an_old_neighbour_is_used_and_asked_whether_it_is_there)
 {

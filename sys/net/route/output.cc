@@ -181,6 +181,7 @@ static int add_route(route_request *request) REQUIRES(softnet_lock)
     if (int error = rtrequest1(RTM_ADD, &request->info, &rt))
         return error;
     rt_setmetrics(&rtm, rt);
+    rt_forget_below(rt);
     rt_unref(rt);
     return 0;
 }
@@ -196,6 +197,7 @@ static int remove_route(route_request *request) REQUIRES(softnet_lock)
     rtentry *rt;
     if (int error = rtrequest1(RTM_DELETE, &request->info, &rt))
         return error;
+    rt_forget_below(rt);
     int error = answer_with_route(request, rt);
     rt_free(rt);
     return error;

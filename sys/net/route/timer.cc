@@ -124,6 +124,44 @@ void rt_timer_remove_all(rtentry *rt)
         free_timer(timer);
 }
 
+/* What was learned of hosts has a timer. Where the question holds, its time is over early. */
+template <class Question>
+static void forget(Question question) REQUIRES(softnet_lock)
+{
+    const spl_guard softnet(IPL_SOFTNET);
+
+    for (const rttimer_queue &queue : rttimer_queue_head) {
+        for (rttimer &timer : queue.rtq_head) {
+            if (question(timer.rtt_rt))
+                fire(&timer);
+        }
+    }
+}
+
+static bool lies_in(const sockaddr *host, const sockaddr *network, const sockaddr *mask)
+{
+    const auto *address = reinterpret_cast<const std::uint8_t *>(host);
+    const auto *wanted = reinterpret_cast<const std::uint8_t *>(network);
+    const auto *bits = reinterpret_cast<const std::uint8_t *>(mask);
+
+    for (int i = 2; i < mask->sa_len; i++) {
+        if ((address[i] ^ wanted[i]) & bits[i])
+            return false;
+    }
+    return true;
+}
+
+void rt_forget_below(const rtentry *rt)
+{
+    if (const sockaddr *mask = rt_mask(rt))
+        forget([=](const rtentry *host) { return lies_in(rt_getkey(host), rt_getkey(rt), mask); });
+}
+
+void rt_forget_behind(const sockaddr *router)
+{
+    forget([=](const rtentry *host) { return sockaddr_cmp(host->rt_gateway, router) == 0; });
+}
+
 int rt_timer_add(rtentry *rt, void (*function)(rtentry *, rttimer *), rttimer_queue *queue)
 {
     spl_guard softnet(IPL_SOFTNET);
