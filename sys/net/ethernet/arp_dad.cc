@@ -248,7 +248,8 @@ static bool arp_dad_defend(in_ifaddr *ia, const char *name, const char *address,
         return false;
     }
     if (was_defended_lately(ia)) {
-        const bool ignored = ip_dad_count <= 0 || ia->ia_kept;
+        /* Without its router, a network would have nothing. */
+        const bool ignored = ip_dad_count <= 0 || ia->ia_kept || ipforwarding;
         if (limit.allows())
             log(LOG_ERR, "%s: DAD %s %s from %s\n", name,
                 ignored ? "ignoring duplicate address" : "defence failed for", address, lladdr);

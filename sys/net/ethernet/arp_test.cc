@@ -585,20 +585,24 @@ KTEST(an_address_that_somebody_has_is_not_used)
         KCHECK_EQ(flags_of(t.link, lost), 0);
 }
 
-KTEST(the_address_of_the_root_is_never_given_up)
+KTEST(the_address_of_the_root_or_of_a_router_is_never_given_up)
 {
-    arp_fixture t;
-    {
-        const pserialize_read_guard reading;
-        in_get_ia_on_iface(host, t.link)->ia_kept = true;
+    for (const bool router : {false, true}) {
+        arp_fixture t;
+        {
+            const pserialize_read_guard reading;
+            in_get_ia_on_iface(host, t.link)->ia_kept = !router;
+        }
+        ipforwarding = router;
+        for (int i = 0; i < 12; i++) {
+            t.hear(ARPOP_REQUEST, host, host);
+            KCHECK_EQ(flags_of(t.link, host), 0);
+            KCHECK_EQ(t.link.waiting(), i % 6 == 0); /* it says so now and then */
+            t.link.forget_sent();
+            kpause("insisting", false, 2 * hz, nullptr);
+        }
     }
-    for (int i = 0; i < 12; i++) {
-        t.hear(ARPOP_REQUEST, host, host);
-        KCHECK_EQ(flags_of(t.link, host), 0);
-        KCHECK_EQ(t.link.waiting(), i % 6 == 0); /* it says so now and then */
-        t.link.forget_sent();
-        kpause("insisting", false, 2 * hz, nullptr);
-    }
+    ipforwarding = 0;
 }
 
 /* A server that takes its time. */
