@@ -190,14 +190,14 @@ KTEST(a_neighbour_is_reached_by_a_route_of_its_own)
     KCHECK_EQ(t.state_of(neighbour), ND_PURGE);
 }
 
-/* Pauses grow, and who still sends meanwhile is told. */
+/* Who still sends meanwhile is told. A neighbour that comes back is soon found. */
 KTEST(nobody_is_asked_for_ever)
 {
     static constexpr struct {
         int error;
         int pause;
-    } attempts[] = {{0, 0},         {0, 1},         {0, 1},          {EHOSTDOWN, 1},
-                    {EHOSTDOWN, 3}, {EHOSTDOWN, 9}, {EHOSTDOWN, 27}, {EHOSTDOWN, 60}};
+    } attempts[] = {{0, 0},         {0, 1},         {0, 1},        {EHOSTDOWN, 1},
+                    {EHOSTDOWN, 3}, {EHOSTDOWN, 3}, {EHOSTDOWN, 3}};
     arp_fixture t;
 
     for (const auto &one : attempts) {
@@ -206,7 +206,7 @@ KTEST(nobody_is_asked_for_ever)
         KCHECK(t.sent(ARPOP_REQUEST, host, neighbour, true));
     }
     KCHECK_EQ(t.state_of(neighbour), ND_WAITDELETE);
-    kpause("deletion", false, 61 * hz, nullptr);
+    kpause("deletion", false, 4 * hz, nullptr);
     KCHECK_EQ(t.state_of(neighbour), ND_PURGE);
     KCHECK_EQ(t.link.waiting(), 0);
 }
