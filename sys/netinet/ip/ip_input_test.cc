@@ -302,6 +302,16 @@ KTEST(errors_are_not_sent_without_end)
     for (int i = 0; i < 150; i++)
         f.link.receive(header_for(host, 200), nullptr, 0, datagram, 16);
     KCHECK_EQ(f.link.sent, 100);
+
+    /* That something was too large is told all the same, but not without end either. */
+    ip_header unbreakable = header_for(other_net, IPPROTO_UDP);
+    unbreakable.ip_off = IP_DF;
+    f.other->if_mtu = 30;
+    ipforwarding = 1;
+    for (int i = 0; i < 150; i++)
+        f.link.receive(unbreakable, nullptr, 0, datagram, 16);
+    ipforwarding = 0;
+    KCHECK_EQ(f.link.sent, 200);
     kpause("second", false, 2 * hz, nullptr);
 }
 
