@@ -59,6 +59,7 @@ static void arp_dad_accept(in_ifaddr *ia)
 {
     ia->ia_addrflags &= ~IN_ADDRF_TENTATIVE;
     rt_addrmsg(RTM_NEWADDR, ia);
+    igmp_report_again(ia->ifa_ifp);
 }
 
 /* Give up a record, and with it `arp_dad_lock`. */
