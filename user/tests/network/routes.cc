@@ -147,6 +147,13 @@ static void change()
     CHECK(ask(RTM_DELETE, 0x4d000000, 8) == 0);
     CHECK(ask(RTM_DELETE, 0x4d000000, 8) == ESRCH);
     CHECK(ask(RTM_GET, 0x4d000000, 8) == ESRCH);
+
+    /* A host, however it was entered. */
+    for (const int bits : {32, 33}) {
+        CHECK(ask(RTM_ADD, 0x4d010203, bits) == 0);
+        CHECK(ask(RTM_DELETE, 0x4d010203, 33) == 0);
+        CHECK(ask(RTM_DELETE, 0x4d010203, 33) == ESRCH);
+    }
     forget_messages(routing);
 }
 
