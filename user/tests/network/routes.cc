@@ -519,7 +519,7 @@ static void nonsense()
     forget_messages(routing);
 }
 
-/* With the word `blackhole`, it only makes one, for 77.0.0.0/8. */
+/* With the word `blackhole`, it only makes one, for 77.0.0.0/8; with `carp`, an interface. */
 int main(int count, char **words)
 {
     routing = open_routing();
@@ -527,6 +527,10 @@ int main(int count, char **words)
         route_message message = message_about(RTM_ADD, 0x4d000000, 8);
         message.rtm.rtm_flags |= RTF_BLACKHOLE;
         return send(message);
+    }
+    if (count == 2 && strcmp(words[1], "carp") == 0) {
+        ifreq request = {.ifr_name = "carp0"};
+        return ioctl(routing, IFIOC_CLONE_CREATE, &request);
     }
     change();
     short_addresses();
