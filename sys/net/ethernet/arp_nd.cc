@@ -93,7 +93,7 @@ static void arp_llinfo_missed(ifnet *ifp, const void *taddr, std::int16_t, mbuf 
     m_freem(m);
     {
         const mutex_guard guard(*softnet_lock);
-        rt_forget_behind(sintocsa(&target));
+        rt_forget_behind(target.sin_addr);
     }
     rt_clonedmsg(RTM_MISS, known ? sintocsa(&source) : nullptr, sintocsa(&target), nullptr, ifp);
 }

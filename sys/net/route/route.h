@@ -21,6 +21,7 @@
 
 struct ifaddr;
 struct ifnet;
+struct in_addr;
 struct percpu;
 struct psref;
 struct rtentry;
@@ -149,7 +150,7 @@ void rtredirect(const sockaddr *destination, const sockaddr *gateway, const sock
  * come, gone or changed, and of those behind a router that is silent.
  */
 void rt_forget_below(const rtentry *) REQUIRES(softnet_lock);
-void rt_forget_behind(const sockaddr *router) REQUIRES(softnet_lock);
+void rt_forget_behind(in_addr router) REQUIRES(softnet_lock);
 
 /* The routes that come with an interface's address. RTM_ADD, RTM_DELETE, RTM_LLINFO_UPD. */
 int rtinit(ifaddr *, int command, int flags) REQUIRES(softnet_lock);

@@ -12,7 +12,9 @@
 #include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
 #include "kern/time/timer/callout.h"
+#include "lib/libkern/string.h"
 #include "net/route/route_impl.h"
+#include "netinet/ip/in.h"
 
 static constexpr int MOST_TIMERS = 1024; /* in a queue */
 
@@ -138,28 +140,22 @@ static void forget(Question question) REQUIRES(softnet_lock)
     }
 }
 
-static bool lies_in(const sockaddr *host, const sockaddr *network, const sockaddr *mask)
-{
-    const auto *address = reinterpret_cast<const std::uint8_t *>(host);
-    const auto *wanted = reinterpret_cast<const std::uint8_t *>(network);
-    const auto *bits = reinterpret_cast<const std::uint8_t *>(mask);
-
-    for (int i = 2; i < mask->sa_len; i++) {
-        if ((address[i] ^ wanted[i]) & bits[i])
-            return false;
-    }
-    return true;
-}
-
 void rt_forget_below(const rtentry *rt)
 {
-    if (const sockaddr *mask = rt_mask(rt))
-        forget([=](const rtentry *host) { return lies_in(rt_getkey(host), rt_getkey(rt), mask); });
+    const in_addr network = satocsin(rt_getkey(rt))->sin_addr;
+    sockaddr_in mask = {};
+
+    if (!rt_mask(rt))
+        return;
+    memcpy(&mask, rt_mask(rt), rt_mask(rt)->sa_len); /* the zeroes at its end are left out */
+    forget([=](const rtentry *host) {
+        return (satocsin(rt_getkey(host))->sin_addr & mask.sin_addr) == network;
+    });
 }
 
-void rt_forget_behind(const sockaddr *router)
+void rt_forget_behind(in_addr router)
 {
-    forget([=](const rtentry *host) { return sockaddr_cmp(host->rt_gateway, router) == 0; });
+    forget([=](const rtentry *host) { return satocsin(host->rt_gateway)->sin_addr == router; });
 }
 
 int rt_timer_add(rtentry *rt, void (*function)(rtentry *, rttimer *), rttimer_queue *queue)
