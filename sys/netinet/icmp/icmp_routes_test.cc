@@ -175,6 +175,51 @@ KTEST(path_mtus_only_shrink_to_something_useful)
     KCHECK_EQ(rtrequest(RTM_DELETE, sintocsa(&sin), nullptr, nullptr, RTF_HOST, nullptr), 0);
 }
 
+/* The administrator leads a host's network elsewhere, or a link to it comes up. */
+KTEST(what_was_learned_of_a_host_ends_with_the_way_there)
+{
+    constexpr in_addr next = {0x0a010004};
+    const sockaddr_in to = in_sockaddr(next);
+    routes_fixture f;
+
+    too_large(1400, 1500);
+    KCHECK_EQ(way().mtu, 1400);
+    {
+        const mutex_guard guard(*softnet_lock);
+        const rt_msghdr message = {};
+        rt_addrinfo info = {.rti_info = {sintocsa(&f.network), sintocsa(&to), sintocsa(&f.mask)}};
+        rtentry *rt;
+        KREQUIRE(rtrequest1(RTM_GET, &info, &rt) == 0);
+        KCHECK_EQ(rt_update(rt, &info, &message), 0);
+        rt_unref(rt);
+    }
+    KCHECK_EQ(way().gateway.s_addr, next.s_addr);
+    KCHECK_EQ(way().mtu, 0);
+
+    f.hear(next, redirect_to(better));
+    KCHECK_EQ(way().gateway.s_addr, better.s_addr);
+    test_link nearer(1, IFF_BROADCAST | IFF_MULTICAST);
+    KCHECK_EQ(nearer.add(far.s_addr + 1, 0xffffff00), 0);
+    KCHECK_EQ(way().flags & (RTF_GATEWAY | RTF_HOST), 0);
+    KCHECK_EQ(nearer.remove(far.s_addr + 1), 0);
+}
+
+KTEST(redirects_do_not_change_what_the_administrator_said_of_a_host)
+{
+    routes_fixture f;
+    const sockaddr_in to = in_sockaddr(far);
+    const auto change = [&](int request) {
+        const mutex_guard guard(*softnet_lock);
+        return rtrequest(request, sintocsa(&to), sintocsa(&f.gateway), nullptr,
+                         RTF_GATEWAY | RTF_HOST | RTF_STATIC, nullptr);
+    };
+
+    KCHECK_EQ(change(RTM_ADD), 0);
+    f.hear(router, redirect_to(better));
+    KCHECK_EQ(way().gateway.s_addr, router.s_addr);
+    KCHECK_EQ(change(RTM_DELETE), 0);
+}
+
 KTEST(usual_mtus)
 {
     static constexpr struct {

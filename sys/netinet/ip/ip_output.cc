@@ -319,16 +319,20 @@ static int address_one(const departure *out, mbuf *m)
 /* What speaks against the source, if it is the host's: IN_ADDRF_ bits. */
 static std::uint32_t doubts_about(in_addr source, ifnet *ifp)
 {
+    constexpr std::uint32_t doubts = IN_ADDRF_DUPLICATED | IN_ADDRF_TENTATIVE | IN_ADDRF_DETACHED;
     const pserialize_read_guard reading;
     const in_ifaddr *ia = in_get_ia_on_iface(source, ifp);
 
     if (!ia) {
+        /* Where hosts share an address, it has an interface of its own. */
+        if (in_find_ia(source, [](const in_ifaddr &own) { return !(own.ia_addrflags & doubts); }))
+            return 0;
         const sockaddr_in sin = in_sockaddr(source);
         ia = static_cast<const in_ifaddr *>(ifaof_ifpforaddr(sintocsa(&sin), ifp));
     }
     if (!ia || ia->ia_local.sin_addr == zeroin_addr)
         return 0;
-    return ia->ia_addrflags & (IN_ADDRF_DUPLICATED | IN_ADDRF_TENTATIVE | IN_ADDRF_DETACHED);
+    return ia->ia_addrflags & doubts;
 }
 
 static void report_source(in_addr source)
