@@ -769,7 +769,7 @@ KTEST(large_segments_vanish)
             write(700);
         peer.say({.ack = sent});
         if (arrived) {
-            write(1460);
+            write(1600); /* a full one, and a small one behind it */
             peer.say({.ack = sent});
         }
         for (int outage = 0; outage <= arrived; outage++) {

@@ -250,7 +250,7 @@ static bool data_worth_sending(const tcpcb *tp, const tcp_sending &all, const tc
         out.length >= tp->max_sndwnd / 2 || much_for_a_piece(tp, out.length, all.idle))
         return true;
     return !(so->so_state & SS_MOREDATA) &&
-           (!tcp_small_on_its_way(tp) || tp->t_flags & TF_NODELAY) &&
+           (!tcp_on_its_way(tp, tp->snd_small) || tp->t_flags & TF_NODELAY) &&
            out.offset + out.length >= int(so->so_snd.sb_cc);
 }
 

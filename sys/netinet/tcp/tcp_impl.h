@@ -59,10 +59,13 @@ inline int tcp_buffer_size(const sockbuf *sb) REQUIRES(softnet_lock)
     return int(m_have_much() ? sb->sb_cc + unsigned(sbroom(sb)) : sb->sb_highwater);
 }
 
-/* After gigabytes of full segments, the last small one may seem to lie ahead of `snd_max`. */
-inline bool tcp_small_on_its_way(const tcpcb *tp)
+/*
+ * A segment that was sent ended there. Has it not arrived yet? After gigabytes of others, that may
+ * seem to lie ahead of `snd_max`.
+ */
+inline bool tcp_on_its_way(const tcpcb *tp, tcp_seq end)
 {
-    return tp->snd_small > tp->snd_una && tp->snd_small <= tp->snd_max;
+    return end > tp->snd_una && end <= tp->snd_max;
 }
 
 /* Room in the receive buffer that the peer may know of. */

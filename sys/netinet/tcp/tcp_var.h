@@ -138,6 +138,7 @@ struct tcpcb {
     tcp_seq snd_recover; /* the end of a recovery from losses */
     tcp_seq snd_high;    /* what had been sent when the retransmission timer last ran out */
     tcp_seq snd_small;   /* the end of the last new segment that was not full */
+    tcp_seq snd_full;    /* the end of a full one, until that has arrived */
     int snd_wnd;
     int max_sndwnd; /* the largest it ever was */
 

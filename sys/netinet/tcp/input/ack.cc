@@ -29,11 +29,11 @@ static bool has_room_for_waiter(const sockbuf *sb) REQUIRES(lock_of(sb))
 static void note_full_segments(tcpcb *tp, tcp_seq ack)
 {
     if (tp->t_mtudisc) {
-        tp->t_full_arrived |= ack - tp->snd_una >= tp->t_seg_size && !tcp_small_on_its_way(tp);
+        tp->t_full_arrived |= tcp_on_its_way(tp, tp->snd_full) && tp->snd_full <= ack;
     } else if (tp->t_full_arrived && tp->t_rexmt_shift == 0) {
         tp->t_full_arrived = false;
         tp->t_mtudisc = true;
-        tp->snd_small = tp->snd_max; /* as all is that was sent until now */
+        tp->snd_full = tp->snd_una; /* what was sent until now is small */
     }
 }
 
