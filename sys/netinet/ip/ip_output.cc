@@ -7,10 +7,12 @@
 #include "kern/base/printf.h"
 #include "kern/entropy/cprng.h"
 #include "kern/process/proc.h"
+#include "kern/thread/bound.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include "net/carp/carp.h"
 #include "net/ethernet/arp.h"
 #include "net/interface/if.h"
 #include "net/interface/loop.h"
@@ -209,6 +211,19 @@ static int leave_by_route(departure *out, ip_header *ip)
     return 0;
 }
 
+/* A virtual host talks through another interface, and is behind the same routers. */
+static bool leads_through(const rtentry *rt, ifnet *ifp)
+{
+    const bound_guard bound;
+    psref ref;
+
+    if (rt->rt_ifp == ifp || ifp->if_type != IFT_CARP)
+        return rt->rt_ifp == ifp;
+    ifnet *parent = carp_parent(ifp, &ref);
+    if_put(parent, &ref);
+    return rt->rt_ifp == parent;
+}
+
 /* The interface is chosen. Unless it reaches the destination itself, a route must go through it. */
 static int leave_through(departure *out, ip_header *ip, unsigned ifindex)
 {
@@ -231,7 +246,7 @@ static int leave_through(departure *out, ip_header *ip, unsigned ifindex)
         in_direct(out->dst.sin_addr, ifp))
         return 0;
     out->rt = ip_find_route(out->ro, out->dst);
-    if (!out->rt || out->rt->rt_ifp != ifp)
+    if (!out->rt || !leads_through(out->rt, ifp))
         return refuse_packet(IP_STAT_NOROUTE, EHOSTUNREACH);
     follow_route(out);
     return 0;
