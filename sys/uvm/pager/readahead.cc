@@ -76,9 +76,14 @@ int uvm_readahead(uvm_object *uobj, voff_t offset, std::size_t size)
 /* False: the request is out of the window, which may begin anew behind it. */
 static bool follows_window(uvm_ractx *ra, voff_t offset, std::size_t size)
 {
-    if (ra->ra_valid && offset >= ra->ra_winstart &&
-        offset <= ra->ra_winstart + voff_t(ra->ra_winsize))
-        return true;
+    if (ra->ra_valid && offset >= ra->ra_winstart) {
+        const voff_t skipped = offset - ra->ra_winstart;
+        /* What is in memory is read without a request: all up to here has been. */
+        if (offset == ra->ra_next)
+            ra->ra_winsize = min(ra->ra_winsize + std::size_t(skipped), RA_WINSIZE_MAX);
+        if (skipped <= voff_t(ra->ra_winsize) || offset <= ra->ra_next)
+            return true;
+    }
     const voff_t end = offset + size;
     if (!ra->ra_valid || end != ra->ra_winstart) /* else somebody reads backwards */
         *ra = {true, end, RA_WINSIZE_INIT, end};
