@@ -73,15 +73,18 @@ int uvm_readahead(uvm_object *uobj, voff_t offset, std::size_t size)
     return 0;
 }
 
-/* False: the request is out of the window, which may begin anew behind it. */
-static bool follows_window(uvm_ractx *ra, voff_t offset, std::size_t size)
+/*
+ * False: the request is out of the window, which may begin anew behind it. Whoever changes pages
+ * and leaves some out has written those whole: they need not be read.
+ */
+static bool follows_window(uvm_ractx *ra, voff_t offset, std::size_t size, bool changes)
 {
     if (ra->ra_valid && offset >= ra->ra_winstart) {
         const voff_t skipped = offset - ra->ra_winstart;
         /* What is in memory is read without a request: all up to here has been. */
         if (offset == ra->ra_next)
             ra->ra_winsize = min(ra->ra_winsize + std::size_t(skipped), RA_WINSIZE_MAX);
-        if (skipped <= voff_t(ra->ra_winsize) || offset <= ra->ra_next)
+        if (skipped <= (changes ? 0 : voff_t(ra->ra_winsize)) || offset <= ra->ra_next)
             return true;
     }
     const voff_t end = offset + size;
@@ -90,7 +93,8 @@ static bool follows_window(uvm_ractx *ra, voff_t offset, std::size_t size)
     return false;
 }
 
-void uvm_ra_request(uvm_ractx *ra, int advice, uvm_object *uobj, voff_t offset, std::size_t size)
+void uvm_ra_request(uvm_ractx *ra, int advice, uvm_object *uobj, voff_t offset, std::size_t size,
+                    bool changes)
 {
     KASSERT(rw_write_held(uobj->vmobjlock));
     if (!ra || advice == UVM_ADVICE_RANDOM)
@@ -101,7 +105,7 @@ void uvm_ra_request(uvm_ractx *ra, int advice, uvm_object *uobj, voff_t offset, 
         if (offset < ra->ra_winstart)
             ra->ra_next = offset;
         ra->ra_winsize = RA_WINSIZE_MAX;
-    } else if (!follows_window(ra, offset, size)) {
+    } else if (!follows_window(ra, offset, size, changes)) {
         return;
     }
 

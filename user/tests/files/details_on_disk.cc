@@ -126,7 +126,7 @@ static void sync_part()
 
 static char block[65536];
 
-/* Whoever goes through a file has long parts of it read, also if he is slow. */
+/* Whoever goes through a file has long parts of it read, also if he is slow, or changes it. */
 static void go_through_file()
 {
     constexpr int SIZE = 2 * 1024 * 1024, PIECE = 4096;
@@ -146,6 +146,8 @@ static void go_through_file()
         const timespec work = {0, 10000000};
         CHECK(pread(fd, block, PIECE, at) == PIECE && nanosleep(&work, nullptr) == 0);
     });
+    go_through([&](int at) { CHECK(pwrite(fd, block, PIECE, at) == PIECE); });
+    go_through([&](int at) { pages[at] = 1; });
     CHECK(munmap(pages, SIZE) == 0 && close(fd) == 0 && unlink("file") == 0);
 }
 
