@@ -322,12 +322,15 @@ namespace
  * since it was opened.
  */
 struct block_geometry {
+    /* Each block is a request of its own, which takes the disk as long as so many bytes do. */
+    static constexpr int LEAST = 16384;
+
     explicit block_geometry(vnode *vp)
     {
         disk_partinfo info;
         if (!describe_part(vp, &info))
             return;
-        size = info.pi_bsize < 512 ? 512 : info.pi_bsize > 65536 ? 65536 : info.pi_bsize;
+        size = info.pi_bsize < LEAST ? LEAST : info.pi_bsize > 65536 ? 65536 : info.pi_bsize;
         if (info.pi_size > 0)
             end = off_t(info.pi_secsize * info.pi_size);
     }

@@ -151,6 +151,19 @@ static void go_through_file()
     CHECK(munmap(pages, SIZE) == 0 && close(fd) == 0 && unlink("file") == 0);
 }
 
+/* Each transfer takes time, also if it is short. */
+static void read_block_device()
+{
+    constexpr int SIZE = 1024 * 1024, SD = 8, WHOLE_DISK = 2;
+    CHECK(mknod("disk", S_IFBLK | 0600, SD << 8 | WHOLE_DISK) == 0);
+    const int fd = open("disk", O_RDONLY);
+    const std::uint64_t before = moved(&disk_record::read);
+    for (int at = 0; at < SIZE; at += int{sizeof(block)})
+        CHECK(read(fd, block, sizeof(block)) == sizeof(block));
+    CHECK(moved(&disk_record::read) - before < SIZE / 8192);
+    CHECK(close(fd) == 0 && unlink("disk") == 0);
+}
+
 /* Who waits for a few bytes does not wait for all that is written without haste, too. */
 static void sync_among_others()
 {
@@ -346,6 +359,7 @@ static int use()
     sync_part();
     overwrite();
     go_through_file();
+    read_block_device();
     sync_among_others();
     sync_data_alone();
     if (flags == 0) {
