@@ -135,12 +135,12 @@ static void go_through_file()
         CHECK(write(fd, block, sizeof(block)) == sizeof(block));
     auto *pages =
         static_cast<char *>(mmap(nullptr, SIZE, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
-    const auto go_through = [&](auto deed) {
+    const auto go_through = [&](auto deed, unsigned parts = 1) {
         CHECK(msync(pages, SIZE, MS_SYNC | MS_INVALIDATE) == 0);
         const std::uint64_t before = moved(&disk_record::read);
         for (int at = 0; at < SIZE; at += PIECE)
             deed(at);
-        CHECK(moved(&disk_record::read) - before < 3 * SIZE / int{sizeof(block)} / 2);
+        CHECK(moved(&disk_record::read) - before < parts * 3 * SIZE / int{sizeof(block)} / 2);
     };
     go_through([&](int at) {
         const timespec work = {0, 10000000};
@@ -148,6 +148,12 @@ static void go_through_file()
     });
     go_through([&](int at) { CHECK(pwrite(fd, block, PIECE, at) == PIECE); });
     go_through([&](int at) { pages[at] = 1; });
+    const auto move_second_half = [&](int at) {
+        if (at < SIZE / 2)
+            CHECK(pread(fd, block, PIECE, at + SIZE / 2) == PIECE &&
+                  pwrite(fd, block, PIECE, at) == PIECE);
+    };
+    go_through(move_second_half, 2);
     CHECK(munmap(pages, SIZE) == 0 && close(fd) == 0 && unlink("file") == 0);
 }
 
