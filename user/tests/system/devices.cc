@@ -280,8 +280,8 @@ static void look_at_all_memory()
     memcpy(&size, answer, sizeof(size));
     CHECK(mknod("/dev/mem", S_IFCHR | 0600, 2 << 8) == 0);
     const int fd = open("/dev/mem", O_RDONLY);
-    auto *memory =
-        static_cast<const volatile char *>(mmap(nullptr, size, PROT_READ, MAP_SHARED, fd, 0));
+    auto *memory = static_cast<const volatile char *>(
+        mmap(nullptr, size, PROT_READ | PROT_EXEC, MAP_SHARED, fd, 0));
     CHECK(memory != MAP_FAILED);
     for (unsigned at = 0; at < size; at += PAGE)
         memory[at];

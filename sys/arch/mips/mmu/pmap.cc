@@ -133,6 +133,8 @@ static vm_page_md *unmapped_page(uvm_paddr_t pa)
     if (!pg)
         return nullptr;
     pmap_page_protect(pg, VM_PROT_NONE);
+    KASSERT_TEXT(!pg->mdpage.mdpg_first.pv_pmap, "pv->pv_pmap == NULL");
+    KASSERT_TEXT(!(pg->mdpage.mdpg_attrs & VM_PAGEMD_EXECPAGE), "!VM_PAGEMD_EXECPAGE_P(mdpg)");
     return &pg->mdpage;
 }
 
