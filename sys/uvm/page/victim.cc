@@ -177,7 +177,7 @@ static proc *find_largest(bool patience) REQUIRES(proc_lock)
         if (is_program(p) && (patience || may_end(p)) && (!largest || is_before(p, *largest)))
             largest = &p;
     for (proc &p : allproc)
-        if (is_program(p) && (patience || may_end(p)) && largest && is_copy(p, *largest))
+        if (is_program(p) && may_end(p) && largest && is_copy(p, *largest))
             return &p;
     return largest;
 }
