@@ -12,7 +12,7 @@ folders = [root / "sys", root / "common/lib", root / "sys/arch/include"]  # to i
 def sources(*places):
     """Those below the places, or all. Tests may do as they like."""
     for place in map(pathlib.Path, places or folders[:2]):
-        for file in sorted(place.resolve().glob("**/*.cc")) or [place.resolve()]:
+        for file in sorted(place.resolve().glob("**/[!.]*.cc")) or [place.resolve()]:
             if not re.search(r"_test\.cc$|/kern/test/|/genassym\.cc$", str(file.relative_to(root))):
                 yield file
 

@@ -1,12 +1,36 @@
 #include "cli/host_terminal.h"
 
+#include <cerrno>
 #include <csignal>
 #include <cstdlib>
+#include <fcntl.h>
 #include <poll.h>
 #include <unistd.h>
 
 namespace board
 {
+
+void open_missing_streams()
+{
+    for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+        if (fcntl(stream, F_GETFD) < 0)
+            open("/dev/null", O_RDWR); /* gets the lowest number, which is this one */
+}
+
+void write_all(int stream, std::string_view text)
+{
+    while (!text.empty()) {
+        const ssize_t written = write(stream, text.data(), text.size());
+        if (written > 0) {
+            text.remove_prefix(written);
+        } else if (written < 0 && errno == EAGAIN) {
+            pollfd reader{stream, POLLOUT, 0};
+            poll(&reader, 1, -1);
+        } else if (written == 0 || errno != EINTR) {
+            return;
+        }
+    }
+}
 
 /* For the signal handler: a killed program leaves a usable terminal behind. */
 static termios terminal_to_restore;
@@ -25,10 +49,12 @@ host_terminal::host_terminal(bool use_keyboard, int screen)
     if (!interactive_)
         return;
     terminal_to_restore = usual_;
-    for (const int signal : {SIGTERM, SIGHUP, SIGINT})
+    for (const int signal : {SIGTERM, SIGHUP, SIGINT, SIGPIPE})
         std::signal(signal, restore_and_die);
     termios raw = usual_;
     cfmakeraw(&raw);
+    if (plain_screen_) /* what goes elsewhere may still end at this terminal, by way of tee */
+        raw.c_oflag = usual_.c_oflag;
     tcsetattr(STDIN_FILENO, TCSANOW, &raw);
 }
 
@@ -64,13 +90,7 @@ void host_terminal::show(char c)
 
 void host_terminal::flush()
 {
-    std::string_view text = unseen_;
-    while (!text.empty()) {
-        const ssize_t written = write(screen_, text.data(), text.size());
-        if (written <= 0)
-            break;
-        text.remove_prefix(written);
-    }
+    write_all(screen_, unseen_);
     unseen_.clear();
 }
 

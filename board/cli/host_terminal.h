@@ -6,10 +6,20 @@
 
 #include <chrono>
 #include <string>
+#include <string_view>
 #include <termios.h>
 
 namespace board
 {
+
+/*
+ * For the start of a program: what was started without one of the standard streams gets an empty
+ * one, before a disk takes its number.
+ */
+void open_missing_streams();
+
+/* All of it, also when the reader is slow and the stream does not wait for him. */
+void write_all(int stream, std::string_view text);
 
 class host_terminal
 {

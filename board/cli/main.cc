@@ -7,6 +7,7 @@ int main(int count, char **arguments)
 {
     using namespace board;
 
+    open_missing_streams();
     try {
         const options wanted = parse_options({arguments + 1, arguments + count});
         if (wanted.help) {

@@ -1,12 +1,18 @@
 /* The whole program with a tiny kernel, as a user or a script starts it. */
+#include "cli/host_terminal.h"
 #include "machine/shell_word.h"
 
 #include <gtest/gtest.h>
 
 #include <cstdio>
+#include <cstdlib>
+#include <fcntl.h>
 #include <fstream>
+#include <pty.h>
 #include <regex>
 #include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
 
 using board::shell_word;
 
@@ -84,6 +90,69 @@ TEST(board_program, a_script_can_unplug_a_disk)
     std::remove(disk.c_str());
     EXPECT_EQ(r.status, 2);
     EXPECT_NE(r.output.find("there is no USB disk 2"), std::string::npos) << r.output;
+}
+
+TEST(board_program, without_a_standard_output_the_disk_does_not_take_its_place)
+{
+    const std::string disk = testing::TempDir() + "streams.img";
+    const std::string command = shell_word(BOARD_PROGRAM) + " " + image + "--disk " +
+                                shell_word(disk) + ",size=1M --expect 'key? ' >&-";
+    EXPECT_EQ(std::system(command.c_str()), 0);
+    std::ifstream written(disk, std::ios::binary);
+    const std::string contents(std::istreambuf_iterator<char>(written), {});
+    std::remove(disk.c_str());
+    EXPECT_TRUE(contents == std::string(1 << 20, '\0'));
+}
+
+TEST(host_terminal, a_slow_reader_gets_all_of_a_text_from_a_stream_that_does_not_wait)
+{
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    fcntl(ends[1], F_SETFL, O_NONBLOCK);
+    const std::string text(1 << 20, 'x');
+    std::thread writer([&] {
+        board::write_all(ends[1], text);
+        close(ends[1]);
+    });
+    std::string got;
+    char piece[4096];
+    for (ssize_t length; (length = read(ends[0], piece, sizeof(piece))) > 0;)
+        got.append(piece, length);
+    writer.join();
+    close(ends[0]);
+    EXPECT_EQ(got, text);
+}
+
+/* What a command at a terminal of its own prints there, and whether it leaves lines as they were.
+ */
+static std::string at_a_terminal(const std::string &command, bool *lines)
+{
+    int terminal;
+    const pid_t shell = forkpty(&terminal, nullptr, nullptr, nullptr);
+    if (shell == 0) {
+        execl("/bin/sh", "sh", "-c", (command + "; echo; stty -a").c_str(), nullptr);
+        _exit(127);
+    }
+    EXPECT_EQ(write(terminal, "aaaaaaaa", 8), 8); /* each gets an answer */
+    std::string text;
+    char piece[256];
+    for (ssize_t length; (length = read(terminal, piece, sizeof(piece))) > 0;)
+        text.append(piece, length);
+    close(terminal);
+    waitpid(shell, nullptr, 0);
+    *lines = text.find(" icanon") != text.npos;
+    return text;
+}
+
+TEST(board_program, a_pipe_behind_it_leaves_the_terminal_usable)
+{
+    const std::string board = shell_word(BOARD_PROGRAM) + " " + image;
+    bool lines;
+    at_a_terminal(board + "2>/dev/null | head -c 1", &lines);
+    EXPECT_TRUE(lines);
+    const std::string text = at_a_terminal(board + "2>&1 | cat", &lines);
+    EXPECT_TRUE(lines);
+    EXPECT_NE(text.find("boot 1\r\nkey? "), text.npos) << text;
 }
 
 TEST(board_program, counts_instructions_and_calls_by_function)

@@ -46,6 +46,8 @@ session::session(const options &o)
     usb_.report = [this](const std::string &text) { tell(text); };
     usb_.plug_into(*board_.usb);
     board_.pci->plug(o.pci);
+    if (o.real_line)
+        board_.console.use_real_line();
     if (o.pulses)
         board_.console.pulse_every(board_.time.hz() +
                                    std::int64_t{*o.pulses} * board_.time.hz() / 1000000);
@@ -57,7 +59,7 @@ void session::print(std::string text)
     if (terminal_.interactive())
         for (std::size_t at = 0; (at = text.find('\n', at)) != text.npos; at += 2)
             text.insert(at, "\r");
-    std::fputs(text.c_str(), stderr);
+    write_all(STDERR_FILENO, text);
 }
 
 void session::tell(const std::string &text)

@@ -23,6 +23,7 @@ int main(int count, char **words)
 {
     using namespace board;
 
+    open_missing_streams();
     try {
         const options wanted = parse_options({words + 1, words + count});
         const auto kind = is_set("WIRES", "ethernet") ? packet_port::framing::ethernet

@@ -1,7 +1,11 @@
 #include "image.h"
 
+#include <algorithm>
 #include <cerrno>
+#include <cstdio>
+#include <filesystem>
 #include <system_error>
+#include <tuple>
 
 #include <fcntl.h>
 #include <sys/mman.h>
@@ -59,6 +63,52 @@ image::~image()
 {
     if (!bytes_.empty())
         munmap(bytes_.data(), bytes_.size());
+}
+
+/* At a place of the file; what is all zeros stays a hole. */
+static bool write_piece(int file, std::span<const std::uint8_t> piece, std::uint64_t at)
+{
+    if (std::ranges::all_of(piece, [](std::uint8_t byte) { return byte == 0; }))
+        return true;
+    while (!piece.empty()) {
+        const ssize_t written = pwrite(file, piece.data(), piece.size(), static_cast<off_t>(at));
+        if (written < 0)
+            return false;
+        piece = piece.subspan(static_cast<std::size_t>(written));
+        at += static_cast<std::uint64_t>(written);
+    }
+    return true;
+}
+
+static bool write_all(int file, std::span<const std::uint8_t> bytes)
+{
+    constexpr std::size_t PIECE = 65536;
+    if (ftruncate(file, static_cast<off_t>(bytes.size())) != 0)
+        return false;
+    for (std::size_t at = 0; at < bytes.size(); at += PIECE)
+        if (!write_piece(file, bytes.subspan(at, std::min(PIECE, bytes.size() - at)), at))
+            return false;
+    return true;
+}
+
+void write_image(const std::string &path, std::span<const std::uint8_t> bytes)
+{
+    /* A link goes on to lead to the image. */
+    const std::string target = std::filesystem::weakly_canonical(path), fresh = target + ".new";
+    open_file file{open(fresh.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0666)};
+    if (file.number < 0)
+        fail(fresh);
+    struct stat old;
+    if (stat(target.c_str(), &old) == 0) {
+        fchmod(file.number, old.st_mode & 0777);
+        std::ignore = fchown(file.number, old.st_uid, old.st_gid); /* only root can give it away */
+    }
+    if (!write_all(file.number, bytes) || rename(fresh.c_str(), target.c_str()) != 0) {
+        const int error = errno;
+        unlink(fresh.c_str());
+        errno = error;
+        fail(path);
+    }
 }
 
 } // namespace volume

@@ -25,6 +25,12 @@ private:
     std::span<std::uint8_t> bytes_;
 };
 
+/*
+ * Make a file of these bytes, which takes no room for zeros. One that was there is replaced at the
+ * end: it stays as it was when there is too little room.
+ */
+void write_image(const std::string &path, std::span<const std::uint8_t> bytes);
+
 /* A record in a disk's bytes. The caller knows that it is there. */
 template <class Record>
 Record *record_at(std::span<std::uint8_t> disk, std::uint64_t offset)

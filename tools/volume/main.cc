@@ -152,11 +152,8 @@ static int check(std::span<char *> arguments)
     std::vector<std::string> faults = volume::check_volume(image.bytes());
     for (const std::string &fault : faults)
         std::puts(fault.c_str());
-    if (arguments.size() == 2) {
-        /* Both may be the same file. */
-        const std::vector<std::uint8_t> replayed(image.bytes().begin(), image.bytes().end());
-        std::ranges::copy(replayed, volume::image(arguments[1], replayed.size()).bytes().begin());
-    }
+    if (arguments.size() == 2)
+        volume::write_image(arguments[1], image.bytes());
     return faults.empty() ? 0 : 1;
 }
 
@@ -167,7 +164,7 @@ static int snapshot(std::span<char *> arguments)
     volume::image old(arguments[0]);
     std::vector<std::uint8_t> disk(old.bytes().begin(), old.bytes().end());
     volume::take_snapshot(disk, arguments[1]);
-    std::ranges::copy(disk, volume::image(arguments[0], disk.size()).bytes().begin());
+    volume::write_image(arguments[0], disk);
     return 0;
 }
 
@@ -178,8 +175,7 @@ static int show(std::span<char *> arguments)
     volume::image disk(arguments[0]);
     option_fields fields(arguments[1]);
     std::size_t number = fields.number({"NUMBER", arguments[1]}, 1, 20);
-    std::vector<std::uint8_t> shown = volume::shown_by(disk.bytes(), number);
-    std::ranges::copy(shown, volume::image(arguments[2], shown.size()).bytes().begin());
+    volume::write_image(arguments[2], volume::shown_by(disk.bytes(), number));
     return 0;
 }
 

@@ -17,6 +17,7 @@
 #define PRINTF_LIKE(text, first) __attribute__((format(printf, text, first)))
 
 struct device;
+struct ifnet;
 struct proc;
 struct session;
 struct tty;
@@ -71,6 +72,12 @@ void aprint_verbose(const char *format, ...) PRINTF_LIKE(1, 2);
 void aprint_verbose_dev(device *, const char *format, ...) PRINTF_LIKE(2, 3);
 void aprint_debug(const char *format, ...) PRINTF_LIKE(1, 2);
 void aprint_debug_dev(device *, const char *format, ...) PRINTF_LIKE(2, 3);
+/* The same on network interfaces. */
+void aprint_normal_ifnet(ifnet *, const char *format, ...) PRINTF_LIKE(2, 3);
+void aprint_error_ifnet(ifnet *, const char *format, ...) PRINTF_LIKE(2, 3);
+void aprint_naive_ifnet(ifnet *, const char *format, ...) PRINTF_LIKE(2, 3);
+void aprint_verbose_ifnet(ifnet *, const char *format, ...) PRINTF_LIKE(2, 3);
+void aprint_debug_ifnet(ifnet *, const char *format, ...) PRINTF_LIKE(2, 3);
 int aprint_get_error_count(); /* since the last call */
 
 /* Log records. */

@@ -1,5 +1,6 @@
 #include "kern/cpu/ipi.h"
 
+#include "kern/base/evcnt.h"
 #include "kern/base/printf.h"
 #include "kern/cpu/cpuset.h"
 #include "kern/cpu/info.h"
@@ -13,9 +14,14 @@ static constinit struct {
 } ipi_intrs[IPI_MAXREG] = {};
 static constinit kmutex ipi_mngmt_lock = {}; /* of the table */
 
+/* How often a sender found no room for its message with another CPU. */
+static constinit evcnt ipi_mboxfull_ev = {
+    .ev_type = EVCNT_TYPE_MISC, .ev_group = "ipi", .ev_name = "full"};
+
 void ipi_sysinit()
 {
     mutex_init(&ipi_mngmt_lock, MUTEX_DEFAULT, IPL_NONE);
+    evcnt_attach_static(&ipi_mboxfull_ev);
 }
 
 /* Nobody sends messages to this CPU, so it needs no place to keep them. */

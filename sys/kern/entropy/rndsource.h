@@ -61,5 +61,11 @@ void rnd_detach_source(rndsource *);
 
 /* Without a source, data goes straight into the pool: not from a hardware interrupt. */
 void rnd_add_data(rndsource *, const void *data, std::uint32_t length, std::uint32_t entropybits);
+void rnd_add_data_sync(rndsource *, const void *, std::uint32_t length, std::uint32_t entropybits);
+
+/* From anywhere: a sample waits until the pool has time for it. The values claim no entropy. */
+void rnd_add_data_intr(rndsource *, const void *, std::uint32_t length, std::uint32_t entropybits);
 void rnd_add_uint32(rndsource *, std::uint32_t value);
+void _rnd_add_uint32(rndsource *, std::uint32_t value);
+void _rnd_add_uint64(rndsource *, std::uint64_t value);
 }

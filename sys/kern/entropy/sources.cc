@@ -113,9 +113,31 @@ void rnd_add_data(rndsource *source, const void *data, std::uint32_t length, std
     explicit_memset(&now, 0, sizeof(now));
 }
 
+void rnd_add_data_sync(rndsource *source, const void *data, std::uint32_t length,
+                       std::uint32_t bits)
+{
+    rnd_add_data(source, data, length, bits);
+}
+
+void rnd_add_data_intr(rndsource *source, const void *data, std::uint32_t length,
+                       std::uint32_t bits)
+{
+    add_sample(source, data, length, bits, true);
+}
+
 void rnd_add_uint32(rndsource *source, std::uint32_t value)
 {
-    add_sample(source, &value, sizeof(value), 0, true);
+    rnd_add_data_intr(source, &value, sizeof(value), 0);
+}
+
+void _rnd_add_uint32(rndsource *source, std::uint32_t value)
+{
+    rnd_add_uint32(source, value);
+}
+
+void _rnd_add_uint64(rndsource *source, std::uint64_t value)
+{
+    rnd_add_data_intr(source, &value, sizeof(value), 0);
 }
 
 void rndsource_setcb(rndsource *source, void (*get)(std::size_t, void *), void *argument)

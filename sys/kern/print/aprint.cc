@@ -116,6 +116,26 @@ void aprint_debug_dev(device *dv, const char *format, ...)
     FORWARD(aprint_report, debug_sinks(), aprint_name_of(dv), format);
 }
 
+void aprint_named(report_kind kind, const char *name, const char *format, va_list args)
+{
+    switch (kind) {
+    case report_kind::normal:
+        aprint_report(normal_sinks(), name, format, args);
+        break;
+    case report_kind::error:
+        report_error(name, format, args);
+        break;
+    case report_kind::verbose:
+        aprint_report(verbose_sinks(), name, format, args);
+        break;
+    case report_kind::naive:
+        return aprint_report(naive_sinks(), name, format, args);
+    case report_kind::debug:
+        return aprint_report(debug_sinks(), name, format, args);
+    }
+    wake_log_readers();
+}
+
 int aprint_get_error_count()
 {
     message whole;

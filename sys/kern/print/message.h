@@ -22,5 +22,9 @@ public:
         va_end(args);                                                                              \
     } while (0)
 
+/* What the aprint family reports on something that has a name. */
+enum class report_kind { normal, error, verbose, naive, debug };
+void aprint_named(report_kind, const char *name, const char *format, va_list);
+
 /* After a message, without the lock. A panicking system wakes nobody. */
 void wake_log_readers();

@@ -138,13 +138,24 @@ int genfs_do_io(vnode *vp, off_t offset, vaddr_t address, std::size_t length, in
     return error;
 }
 
-int genfs_gop_write(vnode *vp, vm_page **pages, int npages, int flags)
+static int write_pages(vnode *vp, vm_page **pages, int npages, int flags, int mapping)
 {
-    const vaddr_t address = uvm_pagermapin(pages, npages, PAGERMAP_WAITOK, transfer_map_of(vp));
+    const vaddr_t address =
+        uvm_pagermapin(pages, npages, PAGERMAP_WAITOK | mapping, transfer_map_of(vp));
     if (address == 0) {
         uvm_aio_aiodone_pages(pages, npages, true, ENOMEM);
         return ENOMEM;
     }
     return genfs_do_io(vp, pages[0]->offset, address, std::size_t(npages) * PAGE_SIZE, flags,
                        UIO_WRITE, uvm_aio_aiodone);
+}
+
+int genfs_gop_write(vnode *vp, vm_page **pages, int npages, int flags)
+{
+    return write_pages(vp, pages, npages, flags, 0);
+}
+
+int genfs_gop_write_rwmap(vnode *vp, vm_page **pages, int npages, int flags)
+{
+    return write_pages(vp, pages, npages, flags, PAGERMAP_READ);
 }

@@ -65,5 +65,7 @@ int genfs_node_wrlocked(vnode *);
 /* For the table above. */
 void genfs_size(vnode *, off_t size, off_t *end, int flags);
 int genfs_gop_write(vnode *, vm_page **, int npages, int flags);
+int genfs_gop_write_rwmap(vnode *, vm_page **, int npages, int flags);  /* which may change them */
+int genfs_compat_gop_write(vnode *, vm_page **, int npages, int flags); /* by VOP_WRITE() */
 void genfs_gop_putrange(vnode *, off_t, off_t *low, off_t *high);
 }

@@ -10,6 +10,7 @@ struct uio;
 extern "C" {
 int genfs_getpages(vop_getpages_args *);
 int genfs_putpages(vop_putpages_args *);
+int genfs_compat_getpages(vop_getpages_args *); /* by VOP_READ() */
 
 /* The same; a busy page that is in the way is told. */
 int genfs_do_putpages(vnode *, off_t start, off_t end, int flags, vm_page **busy);

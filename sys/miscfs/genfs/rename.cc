@@ -325,3 +325,14 @@ void genfs_rename_knote(vnode *fdvp, vnode *fvp, vnode *tdvp, vnode *tvp, int nl
     if (tvp)
         vn_knote_post(tvp, nlink == 0 ? long{NOTE_DELETE} : long{NOTE_LINK});
 }
+
+void genfs_rename_cache_purge(vnode *fdvp, vnode *fvp, vnode *tdvp, vnode *tvp)
+{
+    cache_purge(fdvp);
+    if (fvp->v_type == VDIR)
+        cache_purge(fvp);
+    if (tdvp != fdvp)
+        cache_purge(tdvp);
+    if (tvp && tvp->v_type == VDIR)
+        cache_purge(tvp);
+}

@@ -57,6 +57,9 @@ int genfs_ufslike_remove_check_possible(unsigned directory_flags, unsigned flags
 int genfs_ufslike_remove_check_permitted(kauth_cred *, vnode *directory, mode_t directory_mode,
                                          uid_t directory_owner, vnode *, uid_t owner);
 
+/* For after a rename: forget what the names in the directories stood for. `tvp` may be null. */
+void genfs_rename_cache_purge(vnode *fdvp, vnode *fvp, vnode *tdvp, vnode *tvp);
+
 /* Tells those who watch. */
 void genfs_rename_knote(vnode *fdvp, vnode *fvp, vnode *tdvp, vnode *tvp, int nlink);
 }

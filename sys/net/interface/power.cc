@@ -27,7 +27,7 @@ static bool resume_interface(device *dev, const pmf_qual *)
         mutex_guard guard(*ifp->if_ioctl_lock);
         ifp->if_flags &= ~IFF_RUNNING;
         if (if_init(ifp) != 0)
-            aprint_normal("%s: resume failed\n", ifp->if_name);
+            aprint_normal_ifnet(ifp, "resume failed\n");
     }
     ifp->if_ops.start(ifp);
     return true;

@@ -67,17 +67,40 @@ void rt_ifmsg(ifnet *ifp)
     rtsock_oifmsg_50_hook.call(ENOSYS, ifp);
 }
 
-void rt_ifannouncemsg(ifnet *ifp, int what)
+static if_announcemsghdr announcement(int type, const ifnet *ifp, int what)
 {
-    if (routedomain.ri_sockets == 0)
-        return;
     if_announcemsghdr ifan = {
-        .ifan_type = RTM_IFANNOUNCE,
+        .ifan_type = std::uint8_t(type),
         .ifan_index = ifp->if_index,
         .ifan_what = std::uint16_t(what),
     };
     strlcpy(ifan.ifan_name, ifp->if_name, sizeof(ifan.ifan_name));
-    announce_to_listeners(ifan, {}, nullptr);
+    return ifan;
+}
+
+void rt_ifannouncemsg(ifnet *ifp, int what)
+{
+    if (routedomain.ri_sockets == 0)
+        return;
+    announce_to_listeners(announcement(RTM_IFANNOUNCE, ifp, what), {}, nullptr);
+}
+
+void rt_ieee80211msg(ifnet *ifp, int what, const void *data, std::size_t length)
+{
+    if (routedomain.ri_sockets == 0)
+        return;
+    const if_announcemsghdr ifan = announcement(RTM_IEEE80211, ifp, what);
+    mbuf *m = rt_msg1(routedomain.ri_layout, rt_bytes(ifan), {});
+    if (!m)
+        return;
+    const std::size_t whole = std::size_t(m->m_pkthdr.len) + length;
+    m_copyback(m, m->m_pkthdr.len, int(length), data);
+    if (std::size_t(m->m_pkthdr.len) != whole) {
+        m_freem(m);
+        return;
+    }
+    mtod<if_announcemsghdr>(m)->ifan_msglen = std::uint16_t(whole);
+    route_enqueue(&routedomain, m, 0);
 }
 
 static int address_message(int command)

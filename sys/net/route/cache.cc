@@ -71,6 +71,17 @@ int rtcache_setdst(rtcache *ro, const sockaddr *destination)
     return ro->ro_sa ? 0 : ENOMEM;
 }
 
+void rtcache_copy(rtcache *new_ro, const rtcache *old_ro)
+{
+    KASSERT(new_ro != old_ro);
+    rtentry *rt = rtcache_validate(old_ro);
+    if (old_ro->ro_sa && rtcache_setdst(new_ro, old_ro->ro_sa) == 0) {
+        new_ro->_ro_rt = rt;
+        new_ro->ro_generation = rtcache_generation;
+    }
+    rtcache_unref(rt, new_ro);
+}
+
 rtentry *rtcache_lookup2(rtcache *ro, const sockaddr *destination, int report, int *hit)
 {
     bool same = ro->ro_sa && sockaddr_cmp(ro->ro_sa, destination) == 0;

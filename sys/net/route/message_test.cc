@@ -1,6 +1,10 @@
 #include "io/mbuf/mbuf.h"
+#include "io/socket/socket.h"
 #include "kern/test/ktest.h"
+#include "kern/test/threads.h"
 #include "lib/libkern/string.h"
+#include "net/interface/if.h"
+#include "net/route/rtsock.h"
 #include "net/route/rtsock_impl.h"
 
 /* Headers of 76 bytes, and addresses at multiples of 4. */
@@ -58,4 +62,26 @@ KTEST(addresses_follow_the_header_at_the_layouts_multiples)
         }
         KCHECK_EQ(at, c.total);
     }
+}
+
+/* One that does not fit into the same mbuf as the header. */
+KTEST(what_a_wireless_interface_tells_stands_behind_the_header)
+{
+    static std::uint8_t data[300], message[sizeof(if_announcemsghdr) + sizeof(data)];
+    socket *listener;
+
+    memset(data, 7, sizeof(data));
+    KREQUIRE(socreate({.domain = AF_ROUTE, .type = SOCK_RAW}, &listener) == 0);
+    rt_ieee80211msg(lo0ifp, 3, data, sizeof(data));
+    KREQUIRE(wait_until([=] { return listener->so_rcv.sb_cc >= sizeof(message); }));
+    /* Before the message stands who sent it. */
+    m_copydata(listener->so_rcv.sb_mb->m_next, 0, sizeof(message), message);
+    soclose(listener);
+
+    auto *ifan = reinterpret_cast<const if_announcemsghdr *>(message);
+    KCHECK_EQ(ifan->ifan_msglen, sizeof(message));
+    KCHECK_EQ(ifan->ifan_type, RTM_IEEE80211);
+    KCHECK_EQ(ifan->ifan_index, lo0ifp->if_index);
+    KCHECK_EQ(ifan->ifan_what, 3);
+    KCHECK_EQ(memcmp(message + sizeof(*ifan), data, sizeof(data)), 0);
 }

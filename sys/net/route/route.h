@@ -172,8 +172,9 @@ rtentry *rtcache_validate(const rtcache *);     /* what is remembered, if it is 
 rtentry *rtcache_update(rtcache *, int report); /* forget and look up again */
 /* To this destination, whatever the cache was for. `hit` may be null. */
 rtentry *rtcache_lookup2(rtcache *, const sockaddr *destination, int report, int *hit);
-void rtcache_unref(rtentry *, rtcache *);        /* null is allowed */
-int rtcache_setdst(rtcache *, const sockaddr *); /* ENOMEM, and then it has none */
+void rtcache_unref(rtentry *, rtcache *);            /* null is allowed */
+int rtcache_setdst(rtcache *, const sockaddr *);     /* ENOMEM, and then it has none */
+void rtcache_copy(rtcache *to, const rtcache *from); /* without memory, `to` has none */
 void rtcache_free(rtcache *);
 
 /* One for each processor. */

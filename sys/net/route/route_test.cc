@@ -146,6 +146,12 @@ KTEST(caches_notice_every_change)
     KCHECK_EQ(add(0x0b000000, 8, 0x0a010204, RTF_GATEWAY), 0);
     KCHECK_EQ(look(near), 0x0b000000);
     KCHECK_EQ(hit, 0);
+    rtcache copy = {};
+    rtcache_copy(&copy, &cache);
+    rtentry *same = rtcache_validate(&copy);
+    KCHECK(same && same == cache._ro_rt);
+    rtcache_unref(same, &copy);
+    rtcache_free(&copy);
     KCHECK_EQ(look(near), 0x0b000000);
     KCHECK_EQ(hit, 1);
 

@@ -8,6 +8,7 @@
 #pragma once
 
 #include "kern/module/hook.h"
+#include <cstddef>
 #include <cstdint>
 
 struct ifaddr;
@@ -28,6 +29,8 @@ void rt_missmsg(int type, const rt_addrinfo *, int flags, int error);
 
 void rt_ifmsg(ifnet *);
 void rt_ifannouncemsg(ifnet *, int what); /* IFAN_ARRIVAL, IFAN_DEPARTURE */
+/* What a wireless interface has to tell: `data` stands behind the message's header. */
+void rt_ieee80211msg(ifnet *, int what, const void *data, std::size_t length);
 
 /*
  * An address was added, deleted or changed: RTM_ADD, RTM_DELETE, RTM_CHANGE, or the same as

@@ -2,6 +2,7 @@
 #include "netinet/address/in_impl.h"
 #include "netinet/address/in_var.h"
 #include "netinet/ip/in.h"
+#include "netinet/ip/ip.h"
 #include <array>
 
 alignas(sockaddr_in) constinit const sockaddr in_any = {.sa_len = sizeof(sockaddr_in),
@@ -129,4 +130,26 @@ bool in_localaddr(in_addr addr)
 bool in_direct(in_addr addr, const ifnet *ifp)
 {
     return in_find_ia_on(ifp, [=](const in_ifaddr &ia) { return is_local_to(addr, ia); });
+}
+
+static bool is_broadcast_anywhere(in_addr addr)
+{
+    pserialize_read_guard guard;
+
+    for (const in_ifaddr &ia : in_ifaddrhead) {
+        if (ia.ifa_ifp->if_flags & IFF_BROADCAST && addr == ia.ia_dest.sin_addr)
+            return true;
+    }
+    return false;
+}
+
+int in_tunnel_validate(const ip_header *header, in_addr local, in_addr remote)
+{
+    const unsigned network = remote.s_addr >> 24;
+
+    if (header->ip_dst != local || header->ip_src != remote)
+        return 0;
+    if (in_multicast(remote) || network == 0 || network == 127 || network == 255)
+        return 0;
+    return is_broadcast_anywhere(remote) ? 0 : 8;
 }

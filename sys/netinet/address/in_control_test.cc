@@ -256,3 +256,22 @@ KTEST(addresses_by_the_length_of_their_prefix)
     KCHECK_EQ(find(link, 0x0a020101), nullptr);
     KCHECK_EQ(link.configure(IFIOC_DELLADDR, &request), EADDRNOTAVAIL);
 }
+
+KTEST(a_tunnel_takes_packets_between_its_two_ends_only)
+{
+    constexpr struct {
+        std::uint32_t from, to, remote;
+        int fits;
+    } cases[] = {
+        {0x0a020202, 0x0a010203, 0x0a020202, 8}, {0x0a020203, 0x0a010203, 0x0a020202, 0},
+        {0x0a020202, 0x0a010204, 0x0a020202, 0}, {0xe0000001, 0x0a010203, 0xe0000001, 0},
+        {0x7f000001, 0x0a010203, 0x7f000001, 0}, {0x0a0102ff, 0x0a010203, 0x0a0102ff, 0},
+    };
+    test_link link(0, lan);
+
+    KCHECK_EQ(link.add(0x0a010203, 0xffffff00), 0);
+    for (const auto &c : cases) {
+        const ip_header header = {.ip_src = {c.from}, .ip_dst = {c.to}};
+        KCHECK_EQ(in_tunnel_validate(&header, {0x0a010203}, {c.remote}), c.fits);
+    }
+}

@@ -115,6 +115,8 @@ bool in_broadcast(in_addr, const ifnet *); /* is it one there? */
 bool in_canforward(in_addr);
 bool in_localaddr(in_addr); /* on a network that the host is on */
 bool in_direct(in_addr, const ifnet *);
+/* For drivers of tunnels: how well a packet fits one between these two; 0: it is not for it. */
+int in_tunnel_validate(const ip_header *, in_addr local, in_addr remote);
 
 /*
  * The address from which to send to `dest`. With a reference; the thread is bound to its CPU. Null

@@ -122,4 +122,11 @@ void usb_delay_ms(usbd_bus *, unsigned ms);
 void usb_delay_ms_locked(usbd_bus *, unsigned ms, kmutex *lock) LETS_GO(*lock);
 void usbd_delay_ms(usbd_device *, unsigned ms);
 void usbd_delay_ms_locked(usbd_device *, unsigned ms, kmutex *lock) LETS_GO(*lock);
+
+/* Shall a driver say now what it may have to say often? Four times a second, at most. */
+bool usbd_ratecheck(timeval *last);
+
+/* For a driver whose device is gone: wait, up to a minute, until nobody uses it any more. */
+void usb_detach_waitold(device *);
+void usb_detach_wakeupold(device *);
 }

@@ -20,6 +20,7 @@
 #include "kern/sync/once.h"
 #include "kern/thread/kthread.h"
 #include "kern/time/clock/ticks.h"
+#include "kern/time/timer/ratecheck.h"
 #include "machine/machdep.h"
 #include <utility>
 
@@ -70,6 +71,25 @@ void usbd_delay_ms_locked(usbd_device *dev, unsigned ms, kmutex *lock)
 void usbd_delay_ms(usbd_device *dev, unsigned ms)
 {
     usb_delay_ms_locked(dev->ud_bus, ms, nullptr);
+}
+
+/* Messages and the end of a device. */
+
+bool usbd_ratecheck(timeval *last)
+{
+    static constexpr timeval interval = {0, 250'000};
+    return ratecheck(last, &interval);
+}
+
+void usb_detach_waitold(device *dev)
+{
+    if (tsleep(dev, 0, "usbdet", 60 * hz))
+        device_printf(dev, "usb_detach_waitold: didn't detach\n");
+}
+
+void usb_detach_wakeupold(device *dev)
+{
+    wakeup(dev);
 }
 
 /* Completions. */

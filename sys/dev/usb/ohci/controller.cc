@@ -260,6 +260,7 @@ static void release_lists(ohci_softc *sc)
                 ohci_free_sed(sc, sed);
     }
     sc->sc_freeeds.release();
+    sc->sc_freetds.release();
     if (std::exchange(sc->sc_hcca, nullptr))
         usb_freemem(&sc->sc_hccadma);
 }
@@ -330,6 +331,15 @@ void ohci_childdet(device *self, [[maybe_unused]] device *child)
     ohci_softc *sc = softc_of(self);
     KASSERT(sc->sc_child == child);
     sc->sc_child = nullptr;
+}
+
+int ohci_detach(ohci_softc *sc, int flags)
+{
+    if (sc->sc_child)
+        if (int error = config_detach(sc->sc_child, flags))
+            return error;
+    release_controller(sc);
+    return 0;
 }
 
 bool ohci_shutdown(device *dev, int)

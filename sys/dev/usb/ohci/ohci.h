@@ -124,6 +124,7 @@ int ohci_init(ohci_softc *); /* EOPNOTSUPP, EIO, ENOMEM */
 int ohci_intr(void *softc);
 int ohci_activate(device *, devact);
 void ohci_childdet(device *, device *child);
+int ohci_detach(ohci_softc *, int flags);
 bool ohci_suspend(device *, const pmf_qual *);
 bool ohci_resume(device *, const pmf_qual *);
 bool ohci_shutdown(device *, int flags);
