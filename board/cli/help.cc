@@ -38,7 +38,7 @@ Options:
                           io-error, stall, stalled-status, phase-error, short-status,
                           wrong-signature, wrong-tag, short-data, no-data, empty-sense,
                           hang, no-answer, unplug, write-protected, no-medium,
-                          getting-ready or false-residue. Only
+                          getting-ready, false-residue, empty-packet or shy. Only
                           command=3 strikes the REQUEST SENSE after a failure. Or with the
                           USB controller: controller-reset, controller-error,
                           controller-stray; on the RI120 controller-start, on the RB433UAH

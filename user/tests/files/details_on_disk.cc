@@ -73,6 +73,20 @@ static void empty_with_lock()
     CHECK(status("file").st_mtim.tv_sec != 1000 && unlink("file") == 0);
 }
 
+/* More room helps only where the path is not too long for any. */
+static void ask_for_long_path()
+{
+    static char name[201], path[8192];
+    memset(name, 'n', sizeof(name) - 1);
+    int depth = 0;
+    for (; depth < 21; depth++)
+        CHECK(mkdir(name, 0755) == 0 && chdir(name) == 0);
+    CHECK(!getcwd(path, 4000) && errno == ERANGE);
+    CHECK(!getcwd(path, sizeof(path)) && errno == ENAMETOOLONG);
+    for (; depth > 0; depth--)
+        CHECK(chdir("..") == 0 && rmdir(name) == 0);
+}
+
 /* `hw.iostats` has one for each disk. */
 struct disk_record {
     char name[16];
@@ -331,12 +345,18 @@ static void tell_disk_what_is_free()
     }
 }
 
-/* What nobody has waited for is on the disk before nobody may write there any more. */
+/*
+ * What nobody has waited for is on the disk before nobody may write there any more, and the
+ * superblock says that the volume is clean.
+ */
 static int end_writing()
 {
     CHECK(mkdir("dir", 0755) == 0 && symlink("text", "dir/link") == 0);
     CHECK(mkfifo("dir/fifo", 0600) == 0 && chmod("dir", 0711) == 0);
-    update_mount(MNT_RDONLY);
+    update_mount(MNT_RDONLY | MNT_ASYNC);
+    constexpr int SUPERBLOCK = 65536, CLEAN = 209;
+    const int disk = open("/dev/rsd0a", O_RDONLY);
+    CHECK(pread(disk, block, 512, SUPERBLOCK) == 512 && block[CLEAN] == 1 && close(disk) == 0);
     return 0;
 }
 
@@ -361,6 +381,7 @@ static int use()
     use_fifo();
     set_access_time(flags);
     empty_with_lock();
+    ask_for_long_path();
     ask_how_much_is_left();
     sync_part();
     overwrite();
