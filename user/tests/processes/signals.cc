@@ -265,7 +265,7 @@ static void interrupted_calls()
         kill(getppid(), SIGUSR1);
         _exit(0);
     }
-    CHECK(sigtimedwait(&none, nullptr, &limit) == -1 && limit.tv_sec == 5);
+    CHECK(sigtimedwait(&none, nullptr, &limit) == -1 && errno == EINTR && limit.tv_sec == 5);
     CHECK(waitpid(waker, nullptr, 0) == waker);
     CHECK(waitpid(pid, nullptr, 0) == pid);
 }

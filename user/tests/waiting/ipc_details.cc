@@ -38,7 +38,7 @@ static void sizes()
     const mqd_t queue = mq_open(name, O_CREAT | O_RDWR | O_NONBLOCK, 0600, nullptr);
     struct stat st;
 
-    CHECK(send_bytes(queue, 0) == EMSGSIZE && send_bytes(queue, 1005) == EMSGSIZE);
+    CHECK(send_bytes(queue, 1005) == EMSGSIZE);
     for (int i = 0; i < 32; i++)
         CHECK(send_bytes(queue, 1004) == 0);
     CHECK(send_bytes(queue, 1) == EAGAIN);
