@@ -2,6 +2,7 @@
 #include "abi/errno.h"
 #include "io/aio/aio.h"
 #include "io/descriptor/file.h"
+#include "io/socket/socket.h"
 #include "kern/alloc/pool.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
@@ -86,18 +87,41 @@ static int aio_process(aio_job *job)
     return error;
 }
 
-/* The next request; null: something else is to be seen to. */
-static aio_job *aio_next(aioproc *aio)
+/* Some files never say that they are ready, and a socket may have a time limit for each read. */
+static bool tells_when_ready(const file *fp)
 {
+    if (fp->f_type == DTYPE_SOCKET)
+        return read_unlocked(static_cast<const socket *>(fp->f_data)->so_rcv.sb_waitticks) == 0;
+    return fp->f_type == DTYPE_VNODE || fp->f_type == DTYPE_PIPE;
+}
+
+/* A read that waits, for ever perhaps, holds up no others but the next ones from its file. */
+static bool has_to_wait(const aio_job &job)
+{
+    file *fp = job.fp;
+
+    if (job.aio_op != AIO_READ || !fp || job.aiocbp.aio_nbytes == 0 || (fp->f_flag & FNONBLOCK) ||
+        !tells_when_ready(fp))
+        return false;
+    return fp->f_ops->fo_poll(fp, POLLIN | POLLRDNORM | POLLERR | POLLHUP) == 0;
+}
+
+static bool aio_take_next(void *process)
+{
+    auto *aio = static_cast<aioproc *>(process);
     const mutex_guard guard(aio->aio_mtx);
 
-    while (aio->jobs_queue.empty())
-        if (cv_wait_sig(&aio->aio_worker_cv, &aio->aio_mtx))
-            return nullptr;
-    aio_job *job = aio->curjob = aio->jobs_queue.pop_front();
-    aio->jobs_count--;
-    aio_uncount(job);
-    return job;
+    selrecord(curlwp, &aio->aio_worker_sel);
+    for (aio_job &job : aio->jobs_queue) {
+        if (has_to_wait(job))
+            continue;
+        aio->jobs_queue.remove(&job);
+        aio->jobs_count--;
+        aio_uncount(&job);
+        aio->curjob = &job;
+        return true;
+    }
+    return false;
 }
 
 static void aio_finish(aioproc *aio, aio_job *job, int error)
@@ -123,7 +147,9 @@ void aio_worker(void *)
 
     for (;;) {
         aio_see_to_process(l);
-        if (aio_job *job = aio_next(aio))
+        sel_wait_until("aiowork", aio_take_next, aio);
+        /* Nobody else changes it. Null: something else is to be seen to. */
+        if (aio_job *job = read_unlocked(aio->curjob))
             aio_finish(aio, job, aio_process(job));
     }
 }
