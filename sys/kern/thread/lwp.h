@@ -35,6 +35,7 @@ struct proc;
 struct selcluster;
 struct selinfo;
 struct sleepq;
+struct sockbuf;
 struct syncobj;
 struct sysctl_call;
 struct sysent;
@@ -194,6 +195,11 @@ struct lwp_fresh {
     int l_selret;                                  /* events that notifications brought directly */
     int l_selflag;
     std::uintptr_t l_selrec; /* what it looks at: a descriptor, or an entry of poll's */
+
+    /* Where it waited with a time limit when it had to stop, and since when: the call begins anew.
+     */
+    const sockbuf *l_stoppedwait;
+    unsigned l_stoppedsince;
 
     lwp_md l_md;
 
