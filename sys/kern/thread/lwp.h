@@ -124,6 +124,8 @@ struct lwp_fresh {
     unsigned l_rticksum WRITES_GUARDED_BY(this);
     unsigned l_slpticks WRITES_GUARDED_BY(this); /* tick when it fell asleep */
     unsigned l_slpticksum WRITES_GUARDED_BY(this);
+    unsigned l_yieldtick; /* when it last gave way in vain, */
+    unsigned l_yields;    /* and how often in that tick */
     /* Switch to this one without looking at the run queue. */
     lwp *l_switchto WRITES_GUARDED_BY(this);
     cpu_info *l_target_cpu WRITES_GUARDED_BY(this);
