@@ -6,7 +6,8 @@ fill_root() {
     shift
     mkdir -m 755 "$folder"/{bin,sbin,dev,etc,mnt,tmp,root}
     chmod 755 "$folder"
-    chmod 1777 "$folder/tmp"
+    mkdir "$folder/dev/shm"
+    chmod 1777 "$folder"/{tmp,dev/shm}
     install -m 755 -t "$folder/bin" "$root"/build/user/bin/*
     install -m 755 -t "$folder/sbin" "$root"/build/user/sbin/*
     mips-linux-gnu-strip "$folder"/{bin,sbin}/*
@@ -27,6 +28,9 @@ devices=(
     full,char,major=2,minor=11,mode=666
     zero,char,major=2,minor=12,mode=666
     log,char,major=6,minor=0,mode=600
+    stdin,char,major=10,minor=0,mode=666
+    stdout,char,major=10,minor=1,mode=666
+    stderr,char,major=10,minor=2,mode=666
     bpf,char,major=11,minor=0,mode=600
     random,char,major=39,minor=0,mode=666
     urandom,char,major=39,minor=1,mode=666
@@ -42,8 +46,8 @@ devices=(
     drvctl,char,major=167,minor=0,mode=444
     veriexec,char,major=170,minor=0,mode=600
 )
-for unit in 0 1 2; do
-    for partition in 0:a 1:b 2:c; do
+for unit in {0..7}; do
+    for partition in 0:a 1:b 2:c 3:d 4:e 5:f 6:g 7:h; do
         minor=$((unit * 16 + ${partition%:*})) name=sd$unit${partition#*:}
         devices+=("$name,block,major=8,minor=$minor" "r$name,char,major=8,minor=$minor")
     done

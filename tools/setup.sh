@@ -2,7 +2,8 @@
 
 set -euo pipefail
 umask 022 # what goes onto the boards' volumes keeps the modes that files have here
-root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd)
+unset CDPATH # cd would go elsewhere
+root=$(cd "$(dirname "${BASH_SOURCE[0]}")/.." && pwd -P)
 
 # Under sudo, what is built would be root's, and the next call could not use it. So this goes on as
 # the user who called sudo, and asks for root where it is needed.
@@ -111,8 +112,14 @@ fetch_bearssl() {
 build() {
     local preset=$1
     shift
-    [ "$preset" != kernel ] || fetch_bearssl
+    mkdir -p "$root/build"
     (
+        # Two builds at once would take half-written files from each other.
+        flock -n 9 || {
+            say "Another ./run or ./test builds here: waiting for it"
+            flock 9
+        }
+        [ "$preset" != kernel ] || fetch_bearssl
         cd "$root"
         # A checkout that was moved begins anew.
         if [ -e "build/$preset/CMakeCache.txt" ] &&
@@ -128,5 +135,5 @@ build() {
         else
             quietly ninja --quiet "$@"
         fi || die "The $preset build failed"
-    )
+    ) 9<"$root/build"
 }

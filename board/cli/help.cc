@@ -16,6 +16,8 @@ Options:
                           unless the kernel has panicked
   --pulses PPM            an exact clock on the serial port's carrier line: a pulse a second.
                           The board's own clock runs PPM millionths too fast
+  --real-line             the console's line has its real speed, 115200 baud, instead of 16
+                          times as much, and what the serial port has no room for is lost
   --incoherent-caches     caches that keep what they have until the kernel writes it back
                           or invalidates it: what a bus master needs and nobody synced
                           shows at once. ./test runs with them
@@ -36,7 +38,7 @@ Options:
                           io-error, stall, stalled-status, phase-error, short-status,
                           wrong-signature, wrong-tag, short-data, no-data, empty-sense,
                           hang, no-answer, unplug, write-protected, no-medium,
-                          getting-ready or false-residue. Only
+                          getting-ready, false-residue, empty-packet or shy. Only
                           command=3 strikes the REQUEST SENSE after a failure. Or with the
                           USB controller: controller-reset, controller-error,
                           controller-stray; on the RI120 controller-start, on the RB433UAH

@@ -66,6 +66,7 @@ static constexpr option known[] = {
          const int millionths = int(number(name, value.substr(slow)));
          o.pulses = slow ? -millionths : millionths;
      }},
+    {"--real-line", argument::none, [](options &o, word, word) { o.real_line = true; }},
     {"--incoherent-caches", argument::none,
      [](options &o, word, word) { o.incoherent_caches = true; }},
     {"--expect", argument::needed,

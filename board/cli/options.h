@@ -20,6 +20,7 @@ struct options {
     std::uint64_t seed = 1;
     unsigned reboots = 0;
     std::optional<int> pulses; /* how many millionths the board's clock is ahead of them */
+    bool real_line = false;
     bool incoherent_caches = false;
     std::vector<script_step> steps;
     usb_options usb;

@@ -46,6 +46,8 @@ session::session(const options &o)
     usb_.report = [this](const std::string &text) { tell(text); };
     usb_.plug_into(*board_.usb);
     board_.pci->plug(o.pci);
+    if (o.real_line)
+        board_.console.use_real_line();
     if (o.pulses)
         board_.console.pulse_every(board_.time.hz() +
                                    std::int64_t{*o.pulses} * board_.time.hz() / 1000000);

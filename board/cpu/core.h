@@ -124,6 +124,7 @@ struct processor::core final : memory_user {
     void open_window(std::uint32_t address, const place &);
     void remember_mapped(std::uint32_t address);
     void close_windows();
+    void close_all_windows();
     void close_windows(const tlb_entry &);
     void close_windows_to(const std::uint8_t *host_page, bool reading);
     void code_written(std::uint32_t frame) override;
@@ -133,6 +134,7 @@ struct processor::core final : memory_user {
         return data_lines && data_lines->is_ahead(address, size);
     }
     bool watched(std::uint32_t address, access) const;
+    void stop_at_watchpoint(std::uint32_t address, unsigned size, access) const;
     bool watches_page_of(std::uint32_t address, access) const;
 
     /* system.cc */
@@ -217,6 +219,8 @@ struct processor::core final : memory_user {
     std::vector<std::pair<view *, std::uint32_t>> mapped; /* open windows that depend on the TLB */
 
     std::set<std::uint32_t> breakpoints;
+    std::vector<watchpoint> watchpoints;
+    std::optional<watchpoint> watchpoint_hit;
     call_tracer *tracer = nullptr;
     bool profiling = false;
     mutable cpu_statistics statistics;

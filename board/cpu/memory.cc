@@ -98,6 +98,7 @@ outcome processor::core::read(std::uint32_t address, unsigned size, std::uint32_
     const place p = translate(address, access::load);
     if (p.fault != place::found)
         return raise_at(address, p);
+    stop_at_watchpoint(address, size, access::load);
     if (watched(address, access::load))
         return raise(exc_watch);
     if (memory.is_ram(p.physical)) {
@@ -129,6 +130,7 @@ outcome processor::core::write(std::uint32_t address, unsigned size, std::uint32
     const place p = translate(address, access::store);
     if (p.fault != place::found)
         return raise_at(address, p);
+    stop_at_watchpoint(address, size, access::store);
     if (watched(address, access::store))
         return raise(exc_watch);
     if (memory.is_ram(p.physical)) {
@@ -271,6 +273,13 @@ void processor::core::close_windows()
     mapped.clear();
 }
 
+void processor::core::close_all_windows()
+{
+    for (view &v : views)
+        v = {};
+    mapped.clear();
+}
+
 void processor::core::close_windows(const tlb_entry &e)
 {
     if (is_unmapped(e.hi))
@@ -334,8 +343,20 @@ bool processor::core::watched(std::uint32_t address, access kind) const
     return false;
 }
 
+/* Before anything has happened: the instruction runs once the debugger has seen it. */
+void processor::core::stop_at_watchpoint(std::uint32_t address, unsigned size, access kind) const
+{
+    for (const watchpoint &w : watchpoints)
+        if (w.kinds & unsigned(kind) && address - w.address + size - 1 < w.length + size - 1)
+            throw w;
+}
+
 bool processor::core::watches_page_of(std::uint32_t address, access kind) const
 {
+    for (const watchpoint &w : watchpoints)
+        if (kind != access::fetch &&
+            (address & -page_size) - w.address + page_size - 1 < w.length + page_size - 1)
+            return true;
     return std::any_of(std::begin(watch_lo), std::end(watch_lo), [&](std::uint32_t lo) {
         return (lo & unsigned(kind)) && (lo ^ address) < page_size;
     });

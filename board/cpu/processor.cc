@@ -99,6 +99,7 @@ void processor::core::settle()
 pause_reason processor::core::run(cycles until)
 {
     passing = breakpoints.empty() ? nowhere : pc;
+    watchpoint_hit.reset();
     for (;;) {
         time.advance_to(time.now());
         code.bury();
@@ -117,6 +118,10 @@ pause_reason processor::core::run(cycles until)
         left = deadline - start;
         try {
             execute();
+        } catch (const watchpoint &hit) {
+            settle();
+            watchpoint_hit = hit;
+            at_breakpoint = true;
         } catch (...) {
             settle();
             statistics.instructions += deadline - left - start;
@@ -301,6 +306,19 @@ void processor::set_breakpoint(std::uint32_t address, bool present)
     else
         core_->breakpoints.erase(address);
     core_->code.drop_all();
+}
+
+void processor::set_watchpoint(const watchpoint &wanted, bool present)
+{
+    std::erase(core_->watchpoints, wanted);
+    if (present)
+        core_->watchpoints.push_back(wanted);
+    core_->close_all_windows();
+}
+
+const std::optional<watchpoint> &processor::watchpoint_hit() const
+{
+    return core_->watchpoint_hit;
 }
 
 void processor::trace_calls(call_tracer *tracer)

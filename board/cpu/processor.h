@@ -76,7 +76,15 @@ struct cpu_options {
 
 enum class pause_reason {
     time,       /* the given moment is reached */
-    breakpoint, /* the next instruction has a breakpoint */
+    breakpoint, /* the next instruction has a breakpoint, or touches what is watched */
+};
+
+/* A place of which the debugger wants to know who touches it. */
+struct watchpoint {
+    std::uint32_t address, length;
+    unsigned kinds; /* 1: stores, 2: loads, 3: both */
+
+    bool operator==(const watchpoint &) const = default;
 };
 
 class processor final : public interrupt_sink
@@ -120,6 +128,9 @@ public:
 
     /* Virtual addresses; they cost nothing while other code runs. */
     void set_breakpoint(std::uint32_t address, bool present);
+    void set_watchpoint(const watchpoint &, bool present);
+    /* What the next instruction would have touched, if that ended the last run. */
+    const std::optional<watchpoint> &watchpoint_hit() const;
 
     void trace_calls(call_tracer *); /* null: off */
     void start_profile();

@@ -282,6 +282,35 @@ TEST_F(bench, watch_registers_stop_each_kind_of_access)
     }
 }
 
+/* Also in a delay slot: then the branch has not happened either. */
+TEST_F(bench, a_watched_place_stops_the_run_before_it_is_touched)
+{
+    put(start, {lui(t0, 0x8000), addiu(v0, zero, 7), sw(v0, 0x200c, t0), lw(v1, 0x200c, t0), spin,
+                sw(v0, 0x2010, t0)});
+    const struct {
+        watchpoint watched;
+        word stopped_at;
+    } cases[] = {
+        {{0x8000200f, 1, 1}, start + 8}, {{0x8000200c, 4, 2}, start + 12},
+        {{0x8000200e, 1, 3}, start + 8}, {{0x80002010, 4, 1}, start + 16},
+        {{0x8000200b, 1, 3}, 0},         {{0x80002010, 4, 2}, 0},
+    };
+    for (const auto &[watched, stopped_at] : cases) {
+        cpu->reset(start, 0x80010000);
+        cpu->run(time.now() + 8); /* the fast paths are open when the watch begins */
+        cpu->set_watchpoint(watched, true);
+        cpu->set_pc(start);
+        const pause_reason why = cpu->run(time.now() + 20);
+        EXPECT_EQ(why, stopped_at ? pause_reason::breakpoint : pause_reason::time);
+        EXPECT_EQ(cpu->watchpoint_hit().has_value(), stopped_at != 0);
+        if (stopped_at) {
+            EXPECT_EQ(cpu->pc(), stopped_at);
+        }
+        cpu->set_watchpoint(watched, false);
+        EXPECT_EQ(cpu->run(time.now() + 20), pause_reason::time);
+    }
+}
+
 TEST_F(bench, accumulators_need_the_extension_and_its_permission)
 {
     constexpr word mthi1 = three(0x11, 1, v0, 0), mfhi1 = three(0x10, v1, 1, 0);

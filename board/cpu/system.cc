@@ -231,9 +231,7 @@ outcome processor::core::write_cp0(cp0_name name, std::uint32_t value, cycles no
             watch_lo[name.select] = value;
         else
             watch_hi[name.select] = value & 0x40ff0ff8;
-        for (view &v : views)
-            v = {};
-        mapped.clear();
+        close_all_windows();
         code.drop_all();
         return outcome::attend;
     }

@@ -130,7 +130,11 @@ bool gdb_server::wants_stop()
 
 void gdb_server::report_stop(signal why)
 {
-    last_stop_ = format("S%02x", unsigned(why));
+    static constexpr const char *names[] = {nullptr, "watch", "rwatch", "awatch"};
+    std::uint32_t address = 0;
+    const unsigned kinds = target_.watchpoint_hit(address);
+    last_stop_ = kinds ? format("T%02x%s:%08x;", unsigned(why), names[kinds], address)
+                       : format("S%02x", unsigned(why));
     send(last_stop_);
 }
 
@@ -260,9 +264,12 @@ std::string gdb_server::change_breakpoint(std::string_view packet)
     const bool present = packet.front() == 'Z';
     packet.remove_prefix(1);
     const std::uint32_t type = take_number(packet), address = take_number(packet);
-    if (type > 1) /* watchpoints */
+    if (type > 4)
         return "";
-    target_.set_breakpoint(address, present);
+    if (type > 1) /* for stores, loads or both */
+        target_.set_watchpoint(address, take_number(packet), type - 1, present);
+    else
+        target_.set_breakpoint(address, present);
     return "OK";
 }
 

@@ -29,6 +29,11 @@ public:
     virtual std::optional<std::uint8_t> read_byte(std::uint32_t address) = 0;
     virtual bool write_byte(std::uint32_t address, std::uint8_t value) = 0;
     virtual void set_breakpoint(std::uint32_t address, bool present) = 0;
+    /* Kinds: 1 for stores, 2 for loads, 3 for both. */
+    virtual void set_watchpoint(std::uint32_t address, std::uint32_t length, unsigned kinds,
+                                bool present) = 0;
+    /* Of the watchpoint at which the kernel stands still; kinds of 0: at none. */
+    virtual unsigned watchpoint_hit(std::uint32_t &address) = 0;
 };
 
 class gdb_server

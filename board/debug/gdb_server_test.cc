@@ -38,6 +38,8 @@ struct small_machine : gdb_target {
         else
             breakpoints.erase(address);
     }
+    void set_watchpoint(std::uint32_t, std::uint32_t, unsigned, bool) override {}
+    unsigned watchpoint_hit(std::uint32_t &) override { return 0; }
 };
 
 struct gdb_server_test : testing::Test {

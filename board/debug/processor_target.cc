@@ -56,4 +56,13 @@ bool processor_target::write_byte(std::uint32_t address, std::uint8_t value)
     return cpu_.debug_write(address, {&value, 1});
 }
 
+unsigned processor_target::watchpoint_hit(std::uint32_t &address)
+{
+    const std::optional<watchpoint> &hit = cpu_.watchpoint_hit();
+    if (!hit)
+        return 0;
+    address = hit->address;
+    return hit->kinds;
+}
+
 } // namespace board

@@ -20,6 +20,12 @@ public:
     {
         cpu_.set_breakpoint(address, present);
     }
+    void set_watchpoint(std::uint32_t address, std::uint32_t length, unsigned kinds,
+                        bool present) override
+    {
+        cpu_.set_watchpoint({address, length, kinds}, present);
+    }
+    unsigned watchpoint_hit(std::uint32_t &address) override;
 
 private:
     processor &cpu_;

@@ -53,7 +53,7 @@ void terminal::deliver()
 {
     if (held_ && keys_.front() != break_key)
         return;
-    if (port_.has_room()) {
+    if (port_.has_room() || port_.has_real_line()) {
         if (keys_.front() == break_key)
             port_.receive_break();
         else

@@ -1,6 +1,6 @@
 /*
  * The terminal at the other end of the console line. Keys wait here until the UART has
- * room, one character time after the other.
+ * room, one character time after the other; on a real line they do not wait.
  */
 #pragma once
 

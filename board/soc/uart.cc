@@ -46,7 +46,6 @@ enum : std::uint8_t {
     carrier_ready_and_clear = 0xb0, /* a terminal is always connected */
 };
 
-static constexpr unsigned line_acceleration = 16;
 static constexpr unsigned bits_per_character = 10;
 static constexpr unsigned tolerated_permille = 40;
 
@@ -78,7 +77,7 @@ void uart::reset()
 
 cycles uart::character_time() const
 {
-    return cycles(time_.hz()) * bits_per_character / (line_speed * line_acceleration);
+    return cycles(time_.hz()) * bits_per_character / (line_speed * acceleration_);
 }
 
 std::size_t uart::trigger() const

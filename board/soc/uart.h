@@ -3,7 +3,8 @@
  * in the least significant byte of the big-endian word.
  *
  * The line runs faster than a real one, both ways, so that polled output does not cost
- * millions of instructions; it is never instant, so that a driver meets a full FIFO.
+ * millions of instructions; it is never instant, so that a driver meets a full FIFO. On request
+ * it is a real one, and what comes while the FIFO is full is lost.
  */
 #pragma once
 
@@ -27,6 +28,8 @@ public:
     std::function<void(std::uint8_t)> sent = [](std::uint8_t) {};
     std::function<void(const std::string &)> report = [](const std::string &) {};
     bool has_room() const { return received_.size() < depth(); }
+    void use_real_line() { acceleration_ = 1; }
+    bool has_real_line() const { return acceleration_ == 1; }
     void receive(std::uint8_t byte) { arrive({byte, 0}); }
     void receive_break();
     cycles character_time() const;
@@ -73,6 +76,7 @@ private:
     clock &time_;
     std::uint32_t input_hz_;
     interrupt_line line_;
+    unsigned acceleration_ = 16;
 
     std::deque<character> received_;
     std::deque<std::uint8_t> holding_; /* written, not yet on the line */

@@ -141,6 +141,12 @@ TEST_F(uart_test, a_full_receiver_overruns_and_can_be_emptied)
     EXPECT_EQ(get(LSR) & 0x1f, 0x00);
 }
 
+TEST_F(uart_test, a_real_line_takes_its_time)
+{
+    port.use_real_line();
+    EXPECT_EQ(port.character_time(), 200'000'000u * 10 / 115200);
+}
+
 TEST_F(uart_test, writing_into_a_full_transmitter_is_a_kernel_bug)
 {
     put(IIR, 0x01);

@@ -118,11 +118,11 @@ void db_sifting_cmd(std::uint32_t, bool, std::uint32_t, const char *)
     }
     if (token != TK_IDENT)
         return db_reject("Bad argument (non-string)\n");
-    db_skip_to_eol();
 
     const char *module;
     const char *text = split_name(db_tok_string, &module);
     if (ksyms_sift(module, text, mode) == ENODEV)
         db_error("invalid symbol table name");
+    db_skip_to_eol(); /* which puts further words in the place of this one */
     db_printf("\n");
 }

@@ -68,3 +68,6 @@ do
     cat * */* */*/* 2>../errors; cd ..; rm -r work
 done
 rm errors
+# Names for what a program has open, and a folder for what several share.
+{ echo oops >/dev/stderr; } 2>&1 | cat /dev/stdin >/dev/stdout
+echo shared >/dev/shm/$$ && cat /dev/shm/$$; rm /dev/shm/$$

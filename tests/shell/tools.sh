@@ -6,6 +6,8 @@ cat first | grep 3 | grep -v 1 > second
 wc -l < first; wc -c < second; grep -c line first second
 cat first first first first first first first first > big
 cat big big big big big big big big > bigger; cp bigger copy
+for n in 3 637 638 2559 2560 9999; do tail -n $n bigger | head -n 1; tail -n $n bigger | wc -c; done
+{ read -r line; tail -n 9999; } <bigger | wc -c
 cat bigger | cat | cat | wc -c; cat copy | grep "line 7 " | wc -l
 mkdir sub sub/deeper; mv second sub; ln first sub/hard; ln -s sub/hard soft; cp first big sub/deeper
 cat soft | wc -l; ls; ls sub sub/deeper; ls -a sub | wc -l
@@ -15,6 +17,11 @@ chmod 755 sub/hard; [ -x sub/hard ]; echo $?; [ -x big ]; echo $?
 rmdir sub 2>/dev/null; echo $?
 echo '#!/bin/sh
 echo "a script with $1"' > script; chmod 755 script; ./script "an argument"
+# Also one whose interpreter is a script, and one that is its own.
+echo "#!$PWD/inner -x  y" > outer; echo 'for i; do echo "<${i##*/}>"; done' > inner; chmod 755 outer inner; ./outer 1 "2 3"; echo $?
+echo '#!/bin/sh' > start; cat start inner > whole; cp whole inner; ./outer 1 "2 3"; echo $?
+echo "#!$PWD/outer" > third; chmod 755 third; ./third 1; echo $?; echo '#!/nosuch' > inner; ./outer 2>/dev/null; echo $?
+echo "#!$PWD/inner" > inner; ./inner 2>/dev/null || echo refused; rm outer inner start whole third
 for name in a b c d e f g h; do cp bigger many-$name; done; cat many-* | wc -c
 rm many-[a-f]; echo many-*; cat many-g | wc -l
 cd ..; rm -r work/sub work/many-*; ls work

@@ -21,8 +21,32 @@ static char *last_lines(char *text, std::size_t size)
     return at;
 }
 
+/* Of a file, no more is read than has enough lines. */
+static void skip_others(int fd)
+{
+    static char piece[16 * 1024];
+    struct stat status;
+    const off_t first = lseek(fd, 0, SEEK_CUR);
+    unsigned found = 0;
+
+    if (first == -1 || fstat(fd, &status) != 0 || !S_ISREG(status.st_mode))
+        return;
+    off_t at = status.st_size;
+    while (at > first && found <= wanted) {
+        const std::size_t size = at - first < off_t(sizeof(piece)) ? at - first : sizeof(piece);
+        at -= size;
+        if (pread(fd, piece, size, at) != ssize_t(size))
+            return;
+        for (std::size_t i = 0; i < size; i++)
+            found += piece[i] == '\n';
+    }
+    if (at > first)
+        lseek(fd, at, SEEK_SET);
+}
+
 static bool print_last(int fd)
 {
+    skip_others(fd);
     std::size_t room = 64 * 1024, size = 0;
     auto *text = static_cast<char *>(malloc(room));
     ssize_t count = -1;

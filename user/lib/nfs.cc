@@ -76,6 +76,10 @@ static message call_server(const sockaddr_in &server, const message &call)
 
     if (fd < 0)
         return reply;
+    /* Most servers listen only to ports that nobody but the superuser can have. */
+    const int range = IP_PORTRANGE_LOW;
+    if (geteuid() == 0)
+        setsockopt(fd, IPPROTO_IP, IP_PORTRANGE, &range, sizeof(range));
     if (connect(fd, reinterpret_cast<const sockaddr *>(&server), sizeof(server)) == 0)
         reply = exchange(fd, call);
     close(fd);
@@ -133,7 +137,7 @@ static int find(const char *name, nfs_source *source)
     source->args.addrlen = sizeof(source->server);
     source->args.sotype = SOCK_STREAM;
     source->args.fh = as_user_ptr<const void>(source->handle);
-    source->args.flags = NFSMNT_VERS3 | NFSMNT_INTR;
+    source->args.flags = NFSMNT_VERS3 | NFSMNT_INTR | NFSMNT_LOWPORT;
     source->args.hostname = as_user_ptr(name);
     return source->server.sin_port ? 0 : ECONNREFUSED;
 }

@@ -16,6 +16,7 @@
 #include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/swap.h>
 #include <sys/sysctl.h>
@@ -46,7 +47,59 @@ static void open_console()
     }
 }
 
-static pid_t start_shell()
+/* Terminals that are opened from now on take a key or a certificate that is pasted as one line. */
+static void take_long_lines()
+{
+    const int longest = 4096;
+    int path[CTL_MAXNAME];
+    sysctlnode setting;
+
+    const int length = find_setting("kern.tty.qsize", path, &setting);
+    if (length != -1)
+        sysctl(path, length, nullptr, nullptr, &longest, sizeof(longest));
+}
+
+/* A server has a descriptor for each customer, and few ask for more than they start with. */
+static void allow_open_files()
+{
+    constexpr std::uint64_t usual = 1024;
+    rlimit limit;
+
+    if (getrlimit(RLIMIT_NOFILE, &limit) != 0)
+        return;
+    limit.rlim_cur = limit.rlim_max < usual ? limit.rlim_max : usual;
+    setrlimit(RLIMIT_NOFILE, &limit);
+}
+
+/* Without a shell, somebody at the console can still put things right: by one program at a time. */
+[[noreturn]] static void take_command(const char *const *environment)
+{
+    static constexpr char BLANKS[] = " \t\n";
+    static constexpr unsigned MOST = 64;
+    char line[1024], path[sizeof(line) + 5];
+    const char *words[MOST + 1] = {};
+
+    fprintf(stderr, "init: one command instead, such as chmod 755 /bin/sh: ");
+    const ssize_t length = read(0, line, sizeof(line) - 1);
+    line[length > 0 ? length : 0] = '\0';
+    char *at = line + strspn(line, BLANKS);
+    for (unsigned count = 0; *at != '\0' && count < MOST; count++) {
+        words[count] = at;
+        at += strcspn(at, BLANKS);
+        if (*at != '\0')
+            *at++ = '\0';
+        at += strspn(at, BLANKS);
+    }
+    if (!words[0])
+        _exit(0);
+    strcpy(path, "/bin/");
+    strcpy(path + (strchr(words[0], '/') ? 0 : 5), words[0]);
+    execve(path, words, environment);
+    err(1, "%s", path);
+}
+
+/* `broken`: the last one came no further than its start. */
+static pid_t start_shell(bool broken)
 {
     const pid_t child = fork();
     if (child != 0)
@@ -57,10 +110,20 @@ static pid_t start_shell()
     ioctl(0, TIOCSCTTY, 0);
     const bool at_home = chdir("/root") == 0;
     static constexpr const char *arguments[] = {"sh", nullptr};
-    const char *const environment[] = {"PATH=/bin:/sbin", "USER=root",
+    const char *const environment[] = {"PATH=/bin:/sbin", "USER=root", "TERM=vt100",
                                        at_home ? "HOME=/root" : "HOME=/", nullptr};
-    execve("/bin/sh", arguments, environment);
-    err(1, "/bin/sh");
+    if (!broken) {
+        execve("/bin/sh", arguments, environment);
+        warn("/bin/sh");
+    }
+    take_command(environment);
+}
+
+/* A shell ends so if its file is damaged, as after a copy that found no room. */
+static bool is_broken(int status)
+{
+    const int signal = WIFSIGNALED(status) ? WTERMSIG(status) : 0;
+    return signal == SIGABRT || signal == SIGILL || signal == SIGBUS || signal == SIGSEGV;
 }
 
 /* What the last shell left behind took all places, and without a new one nobody could end it. */
@@ -176,6 +239,8 @@ int main()
 {
     if (getpid() != 1)
         errx(2, "only the kernel starts this, and once");
+    allow_open_files();
+    take_long_lines();
     open_console();
     stay_in_memory();
     make_root_writable();
@@ -183,6 +248,7 @@ int main()
     set_up_loopback();
     count_terminals();
 
+    bool broken = false;
     for (int last = 0;; open_console()) {
         /* The next one has the same prompt, but not the same folder. */
         if (WIFSIGNALED(last))
@@ -190,7 +256,7 @@ int main()
         timespec start, end;
         clock_gettime(CLOCK_MONOTONIC, &start);
         pid_t shell;
-        while ((shell = start_shell()) == -1) {
+        while ((shell = start_shell(broken)) == -1) {
             warn("no shell can start, so all other processes end");
             make_room();
         }
@@ -198,6 +264,7 @@ int main()
 
         /* A shell that ends at once must not keep the system busy. */
         clock_gettime(CLOCK_MONOTONIC, &end);
+        broken = end.tv_sec - start.tv_sec < 2 && is_broken(last);
         if (end.tv_sec - start.tv_sec < 2) {
             const timespec pause = {.tv_sec = 1};
             nanosleep(&pause, nullptr);

@@ -9,6 +9,7 @@
 #include <fcntl.h>
 #include <stdio.h>
 #include <stdlib.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -299,6 +300,71 @@ static int set_mask(char **words)
     return 0;
 }
 
+/* ulimit [-HS] [-LETTER] [VALUE]: what programs may use; without a letter, how long files get. */
+static int set_limit(char **words)
+{
+    static constexpr struct {
+        char letter;
+        int which, unit;
+    } limits[] = {
+        {'f', RLIMIT_FSIZE, 512},
+        {'t', RLIMIT_CPU, 1},
+        {'d', RLIMIT_DATA, 1024},
+        {'s', RLIMIT_STACK, 1024},
+        {'c', RLIMIT_CORE, 512},
+        {'m', RLIMIT_RSS, 1024},
+        {'l', RLIMIT_MEMLOCK, 1024},
+        {'p', RLIMIT_NPROC, 1},
+        {'n', RLIMIT_NOFILE, 1},
+        {'v', RLIMIT_AS, 1024},
+        {},
+    };
+    const auto *wanted = limits;
+    bool hard = false, soft = false;
+
+    while (*++words && **words == '-')
+        for (const char *letter = *words + 1; *letter; letter++) {
+            const auto *known = limits;
+            while (known->letter && known->letter != *letter)
+                known++;
+            hard = hard || *letter == 'H';
+            soft = soft || *letter == 'S';
+            if (known->letter) {
+                wanted = known;
+            } else if (*letter != 'H' && *letter != 'S') {
+                warnx("ulimit: %s: unknown option", *words);
+                return 2;
+            }
+        }
+    rlimit limit;
+    getrlimit(wanted->which, &limit);
+    if (!*words) {
+        const std::uint64_t value = hard ? limit.rlim_max : limit.rlim_cur;
+        if (value == RLIM_INFINITY)
+            printf("unlimited\n");
+        else
+            printf("%llu\n", value / wanted->unit);
+        return 0;
+    }
+    std::uint64_t value = RLIM_INFINITY;
+    if (strcmp(*words, "unlimited") != 0) {
+        long long number;
+        if (!read_number(*words, 0, RLIM_INFINITY / wanted->unit, &number)) {
+            warnx("ulimit: %s: not a number", *words);
+            return 2;
+        }
+        value = number * wanted->unit;
+    }
+    if (soft || !hard)
+        limit.rlim_cur = value;
+    if (hard || !soft)
+        limit.rlim_max = value;
+    if (setrlimit(wanted->which, &limit) == 0)
+        return 0;
+    warn("ulimit");
+    return 2;
+}
+
 static int replace_shell(char **words)
 {
     return words[1] ? end_script(execute(words + 1)) : 0;
@@ -339,6 +405,7 @@ static constexpr builtin builtins[] = {
     {"bg", [](char **words) { return continue_named(words[1], false); }},
     {"kill", kill_jobs},
     {"umask", set_mask},
+    {"ulimit", set_limit},
 };
 
 const builtin *find_builtin(const char *name)

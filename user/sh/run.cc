@@ -95,11 +95,59 @@ char *find_file(const char *name, int mode)
     return nullptr;
 }
 
+/* What the first line of a script names: the interpreter, and maybe an argument. False: nothing. */
+static bool add_interpreter(const char *script, growing<char *> &words)
+{
+    char line[1024];
+    const int file = open(script, O_RDONLY);
+    const ssize_t count = read(file, line, sizeof(line) - 1);
+
+    close(file);
+    line[count > 0 ? count : 0] = '\0';
+    if (strncmp(line, "#!", 2) != 0)
+        return false;
+    const char *const name = line + 2 + strspn(line + 2, " \t");
+    const std::size_t length = strcspn(name, " \t\n");
+    const char *const argument = name + length + strspn(name + length, " \t");
+    if (length == 0)
+        return false;
+    words.add(scratch_text(name, length));
+    if (const std::size_t rest = strcspn(argument, "\n"))
+        words.add(scratch_text(argument, rest));
+    return true;
+}
+
+/* The kernel starts no script whose interpreter is one, too. */
+static void execute_script(char *program, char *const *arguments)
+{
+    growing<char *> words;
+
+    words.add(program);
+    while (*arguments)
+        words.add(*arguments++);
+    for (int depth = 0; errno == ENOEXEC; depth++) {
+        growing<char *> longer;
+        if (!add_interpreter(words[0], longer)) {
+            errno = ENOEXEC;
+            return;
+        }
+        for (char *word : words)
+            longer.add(word);
+        words = longer;
+        if (depth == 5)
+            errno = ELOOP;
+        else
+            execve(words[0], words.terminated(), environment());
+    }
+}
+
 int execute(char *const *words)
 {
     char *const program = find_file(words[0], X_OK);
     if (program)
         execve(program, words, environment());
+    if (program && errno == ENOEXEC)
+        execute_script(program, words + 1);
     if (program && errno == ENOEXEC) {
         growing<char *> script;
         static char shell[] = "/bin/sh";

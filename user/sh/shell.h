@@ -143,6 +143,8 @@ void forget_terminal(); /* in a child */
  * stops until then; but the first one of a session takes it, since nobody could continue that one.
  */
 bool regain_terminal();
+bool let_wait(int fd); /* who reads it, though a program has left it non-blocking */
+void set_erase_character(char);
 void read_terminal_again(); /* instead of what `exec` has put in its place */
 
 /*

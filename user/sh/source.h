@@ -11,7 +11,9 @@ public:
     explicit source(const char *text) : at_(text), end_(text + strlen(text)) {}
 
     /* From somebody's standard input no more is taken than is needed: the rest is for programs. */
-    source(int fd, bool shared, bool prompts) : fd_(fd), step_(shared ? 1 : SIZE), prompts_(prompts)
+    source(int fd, bool shared, bool prompts)
+        : fd_(fd), step_(shared ? 1 : SIZE), prompts_(prompts),
+          buffer_(static_cast<char *>(take_scratch(1 + SIZE)))
     {
     }
 
@@ -62,12 +64,12 @@ public:
 private:
     bool fill();
 
-    static constexpr int SIZE = 1024;
+    static constexpr int SIZE = 4096; /* the longest line of a terminal */
     const char *at_ = nullptr, *end_ = nullptr;
     int fd_ = -1, step_ = 0;
     bool prompts_ = false, in_command_ = false;
     bool ended_ = false; /* a terminal would go on after ^D or ^C */
     bool failed_ = false;
     growing<char> *copy_ = nullptr;
-    char buffer_[1 + SIZE]; /* behind the latest character, which may be looked at again */
+    char *buffer_ = nullptr; /* behind the latest character, which may be looked at again */
 };

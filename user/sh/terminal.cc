@@ -140,6 +140,18 @@ bool regain_terminal()
     return tcgetpgrp(terminal) == getpgrp();
 }
 
+bool let_wait(int fd)
+{
+    const int flags = fcntl(fd, F_GETFL);
+    return (flags & O_NONBLOCK) && fcntl(fd, F_SETFL, flags & ~O_NONBLOCK) == 0;
+}
+
+void set_erase_character(char c)
+{
+    settings.c_cc[VERASE] = c;
+    restore_settings();
+}
+
 void read_terminal_again()
 {
     dup2(terminal, 0);
@@ -220,5 +232,6 @@ pid_t take_terminal()
     stoppable = false;
     set_watch(false);
     give_terminal(getpgrp());
+    let_wait(terminal);
     return owner;
 }

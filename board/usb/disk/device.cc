@@ -68,6 +68,7 @@ bool usb_disk::knows(disk_fault fault) const
     switch (fault) {
     case disk_fault::wrong_tag:
     case disk_fault::false_residue:
+    case disk_fault::empty_packet:
         return transport_ == disk_transport::bulk_only;
     case disk_fault::stalled_status:
     case disk_fault::phase_error:
@@ -82,7 +83,7 @@ bool usb_disk::knows(disk_fault fault) const
 /* A device that went silent hears nothing but the port's reset. */
 usb_speed usb_disk::reset(usb_speed fastest)
 {
-    silent_ = false;
+    silent_ = waits_in_vain_ = false;
     scsi_.reset();
     return usb_function::reset(fastest);
 }
@@ -97,6 +98,7 @@ void usb_disk::unplugged()
 
 usb_reply usb_disk::setup(unsigned endpoint, std::span<const std::uint8_t, 8> request)
 {
+    waits_in_vain_ = false;
     return silent_ ? usb_reply::none : usb_function::setup(endpoint, request);
 }
 
@@ -107,6 +109,8 @@ usb_reply usb_disk::out(unsigned endpoint, bool toggle, std::span<const std::uin
 
 usb_in_packet usb_disk::in(unsigned endpoint, std::span<std::uint8_t> room)
 {
+    if (!endpoint && waits_in_vain_)
+        return {usb_reply::nak};
     return silent_ ? usb_in_packet{} : usb_function::in(endpoint, room);
 }
 
@@ -129,6 +133,9 @@ bool usb_disk::special_request(const usb_request &r, std::vector<std::uint8_t> &
         return false;
     switch (r.code()) {
     case 0xa1fe: /* highest logical unit */
+        waits_in_vain_ = std::any_of(rules.begin(), rules.end(), [](const disk_fault_rule &rule) {
+            return rule.fault == disk_fault::shy;
+        });
         data = {0};
         return bulk_only;
     case 0x21ff: /* reset, which leaves halts and toggles as they are */
@@ -168,6 +175,8 @@ std::uint32_t usb_disk::begin(std::span<const std::uint8_t> command)
     std::uint8_t block[16] = {};
     std::copy(command.begin(), command.end(), block);
     faults_ = faults_of(rules, scsi_disk::access_of(block));
+    if (faults_.has(disk_fault::shy) && scsi_.is_rare(block))
+        faults_.add(disk_fault::hang);
     moved_ = 0;
     status_ = scsi_.start(block, faults_) ? passed : failed;
     if (pace)
@@ -332,7 +341,7 @@ usb_reply usb_disk::give_data(std::uint32_t packet, std::vector<std::uint8_t> &t
     std::uint32_t size = std::min(packet, goal_ - moved_);
     to.insert(to.end(), scsi_.data().begin() + moved_, scsi_.data().begin() + moved_ + size);
     moved_ += size;
-    if (moved_ == goal_) {
+    if (moved_ == goal_ && !(size == packet && faults_.has(disk_fault::empty_packet))) {
         /* A short packet ends the data; after a full one the host may ask for more. */
         if (moved_ < asked_ && size == packet)
             stage_ = stage::excess;

@@ -77,6 +77,7 @@ private:
     std::uint32_t goal_ = 0; /* bytes after which the device has done its part */
     std::uint8_t status_ = 0;
     bool silent_ = false;
+    bool waits_in_vain_ = false; /* the host, for the answer to a request */
 };
 
 } // namespace board

@@ -35,6 +35,8 @@ constexpr fault_name names[] = {
     {"no-medium", disk_fault::no_medium, true},
     {"getting-ready", disk_fault::getting_ready, true},
     {"false-residue", disk_fault::false_residue, true},
+    {"empty-packet", disk_fault::empty_packet, true},
+    {"shy", disk_fault::shy, true},
 };
 
 constexpr std::uint8_t request_sense = 0x03;

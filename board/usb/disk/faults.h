@@ -30,6 +30,8 @@ enum class disk_fault : unsigned {
     no_medium,       /* there is no medium */
     getting_ready,   /* the medium will be ready soon, as the disk says again and again */
     false_residue,   /* the status says that nothing has moved */
+    empty_packet,    /* one ends data that are whole packets, though the host has them all */
+    shy,             /* questions that few systems ask get no answer, as with `hang` */
 };
 
 /* A set of faults. */

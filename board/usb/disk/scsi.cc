@@ -31,6 +31,7 @@ static constexpr std::uint8_t caching_page = 8;
 static constexpr std::uint8_t write_cache_enable = 0x04;
 static constexpr std::uint8_t fua_supported = 0x10;
 static constexpr std::size_t largest_transfer = 16 << 20;
+static constexpr std::uint8_t usual_inquiry = 36;
 
 struct scsi_disk::operation {
     std::uint8_t opcode;
@@ -79,6 +80,24 @@ disk_access scsi_disk::access_of(std::span<const std::uint8_t, 16> c)
                 number(10, 4)};
     default:
         return {disk_access::other, c[0]};
+    }
+}
+
+bool scsi_disk::is_rare(std::span<const std::uint8_t, 16> c) const
+{
+    const disk_access access = access_of(c);
+    switch (c[0]) {
+    case 0x12: /* INQUIRY */
+        return c[4] > usual_inquiry;
+    case 0x1a: /* MODE SENSE, for a geometry */
+    case 0x5a:
+        return (c[2] & 0x3f) == 4 || (c[2] & 0x3f) == 5;
+    case 0x1e: /* PREVENT ALLOW MEDIUM REMOVAL */
+    case 0xa0: /* REPORT LUNS */
+        return true;
+    default: /* the last sector, and nothing else */
+        return access.kind == disk_access::read && access.count == 1 &&
+               access.first == image_.sectors() - 1;
     }
 }
 
@@ -205,6 +224,8 @@ bool scsi_disk::inquiry()
     data_ = {0, std::uint8_t(removable_ ? 0x80 : 0), 4 /* SPC-2 */, 2, 31, 0, 0, 0};
     for (char c : std::string_view("Quarix  USB disk        1.00"))
         data_.push_back(c);
+    if (faults_.has(disk_fault::shy))
+        data_[4] = 91; /* there were more, for those who ask */
     return answer(field(3, 2));
 }
 

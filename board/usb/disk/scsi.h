@@ -23,6 +23,8 @@ public:
     scsi_disk(disk_image &image, bool removable) : image_(image), removable_(removable) {}
 
     static disk_access access_of(std::span<const std::uint8_t, 16> command);
+    /* Whether few systems ask a USB disk for that. */
+    bool is_rare(std::span<const std::uint8_t, 16> command) const;
 
     bool start(std::span<const std::uint8_t, 16> command, disk_faults);
     bool finish();

@@ -164,6 +164,29 @@ static void check_label(const dk_softc *sc, const disklabel &label)
     }
 }
 
+/*
+ * The enclosure in which the label was written may have shown the disk in other sectors. A
+ * partition that does not begin with one of these is not there.
+ */
+static void count_in_sectors_of(const disk_geom &dg, disklabel *label)
+{
+    constexpr std::uint64_t most = 0xffffffff;
+    const std::uint64_t from = label->d_secsize, to = dg.dg_secsize;
+    if (from == to)
+        return;
+    for (partition &p : label->d_partitions) {
+        const std::uint64_t begin = p.p_offset * from;
+        if (begin % to != 0 || begin / to > most)
+            p = {};
+        else
+            p.p_offset = std::uint32_t(begin / to);
+        p.p_size = std::uint32_t(min(p.p_size * from / to, most));
+    }
+    label->d_secperunit = std::uint32_t(min(label->d_secperunit * from / to, most));
+    label->d_secsize = dg.dg_secsize;
+    seal(label);
+}
+
 void dk_getdisklabel(dk_softc *sc, dev_t dev)
 {
     const disk *dk = &sc->sc_dkdev;
@@ -173,6 +196,7 @@ void dk_getdisklabel(dk_softc *sc, dev_t dev)
     dk_getdefaultlabel(sc, label);
     const char *message = readdisklabel(MAKEDISKDEV(major(dev), DISKUNIT(dev), RAW_PART),
                                         dk->dk_driver->d_strategy, label, dk->dk_cpulabel);
+    count_in_sectors_of(dk->dk_geom, label);
     if (!message) {
         if (sc->sc_flags & DKF_LABELCHECK)
             check_label(sc, *label);

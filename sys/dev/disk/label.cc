@@ -164,7 +164,10 @@ static bool covers_disk(const partition &p)
     return p.p_offset == 0 && p.p_size != 0;
 }
 
-static const char *add_raw_partition(disklabel *label, bool good_geometry, std::uint32_t sectors)
+/* Most labels have the partition. Some disks hang when their last sector is read. */
+template <class Question>
+static const char *add_raw_partition(disklabel *label, Question has_good_geometry,
+                                     std::uint32_t sectors)
 {
     partition *table = label->d_partitions;
     const int count = label->d_npartitions;
@@ -177,7 +180,7 @@ static const char *add_raw_partition(disklabel *label, bool good_geometry, std::
         table[RAW_PART + 1] = other;
         return nullptr;
     }
-    if (!good_geometry)
+    if (!has_good_geometry())
         return "no raw partition and disk reports bad geometry";
     if (count == MAXPARTITIONS)
         return "no raw partition and partition table is full";
@@ -210,9 +213,10 @@ static void print_label(const disklabel &label)
 const char *convertdisklabel(disklabel *label, disk_routine strategy, buf *bp,
                              std::uint32_t sectors)
 {
-    const bool good_geometry =
-        sectors != 0 && disk_read_sectors(strategy, label, bp, sectors - 1, 1) == 0;
-    const char *message = add_raw_partition(label, good_geometry, sectors);
+    const auto has_good_geometry = [=] {
+        return sectors != 0 && disk_read_sectors(strategy, label, bp, sectors - 1, 1) == 0;
+    };
+    const char *message = add_raw_partition(label, has_good_geometry, sectors);
     if (message) {
         printf("Bad partition: %s\n", message);
         print_label(*label);

@@ -74,6 +74,35 @@ KTEST(a_label_outlasts_its_last_close)
     }
 }
 
+/* There, the disk may have other sectors; a partition may begin in the middle of one. */
+KTEST(a_disk_keeps_its_partitions_in_another_enclosure)
+{
+    static std::uint8_t data[4096];
+    memset(data, 0xaa, sizeof(data));
+    for (const std::uint32_t before : {512u, 4096u}) {
+        const std::uint32_t now = before == 512 ? 4096 : 512;
+        memory_disk *md = create_memory_disk(std::int64_t{SECTORS} * before / now, now);
+        disklabel label = usual_label(md);
+        label.d_secsize = before;
+        label.d_partitions[1] = {.p_size = 800, .p_offset = 1104, .p_fstype = FS_SWAP};
+        label.d_partitions[3] = {.p_size = 8, .p_offset = 1101, .p_fstype = FS_FFS};
+        label.d_npartitions = 4;
+        seal(&label);
+        memcpy(md->bytes + 64, &label, sizeof(label));
+
+        KCHECK_EQ(open_partition(md, 1), 0);
+        KCHECK_EQ(bdev_size(md->number(1)), 800 * int(before) / 512);
+        KCHECK_EQ(transfer(md, 1, 0, 0, data, sizeof(data)), int{sizeof(data)});
+        KCHECK(memcmp(md->bytes + 1104 * before, data, sizeof(data)) == 0);
+        close_partition(md, 1);
+        const int error = open_partition(md, 3);
+        KCHECK_EQ(error, before == 512 ? ENXIO : 0);
+        if (error == 0)
+            close_partition(md, 3);
+        remove_memory_disk(md);
+    }
+}
+
 /* But for the whole disk, which is open for whoever wants to change the label. */
 KTEST(a_new_label_leaves_open_partitions_where_they_are)
 {

@@ -164,6 +164,8 @@ void com_attach_subr(com_softc *sc) HAS_IT_ALONE
     if (!sc->sc_enable)
         sc->sc_enabled = true;
     com_config(sc);
+    if (sc->sc_hwflags & COM_HW_CONSOLE)
+        com_console = sc;
     sc->sc_hwflags |= COM_HW_DEV_OK;
     if (sc->sc_poll_ticks > 0)
         callout_schedule(&sc->sc_poll_callout, sc->sc_poll_ticks);

@@ -8,6 +8,7 @@
 
 constinit comcons_state comcons_info = {};
 constinit bool comconsattached = false;
+constinit com_softc *com_console = nullptr;
 constinit cnm_state com_cnm_state = {};
 
 /* More than any character takes. */
@@ -20,9 +21,13 @@ static constinit unsigned com_readaheadcount = 0;
 
 static void wait_for_transmitter(const com_regs *r, std::uint8_t status)
 {
-    for (int polls = TRANSMIT_POLLS; polls > 0; polls--)
-        if (com_read(r, COM_REG_LSR) & status)
+    for (int polls = TRANSMIT_POLLS; polls > 0; polls--) {
+        const std::uint8_t lsr = com_read(r, COM_REG_LSR);
+        if ((lsr & LSR_RCV_MASK) && com_console)
+            com_receive_polled(com_console, lsr);
+        if (lsr & status)
             return;
+    }
 }
 
 /* The next character, if there is one; -1: none. */
@@ -159,5 +164,6 @@ bool com_is_console(const bus_space_tag *tag, bus_addr_t base, bus_space_handle 
 void com_console_detached()
 {
     comconsattached = false;
+    com_console = nullptr;
     cn_tab = nullptr;
 }

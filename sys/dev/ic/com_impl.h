@@ -16,6 +16,7 @@ struct comcons_state {
 
 extern comcons_state comcons_info;
 extern bool comconsattached;
+extern com_softc *com_console; /* null: it is not attached yet */
 extern cnm_state com_cnm_state;
 
 inline std::uint8_t com_read(const com_regs *r, com_register which)
@@ -49,6 +50,12 @@ void com_write_burst(com_softc *sc) REQUIRES(sc->sc_lock);
 void comstart(tty *) REQUIRES(tty_lock);
 int comparam(tty *, termios *);
 int comhwiflow(tty *, int block);
+
+/*
+ * For who prints with interrupts off, which takes longer than the chip has room for what is typed:
+ * it goes where the interrupt would put it.
+ */
+void com_receive_polled(com_softc *, std::uint8_t lsr);
 
 void comsoft(void *);
 void com_intr_poll(void *);

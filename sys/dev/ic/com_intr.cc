@@ -3,6 +3,7 @@
 #include "dev/switch/cons.h"
 #include "dev/tree/device.h"
 #include "io/tty/ldisc.h"
+#include "kern/base/debugger.h"
 #include "kern/base/printf.h"
 #include "kern/sched/softint.h"
 #include "kern/time/clock/ticks.h"
@@ -174,6 +175,21 @@ int comintr(void *argument)
     }
     softint_schedule(sc->sc_si);
     return 1;
+}
+
+void com_receive_polled(com_softc *sc, std::uint8_t lsr)
+{
+    /* The debugger reads what is typed itself; and a panic may come from in here. */
+    if (db_active || !mutex_tryenter(&sc->sc_lock))
+        return;
+    if (lsr & LSR_BI)
+        receive_break(sc, lsr);
+    else if (sc->sc_ier & IER_ERXRDY)
+        receive_characters(sc, lsr);
+    const bool ready = sc->sc_rx_ready;
+    mutex_exit(&sc->sc_lock);
+    if (ready)
+        softint_schedule(sc->sc_si);
 }
 
 void com_intr_poll(void *argument)

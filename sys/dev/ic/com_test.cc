@@ -1,5 +1,6 @@
 /* The serial driver with a chip that does what the test wants. */
 #include "dev/ic/com_impl.h"
+#include "dev/switch/cons.h"
 #include "dev/tree/device.h"
 #include "io/tty/ldisc.h"
 #include "kern/base/version.h"
@@ -243,6 +244,28 @@ KTEST(a_full_ring_leaves_the_rest_in_the_chip)
     p.run_soft_interrupt();
     KCHECK_EQ(received, COM_RBUF_SIZE + 100);
     KCHECK_EQ(last_code, (COM_RBUF_SIZE + 99) & 0xff);
+}
+
+KTEST(what_is_typed_while_the_kernel_prints_is_kept)
+{
+    port p(CS8 | CREAD | CLOCAL);
+    {
+        spl_guard guard(IPL_HIGH); /* nobody else prints meanwhile */
+        com_softc *const console = com_console;
+        KCHECK(console);
+        const com_regs regs = comcons_info.regs;
+        com_console = &p.sc;
+        comcons_info.regs.cr_read = chip_read;
+        comcons_info.regs.cr_write = chip_write;
+        for (int i = 0; i < 5; i++) {
+            chip.to_receive = 10;
+            cnputc('x');
+        }
+        com_console = console;
+        comcons_info.regs = regs;
+    }
+    p.run_soft_interrupt();
+    KCHECK_EQ(received, 50);
 }
 
 KTEST(the_line_is_told_before_the_ring_is_full)

@@ -30,6 +30,7 @@ constinit const char *rootfstype = ROOT_FSTYPE_ANY;
 
 static constexpr int SWAP_PARTITION = 1;
 static constexpr int SECONDS_TO_APPEAR = 20;
+static constexpr int SECONDS_TO_TYPE = 10;
 
 namespace
 {
@@ -92,21 +93,35 @@ static void take_root(device *root, device *dump)
     setroot_dump(root, dump);
 }
 
+/*
+ * Until somebody types, the kernel goes on looking: after a power cut, a disk or a server may need
+ * longer than this machine.
+ */
 static device *ask_for_root(device *booted, int partition)
 {
-    for (;;) {
+    char usual[20] = ""; /* the device may go meanwhile */
+    if (booted) {
+        const char letter[2] = {uses_partitions(booted) ? char(partition + 'a') : '\0'};
+        snprintf(usual, sizeof(usual), "%s%s", device_xname(booted), letter);
+    }
+    const char *wanted = rootspec ? rootspec : usual;
+
+    for (bool attended = false;;) {
         printf("root device");
-        if (booted) {
-            printf(" (default %s", device_xname(booted));
-            if (uses_partitions(booted))
-                printf("%c", partition + 'a');
-            printf(")");
-        }
+        if (booted)
+            printf(" (default %s)", usual);
         printf(": ");
+        while (!attended && !(attended = cnwait(SECONDS_TO_TYPE))) {
+            if (device *dev = parsedisk(wanted, strlen(wanted), 0, &rootdev)) {
+                printf("\n");
+                boothowto &= ~HOWTO_ASKNAME;
+                return dev;
+            }
+        }
         answer a;
         a.read();
         if (a.length == 0 && booted)
-            a.length = strlcpy(a.text, device_xname(booted), sizeof(a.text));
+            a.length = strlcpy(a.text, usual, sizeof(a.text));
         if (a.length > 0 && a.text[a.length - 1] == '*') {
             a.text[--a.length] = '\0';
             if (device *dev = parsedisk(a.text, a.length, SWAP_PARTITION, &rootdev))
@@ -191,6 +206,10 @@ static void ask_for_type()
 static void ask_for_devices(device *booted, int partition)
 {
     device *root = ask_for_root(booted, partition);
+    if (!(boothowto & HOWTO_ASKNAME)) {
+        take_root(root, nullptr);
+        return;
+    }
     device *dump = ask_for_dump(root);
     ask_for_type();
     take_root(root, dump);

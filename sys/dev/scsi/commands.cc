@@ -1,4 +1,5 @@
 #include "dev/scsi/commands.h"
+#include "abi/errno.h"
 #include "kern/base/printf.h"
 #include "lib/libkern/string.h"
 
@@ -42,6 +43,7 @@ int scsipi_inquire(scsipi_periph *periph, scsipi_inquiry_data *data, unsigned co
     int error = run_command(periph, command, data, SHORT_INQUIRY, retries_of(control), 10000,
                             control | XS_CTL_DATA_IN);
     if (error != 0 || data->additional_length <= SHORT_INQUIRY - 4 ||
+        (periph->periph_quirks & PQUIRK_SHY) ||
         memcmp(data->vendor, "ES-6600 ", sizeof(data->vendor)) == 0)
         return error;
     command[4] = sizeof(*data);
@@ -54,7 +56,13 @@ int scsipi_prevent(scsipi_periph *periph, int what, unsigned control)
     if (periph->periph_quirks & PQUIRK_NODOORLOCK)
         return 0;
     std::uint8_t command[6] = {PREVENT_ALLOW_REMOVAL, 0, 0, 0, std::uint8_t(what)};
-    return run_command(periph, command, nullptr, 0, 4, 5000, control);
+    /* One that has locked its door knows the command, and must open it again. */
+    const bool may_fall_silent = (periph->periph_quirks & PQUIRK_SHY) && what == SPAMR_PREVENT;
+    const int error =
+        run_command(periph, command, nullptr, 0, may_fall_silent ? 0 : 4, 5000, control);
+    if (error == EIO && may_fall_silent)
+        periph->periph_quirks |= PQUIRK_NODOORLOCK; /* nobody waits for it again */
+    return error;
 }
 
 int scsipi_start(scsipi_periph *periph, int what, unsigned control)

@@ -113,8 +113,9 @@ static bool ask_for_luns(scsipi_periph *periph, lun_list *list)
     std::uint8_t command[12] = {REPORT_LUNS};
     *reinterpret_cast<be32 *>(command + 6) = std::uint32_t(list->size);
     list->answer = kmem_zalloc_array<std::uint8_t>(list->size);
-    if (scsipi_command(periph, command, sizeof(command), list->answer, int(list->size), 4, 10000,
-                       nullptr, PROBE | XS_CTL_DATA_IN) == 0)
+    const int retries = periph->periph_quirks & PQUIRK_SHY ? 0 : 4;
+    if (scsipi_command(periph, command, sizeof(command), list->answer, int(list->size), retries,
+                       10000, nullptr, PROBE | XS_CTL_DATA_IN) == 0)
         return true;
     list->free();
     return false;
@@ -127,8 +128,11 @@ static bool get_luns(scsipi_channel *chan, int target, lun_list *list)
     scsipi_inquiry_data inquiry;
     bool found = false;
 
+    /* A USB device has said already when there is only one. */
+    const bool is_known = (periph->periph_quirks & PQUIRK_SHY) && chan->chan_nluns == 1;
+
     *list = {.size = 2 * LUN_ENTRY};
-    if (inquire(periph, &inquiry) == 0 && (inquiry.version & 7) >= 3)
+    if (inquire(periph, &inquiry) == 0 && (inquiry.version & 7) >= 3 && !is_known)
         found = ask_for_luns(periph, list);
     if (found) {
         std::size_t told = *reinterpret_cast<const be32 *>(list->answer);

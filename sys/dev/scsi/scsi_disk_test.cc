@@ -22,7 +22,7 @@
 #include <utility>
 
 static constexpr int BLOCK = 512;
-static constexpr std::uint8_t WRITE_10 = 0x2a, SYNCHRONIZE_CACHE = 0x35;
+static constexpr std::uint8_t START_STOP_UNIT = 0x1b, WRITE_10 = 0x2a, SYNCHRONIZE_CACHE = 0x35;
 
 static dev_t number_of(const sd_softc *sd, int part = RAW_PART)
 {
@@ -199,6 +199,18 @@ KTEST(what_is_written_is_flushed)
         return error;
     };
     KCHECK_EQ(dump(1), EIO);
+    check_idle(t, sd);
+
+    /* A disk that sleeps gets it as soon as it has spun up. */
+    t->fail({.error = XS_SENSE, .key = SKEY_NOT_READY, .asc = 0x04, .ascq = 0x02}, WRITE_10, 0, 99);
+    t->hook = [](scsi_target *target, std::uint8_t code) {
+        if (code != START_STOP_UNIT)
+            return;
+        target->fault.ascq = 0x01;
+        target->fault_times = 1;
+    };
+    KCHECK_EQ(dump(1), 0);
+    t->hook = nullptr;
     check_idle(t, sd);
 
     /* Its own one waits for no place: the system may have panicked within a command. */
@@ -488,6 +500,12 @@ KTEST(a_failed_open_leaves_nothing_behind)
     KCHECK_EQ(t->adapter.adapt_refcnt, references);
     KCHECK_EQ(t->count[0x1e], door + 2);
     KCHECK(!(sd->sc_periph->periph_flags & PERIPH_OPEN));
+
+    /* Also where the device does not hear at once that the door is to open. */
+    sd->sc_periph->periph_quirks |= PQUIRK_SHY;
+    t->fail({.error = XS_TIMEOUT}, 0x1e, 1);
+    KCHECK_EQ(cdev_open(number_of(sd, 5), FREAD, S_IFCHR, curlwp), ENXIO);
+    KCHECK_EQ(t->count[0x1e], door + 5);
 
     /* A device that always has news never does anything. */
     t->news = 1000000;

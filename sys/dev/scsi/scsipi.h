@@ -173,6 +173,7 @@ enum : unsigned {
     PQUIRK_START = 0x400000, /* does nothing before START UNIT */
     PQUIRK_NOFUA = 0x800000,
     PQUIRK_NOREPSUPPOPC = 0x1000000,
+    PQUIRK_SHY = 0x2000000, /* may fall silent when asked what few systems ask */
 };
 
 /* What a peripheral's driver does for the layer. Each may be absent. */

@@ -9,14 +9,17 @@
 #include "kern/base/assert.h"
 #include "kern/base/printf.h"
 #include "kern/base/system.h"
+#include "kern/hook/hooks.h"
 #include "kern/time/clock/ticks.h"
 #include "lib/libkern/humanize.h"
 #include "lib/libkern/string.h"
+#include "machine/machdep.h"
 #include "vfs/buffer/bufq.h"
 #include "vfs/journal/journal.h"
 #include "vfs/mount/mount.h"
 #include "vfs/vnode/vnode.h"
 #include <new>
+#include <span>
 
 /* Types of drives, as labels name them. */
 enum : int {
@@ -28,7 +31,10 @@ enum : int {
 static constexpr int SD_IO_TIMEOUT = 60000;
 static constexpr int SD_FLUSH_TIMEOUT = 100000;
 static constexpr int SD_DUMP_TIMEOUT = 10000;
+static constexpr int SD_START_TIMEOUT = 60000;
 
+static constexpr std::uint8_t TEST_UNIT_READY = 0x00;
+static constexpr std::uint8_t START_STOP_UNIT = 0x1b;
 static constexpr std::uint8_t SYNCHRONIZE_CACHE = 0x35;
 static constexpr std::uint8_t WRITE_10 = 0x2a;
 static constexpr std::uint8_t CDB_FUA = 0x08; /* not before it is on the medium */
@@ -262,10 +268,10 @@ static bool sd_shutdown(device *dev, int)
 
 /* Opening and closing. */
 
-static int make_ready(sd_softc *sd, unsigned silent)
+static int make_ready(sd_softc *sd, unsigned control)
 {
     scsipi_periph *periph = sd->sc_periph;
-    const unsigned control = XS_CTL_IGNORE_ILLEGAL_REQUEST | XS_CTL_IGNORE_MEDIA_CHANGE | silent;
+    control |= XS_CTL_IGNORE_ILLEGAL_REQUEST | XS_CTL_IGNORE_MEDIA_CHANGE;
 
     int error = scsipi_test_unit_ready(periph, control);
     if (error == EIO) {
@@ -274,7 +280,7 @@ static int make_ready(sd_softc *sd, unsigned silent)
             error = EIO;
     }
     if (error == 0 && is_removable(sd))
-        error = scsipi_prevent(periph, SPAMR_PREVENT, control);
+        scsipi_prevent(periph, SPAMR_PREVENT, control); /* one without a lock is good, too */
     if (error != 0 || is_loaded(sd))
         return error;
 
@@ -293,11 +299,13 @@ static int sd_firstopen(device *dev, dev_t number, int flags, int mode)
     sd_softc *sd = softc_of(dev);
     scsipi_periph *periph = sd->sc_periph;
     scsipi_adapter *adapt = periph->periph_channel->chan_adapter;
-    const bool silent = (DISKPART(number) == RAW_PART && mode == S_IFCHR) || (flags & FSILENT);
+    unsigned control = DISKPART(number) == RAW_PART && mode == S_IFCHR ? XS_CTL_SILENT : 0u;
+    if (flags & FSILENT)
+        control = XS_CTL_SILENT | XS_CTL_DISCOVERY;
 
     if (int error = scsipi_adapter_addref(adapt))
         return error;
-    if (int error = make_ready(sd, silent ? XS_CTL_SILENT : 0u)) {
+    if (int error = make_ready(sd, control)) {
         scsipi_adapter_delref(adapt);
         return error;
     }
@@ -378,7 +386,7 @@ static void sd_iosize(device *dev, int *bytes)
  * Nothing can be allocated any more, and nobody else sends commands: one that the system has
  * panicked in keeps its place for ever, and this one takes none.
  */
-static int send_alone(sd_softc *sd, const std::uint8_t (&command)[10], void *data, int length,
+static int send_alone(sd_softc *sd, std::span<const std::uint8_t> command, void *data, int length,
                       int timeout) SYSTEM_STANDS_STILL
 {
     static constinit scsipi_xfer dump = {};
@@ -392,8 +400,8 @@ static int send_alone(sd_softc *sd, const std::uint8_t (&command)[10], void *dat
     dump.xs_retries = SDRETRIES;
     dump.timeout = timeout;
     dump.cmd = dump.cmdstore;
-    dump.cmdlen = sizeof(command);
-    memcpy(dump.cmd, command, sizeof(command));
+    dump.cmdlen = int(command.size());
+    memcpy(dump.cmd, command.data(), command.size());
     dump.data = static_cast<std::uint8_t *>(data);
     dump.datalen = dump.resid = length;
     periph->periph_active++; /* a disk that is pulled out meanwhile waits for it */
@@ -405,8 +413,29 @@ static int send_alone(sd_softc *sd, const std::uint8_t (&command)[10], void *dat
         scsipi_periph_thaw(periph, 1); /* the last flush is still to come */
     periph->periph_active--;
     cv_broadcast(&periph->periph_cv);
-    const bool refused = dump.error == XS_SENSE && sense_key(dump.sense) == SKEY_ILLEGAL_REQUEST;
-    return good ? 0 : refused ? EINVAL : EIO;
+    if (good)
+        return 0;
+    if (dump.error != XS_SENSE)
+        return EIO;
+    const std::uint8_t key = sense_key(dump.sense);
+    const bool sleeps = key == SKEY_NOT_READY && dump.sense.asc == 0x04;
+    return key == SKEY_ILLEGAL_REQUEST ? EINVAL : sleeps ? EBUSY : EIO;
+}
+
+/* A disk that nobody has used for a while may sleep, and needs time to spin up. */
+static int send_awake(sd_softc *sd, std::span<const std::uint8_t> command, void *data, int length,
+                      int timeout) SYSTEM_STANDS_STILL
+{
+    const std::uint8_t start[6] = {START_STOP_UNIT, 0, 0, 0, SSS_START};
+    int error = send_alone(sd, command, data, length, timeout);
+    if (error == EBUSY)
+        send_alone(sd, start, nullptr, 0, SD_START_TIMEOUT);
+    for (int seconds = 0; error == EBUSY && seconds < 60; seconds++) {
+        delay(1'000'000);
+        docritpollhooks(); /* for the watchdog */
+        error = send_alone(sd, command, data, length, timeout);
+    }
+    return error == EBUSY ? EIO : error;
 }
 
 /* Many disks do not know the command. */
@@ -415,7 +444,7 @@ static int flush_alone(sd_softc *sd) SYSTEM_STANDS_STILL
     const std::uint8_t flush[10] = {SYNCHRONIZE_CACHE};
     if (!can_flush(sd->sc_periph))
         return 0;
-    const int error = send_alone(sd, flush, nullptr, 0, SD_FLUSH_TIMEOUT);
+    const int error = send_awake(sd, flush, nullptr, 0, SD_FLUSH_TIMEOUT);
     return error == EINVAL ? 0 : error;
 }
 
@@ -437,7 +466,7 @@ static int sd_dumpblocks(device *dev, void *address, daddr_t block, int count) S
     sd->flags |= SDF_DIRTY;
     const int length = count * int(sd->params.blksize);
     if (panicstr)
-        return send_alone(sd, write, address, length, SD_DUMP_TIMEOUT);
+        return send_awake(sd, write, address, length, SD_DUMP_TIMEOUT);
     return scsipi_command(sd->sc_periph, write, sizeof(write), static_cast<std::uint8_t *>(address),
                           length, SDRETRIES, SD_DUMP_TIMEOUT, nullptr, XS_CTL_DATA_OUT);
 }
@@ -513,10 +542,12 @@ static int sd_interpret_sense(scsipi_xfer *xs)
     /* It failed, and the disk does not say why. Nothing tells that the data are safe. */
     if (xs->cmd[0] == SYNCHRONIZE_CACHE && key == SKEY_NO_SENSE)
         return EIO;
+    /* Whoever opens a disk waits for it, but not whoever only looks whether there is one. */
+    const bool opens = xs->cmd[0] == TEST_UNIT_READY && !(xs->xs_control & XS_CTL_DISCOVERY);
+    if ((is_loaded(sd) || opens) && key == SKEY_NOT_READY && sense_is(sense, 0x04, 0x01))
+        return wait_for_spin_up(sd, xs);
     if (!is_loaded(sd))
         return EJUSTRETURN;
-    if (key == SKEY_NOT_READY && sense_is(sense, 0x04, 0x01))
-        return wait_for_spin_up(sd, xs);
     if (key == SKEY_NOT_READY && sense_is(sense, 0x04, 0x02))
         return restart_pack(sd, xs);
     if (key == SKEY_MEDIUM_ERROR && sense_is(sense, 0x31, 0x00))

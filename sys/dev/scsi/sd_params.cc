@@ -21,7 +21,9 @@ template <std::size_t Length>
 static int ask_disk(scsipi_periph *periph, std::uint8_t (&command)[Length], std::uint8_t *answer,
                     int size, unsigned control)
 {
-    return scsipi_command(periph, command, Length, answer, size, SDRETRIES, SD_CAPACITY_TIMEOUT,
+    /* Whoever opens the disk asks again. */
+    const int retries = control & XS_CTL_DISCOVERY ? 0 : SDRETRIES;
+    return scsipi_command(periph, command, Length, answer, size, retries, SD_CAPACITY_TIMEOUT,
                           nullptr, control | XS_CTL_DATA_IN);
 }
 
@@ -144,7 +146,8 @@ static void get_geometry(sd_softc *sd, disk_parms *dp, unsigned control)
     auto *first = removable ? sd_get_parms_page5 : sd_get_parms_page4;
     auto *second = removable ? sd_get_parms_page4 : sd_get_parms_page5;
 
-    if (sd->type == T_OPTICAL || (first(sd, dp, control) != 0 && second(sd, dp, control) != 0))
+    if (sd->type == T_OPTICAL || (sd->sc_periph->periph_quirks & PQUIRK_SHY) ||
+        (first(sd, dp, control) != 0 && second(sd, dp, control) != 0))
         fabricate(sd, dp);
     if (dp->rot_rate == 0)
         dp->rot_rate = DEFAULT_RPM;

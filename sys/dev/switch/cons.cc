@@ -1,12 +1,16 @@
 #include "dev/switch/cons.h"
 #include "kern/base/printf.h"
 #include "kern/hook/hooks.h"
+#include "kern/sched/switch.h"
+#include "kern/time/clock/timecounter.h"
 #include "machine/ipl.h"
+#include <utility>
 
 constinit consdev *cn_tab = nullptr;
 constinit bool cn_attended = false;
 
 static constinit int polling = 0;
+static constinit int awaited = -1; /* the key that cnwait() has seen */
 
 void cn_set_tab(consdev *device)
 {
@@ -18,11 +22,24 @@ int cngetc()
     if (!cn_tab)
         return 0;
     spl_guard guard(IPL_HIGH);
-    int c;
-    while ((c = cn_tab->cn_getc(cn_tab->cn_dev)) < 0)
+    int c = std::exchange(awaited, -1);
+    while (c < 0 && (c = cn_tab->cn_getc(cn_tab->cn_dev)) < 0)
         docritpollhooks();
     cn_attended = polling > 0;
     return c;
+}
+
+bool cnwait(int seconds)
+{
+    const time_t end = time_uptime + seconds;
+    cnpollc(1);
+    while (awaited < 0 && time_uptime < end) {
+        if (cn_tab)
+            awaited = cn_tab->cn_getc(cn_tab->cn_dev);
+        yield();
+    }
+    cnpollc(0);
+    return awaited >= 0;
 }
 
 void cnputc(int c)

@@ -31,6 +31,8 @@ extern bool cn_attended; /* it is polled, and somebody is there who types */
 
 void cn_set_tab(consdev *);
 int cngetc(); /* waits for a character */
+/* While others run. False: nobody has typed anything for cngetc() in that time. */
+bool cnwait(int seconds);
 void cnputc(int c);
 void cnpollc(int on); /* nests */
 /* Reads a line with echo and editing into `size` bytes, terminated. Returns its length. */

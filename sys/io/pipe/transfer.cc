@@ -202,12 +202,20 @@ static int wait_for_room(file *fp, pipe *to) LETS_GO(lock_of(to))
     return error;
 }
 
+/*
+ * Nor is a write up to this size divided whose writer can wait: lines of several programs stay
+ * whole.
+ */
+static constexpr std::size_t WHOLE_LINE = 4096;
+
 static inline int write_bytes(file *fp, pipe *to, uio *uio) LETS_GO(lock_of(to))
 {
+    const std::size_t undivided =
+        !(fp->f_flag & FNONBLOCK) && uio->uio_resid <= WHOLE_LINE ? WHOLE_LINE : PIPE_BUF;
     while (uio->uio_resid > 0) {
         const std::size_t left = uio->uio_resid;
         std::size_t space = to->pipe_buffer.space();
-        if (left <= PIPE_BUF && space < left)
+        if (left <= undivided && space < left)
             space = 0; /* all of it or nothing */
 
         if (int error = space > 0 ? put_bytes(to, min(space, left), uio) : wait_for_room(fp, to))

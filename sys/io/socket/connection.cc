@@ -32,7 +32,9 @@ int solisten(socket *so, int backlog, lwp *l)
     const short options = so->so_options, qmax = so->so_qmax;
     if (so->so_completeq.empty())
         so->so_options |= SO_ACCEPTCONN;
-    so->so_qmax = min(max(backlog, 0), somaxconn);
+    /* Who is refused by a local server does not try again, and a negative number asks for all. */
+    const bool longest = backlog < 0 || sofamily(so) == AF_LOCAL;
+    so->so_qmax = longest ? somaxconn : min(backlog, somaxconn);
     const int error = so->so_proto->pr_usrreqs->pr_listen(so, l);
     if (error) {
         so->so_options = options;

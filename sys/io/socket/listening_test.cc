@@ -35,7 +35,7 @@ KTEST(queues_have_their_length)
         int backlog;
         int kept;
         int connections;
-    } cases[] = {{-5, 0, 1}, {0, 0, 1}, {1, 1, 2}, {2, 2, 4}, {1000, 128, 193}};
+    } cases[] = {{-5, 128, 193}, {0, 0, 1}, {1, 1, 2}, {2, 2, 4}, {1000, 128, 193}};
 
     for (auto &c : cases) {
         listening_socket listening(c.backlog);

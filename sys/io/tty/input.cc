@@ -104,7 +104,9 @@ void tty_unblock_input(tty *tp)
 {
     const termios &t = tp->t_termios;
 
-    if (!(tp->t_state & TS_TBLOCK) || tp->t_rawq.c_count >= tp->t_qsize / 5)
+    /* Who waits for a line needs the rest of it. */
+    const bool needs_rest = (t.c_lflag & ICANON) && tp->t_canq.c_count == 0;
+    if (!(tp->t_state & TS_TBLOCK) || (tp->t_rawq.c_count >= tp->t_qsize / 5 && !needs_rest))
         return;
     if ((t.c_iflag & IXOFF) && t.c_cc[VSTART] != _POSIX_VDISABLE &&
         putc(t.c_cc[VSTART], &tp->t_outq) == 0) {
@@ -201,7 +203,9 @@ static void store_typed(int c, tty *tp) REQUIRES(tty_lock)
 {
     const std::uint32_t lflag = tp->t_termios.c_lflag;
 
-    if (tp->t_rawq.c_count + tp->t_canq.c_count >= tp->t_qsize)
+    /* The last place is for the line's end: without one, nobody could read any of it. */
+    const bool keeps_place = (lflag & ICANON) && !ends_line(tp, c);
+    if (tp->t_rawq.c_count + tp->t_canq.c_count >= tp->t_qsize - keeps_place)
         return refuse_input(tp);
     if (putc(c, &tp->t_rawq) != 0)
         return;
@@ -430,7 +434,7 @@ int ttyinput_run(tty *tp, const std::uint8_t *chars, int count)
 {
     const termios &t = tp->t_termios;
     const int held = tp->t_rawq.c_count + tp->t_canq.c_count;
-    int room = tp->t_qsize - held;
+    int room = tp->t_qsize - (t.c_lflag & ICANON ? 1 : 0) - held;
 
     KASSERT(mutex_owned(&tty_lock));
     if (!(t.c_cflag & CREAD))

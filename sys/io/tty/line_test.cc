@@ -174,14 +174,35 @@ KTEST(a_full_line_rings_or_is_flushed)
         t.c_iflag = rings ? t.c_iflag | IMAXBEL : t.c_iflag & ~IMAXBEL;
         t.c_lflag &= ~ECHO;
         pty.set_modes(t);
-        for (int i = 0; i < size; i++)
+        for (int i = 0; i < size - 1; i++)
             KCHECK_EQ(pty.type("x"), 1);
-        KCHECK_EQ(pty.terminal()->t_rawq.c_count, size);
+        KCHECK_EQ(pty.terminal()->t_rawq.c_count, size - 1);
         KCHECK_EQ(pty.type("x"), 1);
         KCHECK(same("bell", pty.screen(), rings ? "\a" : ""));
-        KCHECK_EQ(pty.terminal()->t_rawq.c_count, rings ? size : 0);
-        KCHECK_EQ(pty.type("\025"), 1);
+        KCHECK_EQ(pty.terminal()->t_rawq.c_count, rings ? size - 1 : 0);
+        KCHECK_EQ(pty.type("\n"), 1);
+        KCHECK_EQ(pty.terminal()->t_canq.c_count, rings ? size : 1);
+        while (*pty.line())
+            continue;
     }
+}
+
+/* The terminal is asked to wait, and then somebody does for the rest of a line. */
+KTEST(a_long_line_behind_others_comes_whole)
+{
+    pseudo_terminal pty;
+    tty *tp = pty.terminal();
+    termios t = pty.modes();
+
+    t.c_iflag |= IXOFF;
+    t.c_lflag &= ~ECHO;
+    pty.set_modes(t);
+    KCHECK_EQ(pty.type("first\n"), 6);
+    for (int i = 0; i < tp->t_qsize / 2; i++)
+        KCHECK_EQ(pty.type("x"), 1);
+    KCHECK(same("wait", pty.screen(), "\023"));
+    KCHECK(same("line", pty.line(), "first\n"));
+    KCHECK(same("go on", pty.screen(), "\021"));
 }
 
 /* Everybody waits meanwhile. */

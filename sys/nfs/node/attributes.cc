@@ -259,15 +259,15 @@ void nfs_invalidate_attributes(nfsnode *np)
 
 int nfs_attrtimeo(const nfsmnt *nmp, const nfsnode *np)
 {
-    constexpr std::uint64_t shortest = 5, longest = 60;
+    constexpr time_t shortest = 5, longest = 60;
 
     if (nmp->nm_flag & NFSMNT_NOATTRCACHE)
         return 0;
     if (np->n_flag & NMODIFIED)
         return shortest;
-    /* A file from the future counts as an old one. */
-    const auto age = std::uint64_t(time_second - np->n_mtime.tv_sec);
-    return int(max(shortest, min(age / 10, longest)));
+    /* A file from the future was just changed: the clock here is behind. */
+    const time_t age = time_second - np->n_mtime.tv_sec;
+    return int(clamp(age / 10, shortest, longest));
 }
 
 static bool has_attributes(const vnode *vp)

@@ -1,7 +1,6 @@
 #include "nfs/node/change.h"
 #include "abi/errno.h"
 #include "abi/stat.h"
-#include "kern/time/clock/timecounter.h"
 #include "lib/libkern/string.h"
 
 static void put_optional(nfs_call &call, bool is_set, std::uint32_t value)
@@ -11,11 +10,11 @@ static void put_optional(nfs_call &call, bool is_set, std::uint32_t value)
         call.word(value);
 }
 
-static void put_time(nfs_call &call, const timespec &time)
+static void put_time(nfs_call &call, const timespec &time, bool is_now)
 {
     if (time.tv_sec == VNOVAL) {
         call.word(NFS_TIME_DONT_CHANGE);
-    } else if (time.tv_sec == time_second) {
+    } else if (is_now) {
         call.word(NFS_TIME_SET_TO_SERVER);
     } else {
         call.word(NFS_TIME_SET_TO_CLIENT);
@@ -39,8 +38,9 @@ static void put_version3(nfs_call &call, const vattr &va, bool all)
     call.word(size ? nfs_true : nfs_false);
     if (size)
         call.wide(va.va_size);
-    put_time(call, va.va_atime);
-    put_time(call, va.va_mtime);
+    const bool now = va.va_vaflags & VA_UTIMES_NULL;
+    put_time(call, va.va_atime, now);
+    put_time(call, va.va_mtime, now);
 }
 
 /* In version 2 a FIFO is a device without a number. */

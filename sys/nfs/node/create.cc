@@ -129,6 +129,8 @@ static int set_first_attributes(vnode *vp, vattr *vap, kauth_cred *cred)
     timespec now;
 
     getnanotime(&now);
+    if (vap->va_atime.tv_sec == VNOVAL && vap->va_mtime.tv_sec == VNOVAL)
+        vap->va_vaflags |= VA_UTIMES_NULL;
     if (vap->va_atime.tv_sec == VNOVAL)
         vap->va_atime = now;
     if (vap->va_mtime.tv_sec == VNOVAL)

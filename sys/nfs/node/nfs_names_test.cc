@@ -4,6 +4,8 @@
 #include "kern/test/processes.h"
 #include "kern/test/two_folders.h"
 #include "kern/time/clock/ticks.h"
+#include "kern/time/clock/timecounter.h"
+#include "nfs/node/attributes.h"
 #include "nfs/node/ops.h"
 #include "vfs/name/cwd.h"
 #include "vfs/name/namei.h"
@@ -704,4 +706,19 @@ KTEST(a_refused_truncation_costs_no_data)
     KCHECK_EQ(disk.length, 0u);
     KCHECK_EQ(disk.writes, writes);
     VOP_UNLOCK(file.vp);
+}
+
+/* Soon, if it has changed lately: as far as a clock can tell that is behind. */
+KTEST(attributes_are_asked_for_again_by_the_files_age)
+{
+    static constexpr struct {
+        int age;
+        int seconds;
+    } cases[] = {{0, 5}, {100, 10}, {10000, 60}, {-1, 5}, {-100000, 5}};
+    static nfsmnt server;
+    static nfsnode file;
+    for (const auto &[age, seconds] : cases) {
+        file.n_mtime.tv_sec = time_second - age;
+        KCHECK_EQ(nfs_attrtimeo(&server, &file), seconds);
+    }
 }

@@ -273,7 +273,7 @@ static void owners_who_ignore_it()
     const auto write_one = [&] { write(fds[1], "x", 1); };
     const unsigned alone = least_instructions(write_one);
     const staying_children<1> other([&] {
-        constexpr int HIGH = 1700;
+        constexpr int HIGH = 1500;
         const rlimit limit = {HIGH + 1, HIGH + 1};
         CHECK(setrlimit(RLIMIT_NOFILE, &limit) == 0 && dup2(0, HIGH) == HIGH);
         close(fds[0]);

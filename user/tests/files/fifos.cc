@@ -148,6 +148,49 @@ static void interrupted()
     CHECK(open(name, O_WRONLY | O_NONBLOCK) == -1 && errno == ENXIO);
 }
 
+/* A long line for which there is too little room waits for all of it: no other gets into it. */
+static void lines_stay_whole()
+{
+    static constexpr int LINE = 3000, OTHER = 10;
+    const int in = open(name, O_RDONLY | O_NONBLOCK), out = open(name, O_WRONLY | O_NONBLOCK);
+    memset(buffer, 'x', 512);
+    while (write(out, buffer, 512) == 512) {
+    }
+    CHECK(read(in, buffer, 1024) == 1024);
+    const pid_t writer = in_child([] {
+        const int patient = open(name, O_WRONLY);
+        memset(buffer, 'a', LINE);
+        CHECK(write(patient, buffer, LINE) == LINE);
+    });
+    sleep_a_moment(100);
+    kill(writer, SIGSTOP);
+
+    int length = 0;
+    const auto collect = [&] {
+        char piece[512];
+        const ssize_t count = read(in, piece, sizeof(piece));
+        for (int i = 0; i < count; i++)
+            if (piece[i] != 'x')
+                buffer[length++] = piece[i];
+        return count > 0;
+    };
+    while (collect()) {
+    }
+    memset(buffer + length, 'b', OTHER);
+    CHECK(write(out, buffer + length, OTHER) == OTHER);
+    kill(writer, SIGCONT);
+    fcntl(in, F_SETFL, 0);
+    while (length < LINE + OTHER)
+        collect();
+    int lines = 1;
+    for (int i = 1; i < length; i++)
+        lines += buffer[i] != buffer[i - 1];
+    print("lines: ", lines);
+    expect_success(writer);
+    close(out);
+    close(in);
+}
+
 int main()
 {
     unlink(name);
@@ -157,6 +200,7 @@ int main()
     ends();
     streams();
     interrupted();
+    lines_stay_whole();
     struct stat st;
     CHECK(stat(name, &st) == 0 && S_ISFIFO(st.st_mode));
     CHECK(unlink(name) == 0);

@@ -315,11 +315,27 @@ static void remove_tree(const char *path, int depth)
     rmdir(path);
 }
 
+/* Also a time that is hardly over stays as it was given. */
+static void copy_young_times()
+{
+    timespec times[2];
+    struct stat status;
+    clock_gettime(CLOCK_REALTIME, &times[0]);
+    times[0].tv_nsec = 123456000;
+    times[1] = {times[0].tv_sec, 7000};
+    const int fd = open("copy", O_RDWR | O_CREAT, 0600);
+    CHECK(futimens(fd, times) == 0 && fstat(fd, &status) == 0);
+    CHECK(status.st_atim.tv_nsec == 123456000 && status.st_mtim.tv_nsec == 7000);
+    close(fd);
+    unlink("copy");
+}
+
 int main()
 {
     CHECK(mkdir("files.test", 0755) == 0);
     CHECK(chdir("files.test") == 0);
     try_paths();
+    copy_young_times();
     lose_names();
     lose_one_name_of_many();
     change_tree_at_random(4000);

@@ -204,6 +204,32 @@ static void changed_ends()
     unlink(other);
 }
 
+/* A server that is busy finds all who came and all that was said when it has time for them. */
+static void busy_server()
+{
+    static char text[8000];
+    const int listening = socket(AF_UNIX, SOCK_STREAM, 0);
+    CHECK(at_name(bind, listening) == 0 && listen(listening, 5) == 0);
+    int customers[30];
+    for (int &customer : customers) {
+        customer = socket(AF_UNIX, SOCK_STREAM, 0);
+        CHECK(at_name(connect, customer) == 0);
+    }
+    for (int customer : customers)
+        close(customer);
+    close(listening);
+    unlink(name);
+
+    const int log = socket(AF_UNIX, SOCK_DGRAM, 0), program = socket(AF_UNIX, SOCK_DGRAM, 0);
+    CHECK(at_name(bind, log) == 0 && at_name(connect, program) == 0);
+    CHECK(send(program, text, sizeof(text), 0) == sizeof(text));
+    for (int i = 0; i < 100; i++)
+        CHECK(send(program, text, 300, 0) == 300);
+    close(log);
+    close(program);
+    unlink(name);
+}
+
 static int path[CTL_MAXNAME];
 
 static int find(const char *setting)
@@ -296,6 +322,7 @@ int main()
     nobody_accepts();
     waiting_connections();
     changed_ends();
+    busy_server();
     listing();
     bad_address();
     return failed_checks != 0;

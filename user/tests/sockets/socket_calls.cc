@@ -40,7 +40,7 @@ static bool fails(int result, int error)
 
 static void refusals()
 {
-    static char bytes[9000];
+    static char bytes[11000];
     static iovec pieces[1025];
     const pair sockets(SOCK_DGRAM);
     const int file = open("/bin/socket_calls", O_RDONLY);
@@ -67,7 +67,7 @@ static void refusals()
     CHECK(fails(setsockopt(sockets.one, SOL_SOCKET, SO_DEBUG, nullptr, 4), EINVAL));
     CHECK(fails(getsockopt(sockets.one, SOL_SOCKET, SO_TYPE, &value, &size), EINVAL));
     CHECK(fails(getsockopt(sockets.one, 6, 1, &value, &(size = 4)), ENOPROTOOPT));
-    CHECK(fails(send(sockets.one, bytes, 2561, 0), EMSGSIZE));
+    CHECK(fails(send(sockets.one, bytes, 10241, 0), EMSGSIZE));
     CHECK(fails(send(sockets.one, reinterpret_cast<void *>(0x80000000), 9, 0), EFAULT));
 
     message.msg_iov = pieces;
@@ -133,7 +133,7 @@ static void many_messages()
     mmsghdr messages[COUNT] = {};
 
     for (int i = 0; i < COUNT; i++) {
-        pieces[i] = {bytes[i], unsigned(i == 2 ? 5000 : 10 + i)};
+        pieces[i] = {bytes[i], unsigned(i == 2 ? 11000 : 10 + i)};
         messages[i].msg_hdr.msg_iov = &pieces[i];
         messages[i].msg_hdr.msg_iovlen = 1;
     }

@@ -5,10 +5,11 @@
 #include <initializer_list>
 #include <mqueue.h>
 #include <signal.h>
+#include <stdio.h>
 #include <string.h>
 #include <time.h>
 
-static const char *const name = "/messages.test";
+static char name[32]; /* the machine may run this test several times at once */
 
 static constexpr int SIZE = 64, ROOM = 4;
 
@@ -315,6 +316,7 @@ static void registrations_end()
 int main()
 {
     catch_signals(SA_RESTART);
+    snprintf(name, sizeof(name), "/messages.%d", getpid());
     urgent_ones_first();
     names_and_rights();
     attributes();

@@ -5,10 +5,11 @@
 #include <initializer_list>
 #include <semaphore.h>
 #include <signal.h>
+#include <stdio.h>
 #include <sys/mman.h>
 #include <time.h>
 
-static const char *const name = "/semaphore.test";
+static char name[32]; /* the machine may run this test several times at once */
 
 static timespec in_milliseconds(int ms)
 {
@@ -129,6 +130,7 @@ int main()
 {
     sem_t own;
 
+    snprintf(name, sizeof(name), "/semaphore.%d", getpid());
     CHECK(sem_init(&own, 0, 2) == 0);
     count_up_and_down(&own);
     CHECK(sem_destroy(&own) == 0);

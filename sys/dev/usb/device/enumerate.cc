@@ -8,6 +8,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
 #include "lib/libkern/string.h"
+#include <initializer_list>
 
 static constexpr unsigned USB_PORT_RESET_DELAY = 50;
 static constexpr unsigned USB_PORT_RESET_RECOVERY = 10;
@@ -188,6 +189,30 @@ usbd_status usbd_reload_device_desc(usbd_device *dev)
     dev->ud_ddesc = desc;
     dev->ud_quirks = usbd_find_quirk(&dev->ud_ddesc);
     return USBD_NORMAL_COMPLETION;
+}
+
+usbd_status usbd_restart_device(usbd_device *dev)
+{
+    const usbd_port *up = dev->ud_powersrc;
+    for (const auto ask : {usbd_get_port_status, usbd_reset_port}) {
+        usb_port_status status;
+        if (usbd_status err = ask(up->up_parent, up->up_portno, &status))
+            return err;
+        if (status.wPortChange & UPS_C_CONNECT_STATUS)
+            return USBD_IOERROR; /* another device may be there now, or none */
+    }
+
+    usbd_device nameless = *dev; /* the reset took its address away */
+    nameless.ud_addr = 0;
+    nameless.ud_pipe0 = nullptr;
+    if (usbd_status err = renew_default_pipe(&nameless))
+        return err;
+    const usbd_status err = usbd_set_address(&nameless, dev->ud_addr);
+    usbd_kill_pipe(nameless.ud_pipe0);
+    if (err)
+        return err;
+    usbd_delay_ms(dev, USB_SET_ADDRESS_SETTLE);
+    return usbd_set_config(dev, dev->ud_config);
 }
 
 /* From now on nobody finds the device by its address or port. */

@@ -12,6 +12,8 @@ usbd_status usbd_new_device(device *parent, usbd_bus *, int depth, usb_speed, in
                             usbd_port *);
 usbd_status usbd_reset_port(usbd_device *hub, int port, usb_port_status *);
 usbd_status usbd_reload_device_desc(usbd_device *); /* new firmware may make it another one */
+/* For one that hears nothing any more: resets its port. Its drivers stay, its toggles do not. */
+usbd_status usbd_restart_device(usbd_device *);
 
 /* Its drivers detach first. 0, or the error of one that does not, and the device stays. */
 int usb_disconnect_port(usbd_port *, device *hub, int flags);

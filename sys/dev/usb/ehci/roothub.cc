@@ -79,7 +79,7 @@ static int reset_port(ehci_softc *sc, unsigned port)
     if (sc->sc_dying)
         return ROOTHUB_FAILED;
 
-    value = ehci_read(sc, EHCI_PORTSC(port));
+    value = read_port(sc, port);
     if (value & EHCI_PS_PR) {
         write_port(sc, port, value & ~EHCI_PS_PR);
         usb_delay_ms(&sc->sc_bus, EHCI_PORT_RESET_COMPLETE);

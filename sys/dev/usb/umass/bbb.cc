@@ -93,6 +93,15 @@ static void look_for_false_residue(umass_softc *sc)
         sc->sc_quirks |= UMASS_QUIRK_FALSE_RESIDUE;
 }
 
+/* A command that went well has moved all of its sectors, whatever the device claims. */
+static bool has_moved_sectors(const umass_softc *sc)
+{
+    constexpr std::uint8_t READ_10 = 0x28, WRITE_10 = 0x2a, READ_16 = 0x88, WRITE_16 = 0x8a;
+    const std::uint8_t command = sc->cbw.CBWCB[0];
+    return sc->csw.bCSWStatus == CSWSTATUS_GOOD &&
+           (command == READ_10 || command == WRITE_10 || command == READ_16 || command == WRITE_16);
+}
+
 static void handle_status(umass_softc *sc)
 {
     if (!check_status(sc))
@@ -102,7 +111,8 @@ static void handle_status(umass_softc *sc)
     const std::uint32_t said = sc->csw.dCSWDataResidue;
     int residue = sc->transfer_datalen - sc->transfer_actlen;
     look_for_false_residue(sc);
-    if (!(sc->sc_quirks & UMASS_QUIRK_FALSE_RESIDUE) && said <= std::uint32_t(sc->transfer_datalen))
+    if (!(sc->sc_quirks & UMASS_QUIRK_FALSE_RESIDUE) && !has_moved_sectors(sc) &&
+        said <= std::uint32_t(sc->transfer_datalen))
         residue = max(residue, int(said));
 
     if (sc->csw.bCSWStatus == CSWSTATUS_PHASE) {
@@ -155,8 +165,13 @@ static void umass_bbb_state(usbd_xfer *xfer, void *argument, usbd_status err)
     case TSTATE_BBB_STATUS1:
         if (!err)
             return handle_status(sc);
-        if (err == USBD_SHORT_XFER)
-            return umass_reset(sc); /* it was a status, and there will be no other */
+        if (err == USBD_SHORT_XFER) {
+            std::uint32_t length;
+            usbd_get_xfer_status(xfer, nullptr, nullptr, &length, nullptr);
+            if (length > 0)
+                return umass_reset(sc); /* it was a status, and there will be no other */
+            return read_status(sc, TSTATE_BBB_STATUS2); /* the empty packet ended the data */
+        }
         sc->transfer_state = TSTATE_BBB_SCLEAR;
         return umass_clear_endpoint_stall(sc, UMASS_BULKIN, XFER_BBB_SCLEAR);
 
@@ -165,6 +180,8 @@ static void umass_bbb_state(usbd_xfer *xfer, void *argument, usbd_status err)
 
     case TSTATE_BBB_RESET1:
         complain_of_bbb(sc, "reset", err);
+        if (umass_restarts(sc, err))
+            return;
         sc->transfer_state = TSTATE_BBB_RESET2;
         return umass_clear_endpoint_stall(sc, UMASS_BULKIN, XFER_BBB_RESET2);
 

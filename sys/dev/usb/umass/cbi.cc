@@ -124,6 +124,8 @@ static void umass_cbi_state(usbd_xfer *xfer, void *argument, usbd_status err)
 
     case TSTATE_CBI_RESET1:
         complain_of_cbi(sc, "reset", err);
+        if (umass_restarts(sc, err))
+            return;
         sc->transfer_state = TSTATE_CBI_RESET2;
         return umass_clear_endpoint_stall(sc, UMASS_BULKIN, XFER_CBI_RESET2);
 

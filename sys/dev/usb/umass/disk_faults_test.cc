@@ -56,7 +56,7 @@ static int transfer(unsigned flags, daddr_t block, void *data)
 
 KTEST(a_failing_disk_never_lies)
 {
-    constexpr int ROUNDS = 10;
+    constexpr int ROUNDS = 11;
     char *written = kmem_alloc_array<char>(SIZE), *read = kmem_alloc_array<char>(SIZE);
     int failures = 0, error = 0;
 

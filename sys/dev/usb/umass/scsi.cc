@@ -9,6 +9,7 @@
 #include "kern/alloc/kmem.h"
 #include "kern/base/printf.h"
 #include "kern/base/system.h"
+#include "kern/hook/hooks.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
 #include "machine/machdep.h"
@@ -128,6 +129,7 @@ static void poll_until(umass_softc *sc, unsigned ms, Condition condition)
     constexpr unsigned STEP = 100; /* microseconds */
     for (std::uint64_t left = std::uint64_t{ms} * (1000 / STEP); !condition() && left > 0; left--) {
         usbd_dopoll(sc->sc_iface);
+        docritpollhooks(); /* a disk that spins up takes longer than the watchdog waits */
         delay(STEP);
     }
 }
@@ -247,7 +249,7 @@ int umass_scsi_attach(umass_softc *sc) HAS_IT_ALONE
 {
     auto *scbus = kmem_new<umass_scsipi_softc>();
     cv_init(&scbus->sc_polled_cv, "umasspoll");
-    sc->sc_busquirks |= PQUIRK_ONLYBIG | PQUIRK_NOREPSUPPOPC;
+    sc->sc_busquirks |= PQUIRK_ONLYBIG | PQUIRK_NOREPSUPPOPC | PQUIRK_SHY;
 
     scsipi_adapter &adapter = scbus->sc_adapter;
     adapter.adapt_dev = sc->sc_dev;

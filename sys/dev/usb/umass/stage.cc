@@ -1,5 +1,6 @@
 /* What the stages of a command have in common, whichever way it travels. */
 #include "dev/tree/device.h"
+#include "dev/usb/device/enumerate.h"
 #include "dev/usb/umass/umass.h"
 #include "lib/libkern/string.h"
 
@@ -78,6 +79,36 @@ void umass_clear_endpoint_stall(umass_softc *sc, unsigned endpoint, unsigned whi
             return;
     }
     umass_end(sc, sc->transfer_datalen, STATUS_WIRE_FAILED);
+}
+
+bool umass_restarts(umass_softc *sc, usbd_status err)
+{
+    /* Who polls the bus cannot wait for a thread. */
+    if (!err || err == USBD_STALLED || sc->sc_udev->ud_bus->ub_usepolling)
+        return false;
+    usb_add_task(&sc->sc_restart, USB_TASKQ_DRIVER);
+    return true;
+}
+
+void umass_restart_task(void *softc)
+{
+    constexpr int TRIES = 100;
+    auto *sc = static_cast<umass_softc *>(softc);
+    kmutex *lock = &sc->sc_udev->ud_bus->ub_explore_lock;
+
+    /* Whoever has the lock may be taking the device away, and wait for the command. */
+    for (int i = 0; i < TRIES && !sc->sc_dying; i++) {
+        if (mutex_tryenter(lock)) {
+            usbd_restart_device(sc->sc_udev);
+            for (usbd_pipe *pipe : sc->sc_pipe)
+                if (pipe)
+                    usbd_clear_endpoint_toggle(pipe);
+            mutex_exit(lock);
+            break;
+        }
+        usbd_delay_ms(sc->sc_udev, 100);
+    }
+    umass_end(sc, sc->transfer_datalen, sc->transfer_status);
 }
 
 void umass_prepare_data(umass_softc *sc)

@@ -148,6 +148,7 @@ static bool ask_for_units(umass_softc *sc)
         return true;
     case USBD_STALLED: /* there is only one */
     case USBD_SHORT_XFER:
+    case USBD_TIMEOUT:
         return true;
     default:
         aprint_error("%s: Get Max Lun failed: %s\n", device_xname(sc->sc_dev), usbd_errstr(err));
@@ -280,6 +281,7 @@ static void umass_attach(device *, device *self, void *aux)
     aprint_naive("\n");
     aprint_normal("\n");
     mutex_init(&sc->sc_lock, MUTEX_DEFAULT, IPL_SOFTNET);
+    usb_init_task(&sc->sc_restart, umass_restart_task, sc);
     char *info = usbd_devinfo_alloc(uiaa->uiaa_device, false);
     aprint_normal_dev(self, "%s\n", info);
     usbd_devinfo_free(info);
@@ -317,6 +319,7 @@ static int umass_detach(device *self, int flags)
     if (sc->bus)
         if (int error = umass_scsi_detach(sc, flags))
             return error;
+    usb_rem_task_wait(&sc->sc_restart, USB_TASKQ_DRIVER);
     umass_disco(sc);
     if (sc->sc_announced)
         usbd_add_drv_event(USBEV_DRIVER_DETACH, sc->sc_udev, self);

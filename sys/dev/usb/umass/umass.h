@@ -166,6 +166,7 @@ struct umass_softc {
     std::uint8_t cbi_reset_cmd[UMASS_CBI_COMMAND_SIZE];
     std::uint8_t sbl[2]; /* the status of CBI */
     usbd_xfer *sc_xfer[XFER_NR];
+    usb_task sc_restart; /* resets the port of a device that hears nothing else */
 
     umass_direction transfer_dir;
     void *transfer_data;
@@ -195,6 +196,9 @@ void umass_take_data(umass_softc *, usbd_xfer *); /* note what moved, and copy i
 bool umass_setup_transfer(umass_softc *, unsigned which, void *buffer, int length, unsigned flags);
 bool umass_request(umass_softc *, unsigned which, const usb_device_request &);
 void umass_clear_endpoint_stall(umass_softc *, unsigned endpoint, unsigned which);
+/* After a request to reset itself. True: the device did not hear it, and starts again. */
+bool umass_restarts(umass_softc *, usbd_status);
+void umass_restart_task(void *softc);
 
 /* The SCSI bus on top. */
 int umass_scsi_attach(umass_softc *);

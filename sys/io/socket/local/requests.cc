@@ -22,8 +22,8 @@ static constinit std::uint64_t unp_ino = 1;
 
 static constinit int unpst_sendspace = 8192;
 static constinit int unpst_recvspace = 8192;
-static constinit int unpdg_sendspace = 2048; /* the largest datagram */
-static constinit int unpdg_recvspace = 16384;
+static constinit int unpdg_sendspace = 8192; /* the largest datagram */
+static constinit int unpdg_recvspace = 65536;
 
 /* One that shares another socket's lock is locked already. */
 static void set_lock(socket *so, bool connects) ASSERTS_HELD(lock_of(so)) UNCHECKED_LOCKS

@@ -104,7 +104,7 @@ static void init_limits() HAS_IT_ALONE
         limit0.pl_rlimit[resource] = {current < maximum ? current : maximum, maximum};
     };
     set(RLIMIT_NPROC, 160, maxproc);
-    set(RLIMIT_NOFILE, 128, maxfiles);
+    set(RLIMIT_NOFILE, 128, most_open_files());
     set(RLIMIT_NTHR, maxlwp / 2, maxlwp);
 
     const std::uint64_t available = ptoa(uvm_availmem(false));

@@ -175,7 +175,7 @@ static int prepare_limit(proc *p, int which, const rlimit &old, rlimit *wanted)
         clamp(wanted, maxproc);
         break;
     case RLIMIT_NOFILE:
-        clamp(wanted, maxfiles);
+        clamp(wanted, most_open_files());
         break;
     case RLIMIT_NTHR:
         clamp(wanted, maxlwp);

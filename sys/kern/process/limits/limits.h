@@ -33,6 +33,12 @@ extern unsigned maxfiles;      /* of all processes */
 extern char defcorename[1024]; /* a template, like `pl_corename` */
 extern plimit limit0;
 
+/* Of one process: the others, such as the console's shell, need some, too. */
+inline unsigned most_open_files()
+{
+    return maxfiles - maxfiles / 8;
+}
+
 void resource_init();
 
 plimit *lim_copy(plimit *);
