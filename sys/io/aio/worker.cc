@@ -112,13 +112,17 @@ static bool aio_take_next(void *process)
     const mutex_guard guard(aio->aio_mtx);
 
     selrecord(curlwp, &aio->aio_worker_sel);
-    for (aio_job &job : aio->jobs_queue) {
-        if (has_to_wait(job))
+    for (aio_job &ready : aio->jobs_queue) {
+        if (has_to_wait(ready))
             continue;
-        aio->jobs_queue.remove(&job);
+        /* What has come since the look at an earlier read from the file is for that one. */
+        aio_job *job = aio->jobs_queue.first();
+        while (job != &ready && (job->fp != ready.fp || has_to_wait(*job)))
+            job = aio->jobs_queue.next(job);
+        aio->jobs_queue.remove(job);
         aio->jobs_count--;
-        aio_uncount(&job);
-        aio->curjob = &job;
+        aio_uncount(job);
+        aio->curjob = job;
         return true;
     }
     return false;
