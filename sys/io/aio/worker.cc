@@ -1,7 +1,10 @@
 /* The thread that carries out a process's requests. */
 #include "abi/errno.h"
+#include "abi/termios.h"
+#include "abi/ttycom.h"
 #include "io/aio/aio.h"
 #include "io/descriptor/file.h"
+#include "io/socket/domain.h"
 #include "io/socket/socket.h"
 #include "kern/alloc/pool.h"
 #include "kern/process/proc.h"
@@ -12,6 +15,7 @@
 #include "machine/copy.h"
 #include "uvm/uio.h"
 #include "vfs/file/vnops.h"
+#include "vfs/vnode/vnode_ops.h"
 #include <utility>
 
 /* What other threads do for every call, on its way in and out. */
@@ -87,12 +91,27 @@ static int aio_process(aio_job *job)
     return error;
 }
 
-/* Some files never say that they are ready, and a socket may have a time limit for each read. */
+/*
+ * Some files never say that they are ready. A socket may have a time limit for each read, or refuse
+ * it because nobody is connected.
+ */
 static bool tells_when_ready(const file *fp)
 {
-    if (fp->f_type == DTYPE_SOCKET)
-        return read_unlocked(static_cast<const socket *>(fp->f_data)->so_rcv.sb_waitticks) == 0;
-    return fp->f_type == DTYPE_VNODE || fp->f_type == DTYPE_PIPE;
+    if (fp->f_type != DTYPE_SOCKET)
+        return fp->f_type == DTYPE_VNODE || fp->f_type == DTYPE_PIPE;
+    const auto *so = static_cast<const socket *>(fp->f_data);
+    return read_unlocked(so->so_rcv.sb_waitticks) == 0 &&
+           (read_unlocked(so->so_state) & (SS_CONNECTED | SS_CONNECTING) ||
+            !(so->so_proto->pr_flags & PR_NEEDCONN));
+}
+
+/* Without input, a read from a terminal may end at once, or after a time. */
+static bool ends_without_input(file *fp)
+{
+    termios t;
+    return fp->f_type == DTYPE_VNODE &&
+           VOP_IOCTL(static_cast<vnode *>(fp->f_data), TIOCGETA, &t, fp->f_flag, fp->f_cred) == 0 &&
+           !(t.c_lflag & ICANON) && t.c_cc[VMIN] == 0;
 }
 
 /* A read that waits, for ever perhaps, holds up no others but the next ones from its file. */
@@ -103,7 +122,8 @@ static bool has_to_wait(const aio_job &job)
     if (job.aio_op != AIO_READ || !fp || job.aiocbp.aio_nbytes == 0 || (fp->f_flag & FNONBLOCK) ||
         !tells_when_ready(fp))
         return false;
-    return fp->f_ops->fo_poll(fp, POLLIN | POLLRDNORM | POLLERR | POLLHUP) == 0;
+    return fp->f_ops->fo_poll(fp, POLLIN | POLLRDNORM | POLLERR | POLLHUP) == 0 &&
+           !ends_without_input(fp);
 }
 
 static bool aio_take_next(void *process)

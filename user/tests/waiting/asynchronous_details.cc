@@ -14,6 +14,8 @@
 #include <string.h>
 #include <sys/ioctl.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
+#include <termios.h>
 
 static constexpr timespec MOMENT = {0, 50000000};
 
@@ -88,6 +90,25 @@ static void waiting_reads()
     CHECK(suspend(&first, nullptr) == 0 && aio_return(&first) == 1 && buffer[0] == 'x');
     CHECK(aio_error(&second) == EINPROGRESS && aio_cancel(fds[0], &second) == AIO_CANCELED);
     for (int fd : {fds[0], fds[1], others[0], others[1]})
+        close(fd);
+}
+
+/* Nobody is connected, and the terminal answers at once that there is nothing. */
+static void reads_that_end_without_data()
+{
+    termios t;
+
+    CHECK(openpty(&fds[0], &fds[1], nullptr, nullptr, nullptr) == 0 && tcgetattr(fds[1], &t) == 0);
+    t.c_lflag &= ~ICANON;
+    t.c_cc[VMIN] = t.c_cc[VTIME] = 0;
+    CHECK(tcsetattr(fds[1], TCSANOW, &t) == 0);
+    const int stream = socket(AF_LOCAL, SOCK_STREAM, 0);
+    first = request(stream);
+    second = request(fds[1]);
+    CHECK(aio_read(&first) == 0 && aio_read(&second) == 0);
+    CHECK(suspend(&second, &MOMENT) == 0 && aio_return(&second) == 0);
+    CHECK(aio_error(&first) == ENOTCONN && aio_return(&first) == -1);
+    for (int fd : {fds[0], fds[1], stream})
         close(fd);
 }
 
@@ -410,6 +431,7 @@ int main(int count, char **arguments)
     }
     cancelling();
     waiting_reads();
+    reads_that_end_without_data();
     limits();
     descriptor_changes();
     stopped();
