@@ -101,8 +101,8 @@ static void rearm_after_tick(itimer *it, const timespec &now)
 
 /*
  * A timer has fired: when is it due again? Being late by a tick is normal, but for a period that is
- * shorter. Periods that went by
- * altogether are counted and skipped; there may be millions, when the clock was set.
+ * shorter. Periods that went by altogether are counted and skipped; there may be millions, when the
+ * clock was set.
  */
 static void start_next_period(itimer *it, const timespec &now)
 {
