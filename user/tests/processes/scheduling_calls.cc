@@ -798,6 +798,33 @@ static void spinning_for_a_lock()
     CHECK(longest < 40000000);
 }
 
+static int turn;
+
+static void answer_after_computing(int)
+{
+    for (const long long begin = nanoseconds(); nanoseconds() - begin < 1000000000;)
+        continue;
+    for (;;) {
+        while (load(turn) == 0)
+            give_way();
+        store(turn, 0);
+    }
+}
+
+/* Two threads hand the turn to and fro: none waits for the clock, though one is less urgent. */
+static void taking_turns()
+{
+    CHECK(start_thread(&other, answer_after_computing, 0) == 0);
+    sleep_milliseconds(1100);
+    const long long begin = nanoseconds();
+    for (int i = 0; i < 1000; i++) {
+        store(turn, 1);
+        while (load(turn) == 1)
+            give_way();
+    }
+    CHECK(nanoseconds() - begin < 1000000000);
+}
+
 int main()
 {
     idle_threads();
@@ -824,6 +851,7 @@ int main()
     CHECK(join_thread(&other) == 0);
     expect_success(in_child(ends_for_many));
     expect_success(in_child(spinning_for_a_lock));
+    expect_success(in_child(taking_turns));
 
     const pid_t pid = started(fork());
     if (pid == 0) {
