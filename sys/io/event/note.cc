@@ -115,11 +115,12 @@ void knote_clear_eof(knote *kn)
     kn->kn_kevent.flags &= ~EV_EOF;
 }
 
-/* One will do: it wakes the next if something is left. */
+/* One thread will do: it wakes the next if something is left. So do queues that watch this one. */
 static void wake_scanner(kqueue *kq) REQUIRES(kq->kq_lock)
 {
     kq->kq_told = kq->kq_stays = false;
     cv_signal(&kq->kq_cv);
+    selnotify(&kq->kq_sel, 0, NOTE_SUBMIT);
 }
 
 void note_enqueue(knote *kn)
@@ -132,7 +133,6 @@ void note_enqueue(knote *kn)
     kq->kq_head.push_back(kn);
     kq->kq_count++;
     wake_scanner(kq);
-    selnotify(&kq->kq_sel, 0, NOTE_SUBMIT);
 }
 
 void note_activate(knote *kn)
