@@ -114,7 +114,8 @@ build() {
     shift
     mkdir -p "$root/build"
     (
-        # Two builds at once would take half-written files from each other.
+        # Two builds at once would take half-written files from each other. What a build leaves
+        # running, such as the server of a compiler cache, does not keep the lock.
         flock -n 9 || {
             say "Another ./run or ./test builds here: waiting for it"
             flock 9
@@ -128,12 +129,12 @@ build() {
         fi
         [ ! -e "build/$preset" ] || [ -w "build/$preset" ] ||
             die "build/$preset belongs to somebody else: remove it with sudo, and begin anew"
-        quietly cmake --preset "$preset" || die "Configuring the $preset build failed"
+        quietly cmake --preset "$preset" 9<&- || die "Configuring the $preset build failed"
         cd "build/$preset"
         if [ -t 2 ]; then
-            ninja "$@" >&2 # shows its progress
+            ninja "$@" >&2 9<&- # shows its progress
         else
-            quietly ninja --quiet "$@"
+            quietly ninja --quiet "$@" 9<&-
         fi || die "The $preset build failed"
     ) 9<"$root/build"
 }

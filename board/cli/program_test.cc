@@ -155,6 +155,15 @@ TEST(board_program, a_pipe_behind_it_leaves_the_terminal_usable)
     EXPECT_NE(text.find("boot 1\r\nkey? "), text.npos) << text;
 }
 
+/* It watches all memory that the kernel has. */
+TEST(board_program, a_debugger_that_vanishes_leaves_the_kernel_running)
+{
+    const result r =
+        run_board(image + "--gdb stdio --expect 'key? '", "$Z2,80000000,10000000#ed$c#63");
+    EXPECT_EQ(r.status, 0);
+    EXPECT_NE(r.output.find("key? "), std::string::npos) << r.output;
+}
+
 TEST(board_program, counts_instructions_and_calls_by_function)
 {
     const result r = run_board(image + "--profile --trace --expect 'key? ' --send zr");

@@ -184,6 +184,8 @@ void session::debug_until_stopped()
         if (wanted == gdb_server::request::kill)
             throw run_stopped(stop_reason::quit, "ended by the debugger");
         if (wanted == gdb_server::request::detach) {
+            /* One that was killed has left them, and nobody else gets the kernel past them. */
+            board_.cpu.forget_watchpoints();
             debugger_.reset();
             return;
         }

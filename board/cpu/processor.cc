@@ -316,6 +316,11 @@ void processor::set_watchpoint(const watchpoint &wanted, bool present)
     core_->close_all_windows();
 }
 
+void processor::forget_watchpoints()
+{
+    core_->watchpoints.clear();
+}
+
 const std::optional<watchpoint> &processor::watchpoint_hit() const
 {
     return core_->watchpoint_hit;

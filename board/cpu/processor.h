@@ -129,6 +129,7 @@ public:
     /* Virtual addresses; they cost nothing while other code runs. */
     void set_breakpoint(std::uint32_t address, bool present);
     void set_watchpoint(const watchpoint &, bool present);
+    void forget_watchpoints();
     /* What the next instruction would have touched, if that ended the last run. */
     const std::optional<watchpoint> &watchpoint_hit() const;
 

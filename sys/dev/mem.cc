@@ -11,6 +11,7 @@
 #include "machine/copy.h"
 #include "machine/physical.h"
 #include "uvm/map/km.h"
+#include "uvm/pager/ubc.h"
 #include "uvm/pmap/pmap.h"
 #include "uvm/uio.h"
 #include "vfs/file/vnops.h"
@@ -83,7 +84,7 @@ static int move_kernel(uio *uio)
     bool handled;
     if (int error = mm_md_kernacc(va, access_of(uio), &handled))
         return error;
-    if (!handled && !uvm_kernacc(va, length, access_of(uio)))
+    if (!handled && (ubc_is_window(va) || !uvm_kernacc(va, length, access_of(uio))))
         return EFAULT;
     return uiomove(reinterpret_cast<void *>(va), length, uio);
 }

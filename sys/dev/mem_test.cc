@@ -2,9 +2,11 @@
 #include "dev/mem.h"
 #include "kern/base/system.h"
 #include "kern/test/ktest.h"
+#include "kern/test/model_file.h"
 #include "lib/libkern/string.h"
 #include "machine/physical.h"
 #include "uvm/map/km.h"
+#include "uvm/pager/ubc.h"
 #include "uvm/uio.h"
 #include <initializer_list>
 
@@ -86,6 +88,11 @@ KTEST(memory_is_read_and_written_where_it_is)
 KTEST(there_is_no_memory_elsewhere)
 {
     const off_t end = off_t(ptoa(physmem));
+    model_file file(1);
+    vsize_t length = PAGE_SIZE;
+    const vaddr_t window =
+        ubc_alloc(file.object(), 0, &length, UVM_ADVICE_NORMAL, UBC_READ, nullptr, nullptr);
+    ubc_release(window, UBC_READ, nullptr, 0);
     static constexpr off_t GIB4 = off_t{1} << 32;
     const struct {
         unsigned which;
@@ -93,7 +100,7 @@ KTEST(there_is_no_memory_elsewhere)
     } cases[] = {
         {DEV_MEM, end},         {DEV_MEM, GIB4},        {DEV_MEM, -1},
         {DEV_KMEM, 0x1000},     {DEV_KMEM, 0xa0001000}, {DEV_KMEM, 0x80000000 + end},
-        {DEV_KMEM, 0xfffff000}, {DEV_KMEM, GIB4},
+        {DEV_KMEM, 0xfffff000}, {DEV_KMEM, GIB4},       {DEV_KMEM, off_t(window)},
     };
     for (const auto &c : cases)
         for (uio_rw direction : {UIO_READ, UIO_WRITE}) {
@@ -105,6 +112,7 @@ KTEST(there_is_no_memory_elsewhere)
     std::size_t rest;
     KCHECK_EQ(transfer(DEV_MEM, UIO_READ, end - 4, 8, &rest), EFAULT);
     KCHECK_EQ(rest, 4u);
+    KCHECK_EQ(transfer(DEV_KMEM, UIO_READ, 0x80000000 + end - 4, 4, &rest), 0);
 
     KCHECK_EQ(cdev_mmap(makedev(2, DEV_MEM), 3 * PAGE_SIZE, VM_PROT_READ), 3);
     KCHECK_EQ(cdev_mmap(makedev(2, DEV_MEM), end, VM_PROT_READ), -1);

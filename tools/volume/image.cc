@@ -4,10 +4,12 @@
 #include <cerrno>
 #include <cstdio>
 #include <filesystem>
+#include <stdexcept>
 #include <system_error>
 #include <tuple>
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -93,17 +95,28 @@ static bool write_all(int file, std::span<const std::uint8_t> bytes)
 
 void write_image(const std::string &path, std::span<const std::uint8_t> bytes)
 {
+    /* Who may not write to the old one may not replace it either. */
+    const open_file old{open(path.c_str(), O_WRONLY | O_CREAT, 0666)};
+    struct stat status;
+    if (old.number < 0 || fstat(old.number, &status) != 0)
+        fail(path);
+    if (!S_ISREG(status.st_mode))
+        throw std::runtime_error(path + ": not a file");
+    /* A board would go on to write to what is replaced. */
+    if (flock(old.number, LOCK_EX | LOCK_NB) != 0)
+        throw std::runtime_error(path + ": in use by a board");
+
     /* A link goes on to lead to the image. */
-    const std::string target = std::filesystem::weakly_canonical(path), fresh = target + ".new";
-    open_file file{open(fresh.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0666)};
+    const std::string target = std::filesystem::canonical(path);
+    const std::string fresh = target + ".new" + std::to_string(getpid());
+    const open_file file{open(fresh.c_str(), O_WRONLY | O_CREAT | O_EXCL, 0666)};
     if (file.number < 0)
         fail(fresh);
-    struct stat old;
-    if (stat(target.c_str(), &old) == 0) {
-        fchmod(file.number, old.st_mode & 0777);
-        std::ignore = fchown(file.number, old.st_uid, old.st_gid); /* only root can give it away */
-    }
-    if (!write_all(file.number, bytes) || rename(fresh.c_str(), target.c_str()) != 0) {
+    fchmod(file.number, status.st_mode & 0777);
+    /* Only root can give it away. */
+    std::ignore = fchown(file.number, status.st_uid, status.st_gid);
+    if (!write_all(file.number, bytes) || fsync(file.number) != 0 ||
+        rename(fresh.c_str(), target.c_str()) != 0) {
         const int error = errno;
         unlink(fresh.c_str());
         errno = error;

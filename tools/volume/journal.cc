@@ -48,12 +48,13 @@ public:
         left_ = head > tail ? head - tail : head + ring_size_ - tail;
         while (left_ > 0 && read_record())
             ;
-        for (auto [home, contents] : newest_)
+        for (auto [home, contents] : newest)
             std::copy_n(log_.begin() + std::ptrdiff_t(contents), block_,
                         disk_.begin() + std::ptrdiff_t(home));
     }
 
     unnamed_files unnamed;
+    std::map<std::uint64_t, std::uint64_t> newest; /* from a home to its contents in the log */
 
 private:
     /* The next log block, or null at the end of what is needed. */
@@ -100,13 +101,13 @@ private:
                 return false;
             for (; length > 0; length -= block_, home += block_) {
                 if (list.wc_type == WAPBL_WC_REVOCATIONS) {
-                    newest_.erase(home);
+                    newest.erase(home);
                     continue;
                 }
                 const std::uint8_t *contents = next();
                 if (!contents)
                     return false;
-                newest_[home] = std::uint64_t(contents - log_.data());
+                newest[home] = std::uint64_t(contents - log_.data());
             }
         }
         return true;
@@ -128,12 +129,12 @@ private:
     std::uint64_t block_;
     fault_list &faults_;
     std::uint64_t ring_ = 0, ring_size_ = 0, at_ = 0, left_ = 0;
-    std::map<std::uint64_t, std::uint64_t> newest_; /* from a home to its contents in the log */
 };
 
 } // namespace
 
-unnamed_files replay_journal(std::span<std::uint8_t> disk, const fs &sb, fault_list &faults)
+unnamed_files replay_journal(std::span<std::uint8_t> disk, const fs &sb, fault_list &faults,
+                             std::uint64_t *place)
 {
     if (!(sb.fs_flags & FS_DOWAPBL))
         return {};
@@ -146,10 +147,13 @@ unnamed_files replay_journal(std::span<std::uint8_t> disk, const fs &sb, fault_l
         return {};
     }
     /* The disk's bytes change under the log if a record leads there, so read from a copy. */
-    std::span<std::uint8_t> place = disk.subspan(first * size, count * size);
-    std::vector<std::uint8_t> log(place.begin(), place.end());
+    std::span<std::uint8_t> part = disk.subspan(first * size, count * size);
+    std::vector<std::uint8_t> log(part.begin(), part.end());
     journal_reader reader(disk, log, size, faults);
     reader.run();
+    if (place)
+        if (auto copy = reader.newest.find(*place - *place % size); copy != reader.newest.end())
+            *place = first * size + copy->second + *place % size;
     return reader.unnamed;
 }
 

@@ -16,7 +16,11 @@ namespace volume
  */
 using unnamed_files = std::map<std::uint32_t, std::uint32_t>;
 
-/* Brings the volume up to date, in the disk's bytes, if it has a journal. */
-unnamed_files replay_journal(std::span<std::uint8_t> disk, const fs &, fault_list &);
+/*
+ * Brings the volume up to date, in the disk's bytes, if it has a journal. A `place` on the disk
+ * becomes the one in the log from where its contents come, if they do.
+ */
+unnamed_files replay_journal(std::span<std::uint8_t> disk, const fs &, fault_list &,
+                             std::uint64_t *place = nullptr);
 
 } // namespace volume

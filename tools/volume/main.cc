@@ -11,6 +11,7 @@
 #include "check.h"
 #include "check_superblock.h"
 #include "image.h"
+#include "journal.h"
 #include "machine/option_fields.h"
 #include "make.h"
 #include "snapshot.h"
@@ -138,7 +139,10 @@ static int touch(std::span<char *> arguments)
         throw std::runtime_error("there is no volume");
     sb->fs_time = std::time(nullptr);
     std::fstream file(arguments[0], std::ios::in | std::ios::out | std::ios::binary);
-    file.seekp(sb->fs_sblockloc + offsetof(fs, fs_time));
+    /* The kernel goes by what the journal has. */
+    std::uint64_t place = std::uint64_t(sb->fs_sblockloc) + offsetof(fs, fs_time);
+    volume::replay_journal(image.bytes(), *sb, faults, &place);
+    file.seekp(std::streamoff(place));
     if (!file.write(reinterpret_cast<const char *>(&sb->fs_time), sizeof(sb->fs_time)).flush())
         throw std::runtime_error("the image cannot be changed");
     return 0;

@@ -70,15 +70,20 @@ static int show_interface(const char *name)
                  {IFF_RUNNING, "running"},
                  {IFF_MULTICAST, "multicast"}};
     ifreq request = request_for(name);
+    if_data_request state = {};
 
     must(IFIOC_GETFLAGS, &request, name);
     const int flags = request.ifr_flags;
+    strlcpy(state.ifdr_name, name, sizeof(state.ifdr_name));
+    must(IFIOC_GETDATA, &state, name);
     must(IFIOC_GETMTU, &request, name);
     printf("%s: mtu %d", name, request.ifr_mtu);
     for (const auto &known : names) {
         if (flags & known.flag)
             printf(" %s", known.name);
     }
+    if (state.ifdr_data.ifi_link_state == IF_LINK_DOWN)
+        printf(", no link");
     printf("\n");
     return flags;
 }

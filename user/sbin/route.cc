@@ -200,7 +200,8 @@ static void print_interface(const rt_msghdr *message)
         printf(" %s %s", announced->ifan_name,
                announced->ifan_what == IFAN_ARRIVAL ? "came" : "went");
     else
-        printf(" link#%d %s", state->ifm_index, state->ifm_flags & IFF_UP ? "up" : "down");
+        printf(" link#%d %s%s", state->ifm_index, state->ifm_flags & IFF_UP ? "up" : "down",
+               state->ifm_data.ifi_link_state == IF_LINK_DOWN ? ", no link" : "");
 }
 
 /* False: that was none. */

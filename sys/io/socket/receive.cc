@@ -56,12 +56,13 @@ static bool is_enough(const incoming &in) REQUIRES(lock_of(in.so))
     constexpr int LOOK_AT_ALL = MSG_PEEK | MSG_WAITALL;
     const socket *so = in.so;
     const sockbuf *sb = &so->so_rcv;
-    const bool patient = (in.flags & LOOK_AT_ALL) == LOOK_AT_ALL && sbfreespace(sb) > 0;
+    const bool patient =
+        (in.flags & LOOK_AT_ALL) == LOOK_AT_ALL && sbfreespace(sb) > 0 && !never_waits(in);
 
     if (sb->sb_cc >= in.request.uio->uio_resid || (sb->sb_cc >= sb->sb_lowwater && !patient))
         return true;
     return in.atomic || sb->sb_mb->m_nextpkt || so->so_lasterror || so->so_recverror ||
-           so->so_state & SS_NOMORERECV || never_waits(in) || has_waiting_writer(so) ||
+           so->so_state & SS_NOMORERECV || in.flags & MSG_DONTWAIT || has_waiting_writer(so) ||
            has_end(sb->sb_mb);
 }
 
@@ -98,6 +99,7 @@ static int await_record(incoming &in) LETS_GO(lock_of(in.so))
         if (sb->sb_mb) {
             if (is_enough(in))
                 return 0;
+            error = never_waits(in) ? EWOULDBLOCK : 0;
         } else {
             bool ended = false;
             if (sb->sb_cc != 0)

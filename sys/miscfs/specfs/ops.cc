@@ -322,6 +322,12 @@ namespace
  * since it was opened.
  */
 struct block_geometry {
+    /*
+     * Each block is a request of its own, which takes the disk as long as so many bytes do. The
+     * first ones stay small: the disk's label refuses to be written, and not what is near it.
+     */
+    static constexpr int LEAST = 16384;
+
     explicit block_geometry(vnode *vp)
     {
         disk_partinfo info;
@@ -331,10 +337,14 @@ struct block_geometry {
         if (info.pi_size > 0)
             end = off_t(info.pi_secsize * info.pi_size);
     }
-    daddr_t block_of(off_t offset) const { return offset / size * (size / 512); }
-    int within(off_t offset) const { return int(offset % size); }
+    int size_at(off_t offset) const { return offset < LEAST || LEAST % size != 0 ? size : LEAST; }
+    daddr_t block_of(off_t offset) const { return (offset - within(offset)) / 512; }
+    int within(off_t offset) const { return int(offset % size_at(offset)); }
     /* The last block ends where the disk does; the cache has to know when that is elsewhere. */
-    int length_of(daddr_t block) const { return int(min(off_t{size}, end - block * 512)); }
+    int length_of(daddr_t block) const
+    {
+        return int(min(off_t{size_at(block * 512)}, end - block * 512));
+    }
 
     int size = 2048;
     off_t end = INT64_MAX; /* nobody has told: transfers find it */
@@ -356,8 +366,8 @@ static int read_block(vnode *vp, const block_geometry &geometry, daddr_t block, 
     }
     daddr_t blocks[AHEAD];
     int sizes[AHEAD], count = 0;
-    for (daddr_t next = block + geometry.size / 512; next <= last && count < AHEAD;
-         next += geometry.size / 512) {
+    for (daddr_t next = block + geometry.length_of(block) / 512; next <= last && count < AHEAD;
+         next += geometry.length_of(next) / 512) {
         blocks[count] = next;
         sizes[count++] = geometry.length_of(next);
     }
@@ -371,7 +381,7 @@ static int read_blocks(vnode *vp, uio *uio)
     if (uio->uio_offset < 0 || uio->uio_resid > std::uint64_t(INT64_MAX - uio->uio_offset))
         return EINVAL;
     const block_geometry geometry(vp);
-    if (geometry.block_of(uio->uio_offset) > geometry.end / 512)
+    if (uio->uio_offset - uio->uio_offset % geometry.size > geometry.end)
         return EINVAL;
     const off_t end = min(off_t(uio->uio_offset + uio->uio_resid), geometry.end);
     const daddr_t last = geometry.block_of(end - 1);

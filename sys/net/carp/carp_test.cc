@@ -13,6 +13,7 @@
 #include "net/interface/link_address.h"
 #include "net/interface/netstat.h"
 #include "net/interface/pfil.h"
+#include "net/route/route.h"
 #include "netinet/ip/checksum.h"
 #include <optional>
 
@@ -234,6 +235,53 @@ KTEST(a_master_takes_its_address_back)
         KCHECK_EQ(t->vh.state(), CARP_MASTER);
     }
     soclose(listener);
+}
+
+/* A server answers on the virtual host's interface: its neighbours, and who is behind a router. */
+KTEST(a_shared_address_answers_everybody)
+{
+    constexpr in_addr far = {0x0b000001};
+    const sockaddr_in network = in_sockaddr({0x0b000000}), router = in_sockaddr(peer);
+    const sockaddr_in netmask = in_sockaddr({0xff000000});
+    /* From the peer, 10.0.0.2, at 02:00:00:00:00:02. */
+    static constexpr std::uint8_t answer[] = {0,  1, 8, 0, 6, 4, 0,    2, 2, 0, 0,  0, 0, 2,
+                                              10, 0, 0, 2, 0, 0, 0x5e, 0, 1, 7, 10, 0, 0, 10};
+    test_ethernet link;
+    virtual_host vh;
+    const auto change = [&](int request) {
+        const mutex_guard guard(*softnet_lock);
+        return rtrequest(request, sintocsa(&network), sintocsa(&router), sintocsa(&netmask),
+                         RTF_GATEWAY, nullptr);
+    };
+
+    KCHECK_EQ(link.add(host.s_addr, mask), 0);
+    KCHECK_EQ(vh.set(), 0);
+    KCHECK_EQ(vh.add(shared.s_addr, 0xffffffff), 0);
+    KCHECK_EQ(change(RTM_ADD), 0);
+    kpause("master", false, 5 * hz, nullptr);
+    KCHECK_EQ(vh.state(), CARP_MASTER);
+    for (const in_addr to : {peer, far}) {
+        ip_moptions options = {.imo_ifindex = std::uint16_t(vh->if_index)};
+        const mutex_guard guard(*softnet_lock);
+        mbuf *m = m_gethdr(M_NOSLEEP, MT_HEADER);
+        KREQUIRE(m);
+        m->m_len = m->m_pkthdr.len = sizeof(ip_header);
+        *mtod<ip_header>(m) = {.ip_len = sizeof(ip_header), .ip_src = shared, .ip_dst = to};
+        KCHECK_EQ(ip_output(m, {.flags = IP_ROUTETOIFINDEX, .multicast = &options}), 0);
+    }
+    link.forget_sent();
+    link.receive(answer + 18, ETHERTYPE_ARP, answer, sizeof(answer));
+    kpause("answer", false, 2, nullptr);
+    for (const in_addr to : {peer, far}) {
+        mbuf *m = link.next_sent();
+        KREQUIRE(m);
+        ip_header ip;
+        m_copydata(m, sizeof(ether_header), sizeof(ip), &ip);
+        KCHECK(ip.ip_src == shared && ip.ip_dst == to);
+        KCHECK_EQ(memcmp(m->m_data, test_ethernet::other, ETHER_ADDR_LEN), 0);
+        m_freem(m);
+    }
+    KCHECK_EQ(change(RTM_DELETE), 0);
 }
 
 /* What a backup and a master make of somebody who speaks that often. Their own skew is 100. */

@@ -59,6 +59,7 @@ static void arp_dad_accept(in_ifaddr *ia)
 {
     ia->ia_addrflags &= ~IN_ADDRF_TENTATIVE;
     rt_addrmsg(RTM_NEWADDR, ia);
+    igmp_report_again(ia->ifa_ifp);
 }
 
 /* Give up a record, and with it `arp_dad_lock`. */
@@ -248,7 +249,8 @@ static bool arp_dad_defend(in_ifaddr *ia, const char *name, const char *address,
         return false;
     }
     if (was_defended_lately(ia)) {
-        const bool ignored = ip_dad_count <= 0 || ia->ia_kept;
+        /* Without its router, a network would have nothing. */
+        const bool ignored = ip_dad_count <= 0 || ia->ia_kept || ipforwarding;
         if (limit.allows())
             log(LOG_ERR, "%s: DAD %s %s from %s\n", name,
                 ignored ? "ignoring duplicate address" : "defence failed for", address, lladdr);

@@ -1,5 +1,6 @@
 /* How IPv4 neighbours age, and what is done about it. */
 #include "io/mbuf/mbuf.h"
+#include "io/socket/socket.h"
 #include "kern/base/printf.h"
 #include "net/ethernet/arp_impl.h"
 #include "net/ethernet/lltable.h"
@@ -90,6 +91,10 @@ static void arp_llinfo_missed(ifnet *ifp, const void *taddr, std::int16_t, mbuf 
     const sockaddr_in source = in_sockaddr(known ? addr : zeroin_addr);
 
     m_freem(m);
+    {
+        const mutex_guard guard(*softnet_lock);
+        rt_forget_behind(target.sin_addr);
+    }
     rt_clonedmsg(RTM_MISS, known ? sintocsa(&source) : nullptr, sintocsa(&target), nullptr, ifp);
 }
 
@@ -126,7 +131,7 @@ constinit nd_domain arp_nd_domain = {
     .nd_mmaxtries = 3,
     .nd_umaxtries = 3,
     .nd_retransmultiple = 3,
-    .nd_maxretrans = 60000,
+    .nd_maxretrans = 3000,
     .nd_maxnudhint = 0,
     .nd_maxqueuelen = 45, /* the fragments of the largest datagram */
     .nd_nud_enabled = arp_nud_enabled,

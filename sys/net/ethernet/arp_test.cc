@@ -190,14 +190,14 @@ KTEST(a_neighbour_is_reached_by_a_route_of_its_own)
     KCHECK_EQ(t.state_of(neighbour), ND_PURGE);
 }
 
-/* Pauses grow, and who still sends meanwhile is told. */
+/* Who still sends meanwhile is told. A neighbour that comes back is soon found. */
 KTEST(nobody_is_asked_for_ever)
 {
     static constexpr struct {
         int error;
         int pause;
-    } attempts[] = {{0, 0},         {0, 1},         {0, 1},          {EHOSTDOWN, 1},
-                    {EHOSTDOWN, 3}, {EHOSTDOWN, 9}, {EHOSTDOWN, 27}, {EHOSTDOWN, 60}};
+    } attempts[] = {{0, 0},         {0, 1},         {0, 1},        {EHOSTDOWN, 1},
+                    {EHOSTDOWN, 3}, {EHOSTDOWN, 3}, {EHOSTDOWN, 3}};
     arp_fixture t;
 
     for (const auto &one : attempts) {
@@ -206,9 +206,46 @@ KTEST(nobody_is_asked_for_ever)
         KCHECK(t.sent(ARPOP_REQUEST, host, neighbour, true));
     }
     KCHECK_EQ(t.state_of(neighbour), ND_WAITDELETE);
-    kpause("deletion", false, 61 * hz, nullptr);
+    kpause("deletion", false, 4 * hz, nullptr);
     KCHECK_EQ(t.state_of(neighbour), ND_PURGE);
     KCHECK_EQ(t.link.waiting(), 0);
+}
+
+/* A router sent the host to a better one, which is gone now. */
+KTEST(a_silent_router_is_forgotten)
+{
+    constexpr in_addr far = {0x0b000001};
+    const sockaddr_in network = in_sockaddr({0x0b000000}), netmask = in_sockaddr({0xff000000});
+    const sockaddr_in router = in_sockaddr(neighbour), to = in_sockaddr(far);
+    arp_fixture t;
+    struct {
+        icmp_header icmp;
+        ip_header quoted;
+    } message = {};
+    message.icmp.icmp_gateway = stranger;
+    message.quoted.ip_dst = far;
+    const auto gateway = [&] {
+        rtentry *rt = rtalloc1(sintocsa(&to), 0);
+        const in_addr addr = satocsin(rt->rt_gateway)->sin_addr;
+        rt_unref(rt);
+        return addr.s_addr;
+    };
+    const auto change = [&](int request) {
+        const mutex_guard guard(*softnet_lock);
+        return rtrequest(request, sintocsa(&network), sintocsa(&router), sintocsa(&netmask),
+                         RTF_GATEWAY, nullptr);
+    };
+
+    KCHECK_EQ(change(RTM_ADD), 0);
+    {
+        const mutex_guard guard(*softnet_lock);
+        icmp_redirect(&message.icmp, neighbour);
+    }
+    KCHECK_EQ(gateway(), stranger.s_addr);
+    t.send(stranger);
+    kpause("silence", false, 4 * hz, nullptr);
+    KCHECK_EQ(gateway(), neighbour.s_addr);
+    KCHECK_EQ(change(RTM_DELETE), 0);
 }
 
 /* An address is trusted for half a minute. Who uses it later makes the host look again. */
@@ -548,20 +585,24 @@ KTEST(an_address_that_somebody_has_is_not_used)
         KCHECK_EQ(flags_of(t.link, lost), 0);
 }
 
-KTEST(the_address_of_the_root_is_never_given_up)
+KTEST(the_address_of_the_root_or_of_a_router_is_never_given_up)
 {
-    arp_fixture t;
-    {
-        const pserialize_read_guard reading;
-        in_get_ia_on_iface(host, t.link)->ia_kept = true;
+    for (const bool router : {false, true}) {
+        arp_fixture t;
+        {
+            const pserialize_read_guard reading;
+            in_get_ia_on_iface(host, t.link)->ia_kept = !router;
+        }
+        ipforwarding = router;
+        for (int i = 0; i < 12; i++) {
+            t.hear(ARPOP_REQUEST, host, host);
+            KCHECK_EQ(flags_of(t.link, host), 0);
+            KCHECK_EQ(t.link.waiting(), i % 6 == 0); /* it says so now and then */
+            t.link.forget_sent();
+            kpause("insisting", false, 2 * hz, nullptr);
+        }
     }
-    for (int i = 0; i < 12; i++) {
-        t.hear(ARPOP_REQUEST, host, host);
-        KCHECK_EQ(flags_of(t.link, host), 0);
-        KCHECK_EQ(t.link.waiting(), i % 6 == 0); /* it says so now and then */
-        t.link.forget_sent();
-        kpause("insisting", false, 2 * hz, nullptr);
-    }
+    ipforwarding = 0;
 }
 
 /* A server that takes its time. */

@@ -109,8 +109,10 @@ int rt_update(rtentry *rt, rt_addrinfo *info, const rt_msghdr *message)
         info->rti_ifa = rt->rt_ifa;
     }
     int error = info->rti_ifa ? rt_reroute(rt, info) : ENETUNREACH;
-    if (!error)
+    if (!error) {
         rt_setmetrics(message, rt);
+        rt_forget_below(rt);
+    }
     ifa_release(ifa, &ifa_ref);
     if_put(ifp, &ifp_ref);
     return error;

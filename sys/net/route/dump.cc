@@ -2,16 +2,20 @@
  * Routes, neighbours, interfaces and addresses, as sysctl lists them.
  *
  * Nobody may sleep while a table is walked. So all messages are put together in the kernel first,
- * after a walk that only counts how much they take.
+ * after a walk that only counts how much they take. Where files have all memory, as they soon do,
+ * the program's own buffer has to be enough.
  */
 #include "abi/errno.h"
 #include "io/socket/sockbuf.h"
 #include "kern/alloc/kmem.h"
+#include "kern/process/proc.h"
 #include "kern/sysctl/sysctl.h"
+#include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "net/ethernet/lltable.h"
 #include "net/interface/if.h"
 #include "net/route/rtsock_impl.h"
+#include "uvm/glue.h"
 
 constinit module_hook<int(walkarg *, ifnet *, const rt_addrinfo &)> rtsock_iflist_50_hook = {};
 constinit module_hook<int(walkarg *, ifaddr *, const rt_addrinfo &)> rtsock_iflist_70_hook = {};
@@ -131,6 +135,33 @@ static std::size_t with_slack(std::size_t size)
     return size * 11 / 10;
 }
 
+static int dump_by_way_of_kernel(const sysctl_request *request, walkarg *w, int family)
+{
+    const std::size_t room = w->w_room;
+    int error = dump_family(w, family);
+
+    if (!error)
+        error = sysctl_copyout(request->l, w->w_buffer, request->oldp, w->w_written);
+    kmem_free_array(w->w_buffer, room);
+    return error;
+}
+
+static int dump_to_program(const sysctl_request *request, walkarg *w, int family)
+{
+    vmspace *vm = curproc()->p_vmspace;
+    char *buffer = request->oldp.pointer();
+    const std::size_t room = w->w_room;
+
+    if (!request->l)
+        return ENOMEM;
+    if (int error = uvm_vslock(vm, buffer, room, VM_PROT_WRITE))
+        return error;
+    w->w_user = request->oldp;
+    int error = dump_family(w, family);
+    uvm_vsunlock(vm, buffer, room);
+    return error;
+}
+
 /* Fill the program's buffer with as many messages as fit. */
 static int fetch(const sysctl_request *request, walkarg *w, int family)
 {
@@ -139,12 +170,8 @@ static int fetch(const sysctl_request *request, walkarg *w, int family)
     w->w_room = min(*request->oldlenp, with_slack(w->w_needed));
     if (w->w_room) {
         w->w_buffer = kmem_alloc_array<char>(w->w_room, KM_NOSLEEP);
-        if (!w->w_buffer)
-            return ENOMEM;
-        error = dump_family(w, family);
-        if (!error)
-            error = sysctl_copyout(request->l, w->w_buffer, request->oldp, w->w_written);
-        kmem_free_array(w->w_buffer, w->w_room);
+        error = w->w_buffer ? dump_by_way_of_kernel(request, w, family)
+                            : dump_to_program(request, w, family);
     }
     if (error)
         return error;

@@ -37,6 +37,8 @@ int rtinit(ifaddr *ifa, int command, int flags)
     rtentry *rt;
     if (int error = rtrequest1(command == RTM_LLINFO_UPD ? RTM_GET : command, &info, &rt))
         return error;
+    if (command != RTM_LLINFO_UPD)
+        rt_forget_below(rt);
     switch (command) {
     case RTM_ADD:
         KASSERT(rt->rt_ifa == ifa);

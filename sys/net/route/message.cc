@@ -1,6 +1,7 @@
 /* How a message is put together: a header, and then the addresses that there are. */
 #include "io/mbuf/mbuf.h"
 #include "lib/libkern/string.h"
+#include "machine/copy.h"
 #include "net/route/rtsock_impl.h"
 
 /* What all headers begin with. */
@@ -87,11 +88,18 @@ void rt_msg2(walkarg *w, rt_header header, const rt_addrinfo &info)
     w->w_needed += length;
     if (w->w_needed > w->w_room)
         return;
-    char *to = w->w_buffer + w->w_needed - length;
-    compose(layout, header, info, [to](std::size_t at, const void *piece, std::size_t size) {
-        memcpy(to + at, piece, size);
+    const std::size_t start = w->w_needed - length;
+    bool stored = true;
+    compose(layout, header, info, [&](std::size_t at, const void *piece, std::size_t size) {
+        if (w->w_buffer)
+            memcpy(w->w_buffer + start + at, piece, size);
+        else
+            stored = stored && copyout_now(piece, w->w_user + start + at, size) == 0;
     });
-    w->w_written = w->w_needed;
+    if (stored)
+        w->w_written = w->w_needed;
+    else
+        w->w_room = 0;
 }
 
 void rt_msg2(walkarg *w, const rt_msghdr &rtm, const rt_addrinfo &info)

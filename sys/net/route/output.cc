@@ -15,6 +15,7 @@
 #include "net/interface/if.h"
 #include "net/route/rtsock_impl.h"
 #include "net/route/table.h"
+#include "netinet/ip/in.h"
 
 struct route_request {
     const rtsock_layout *layout;
@@ -181,6 +182,7 @@ static int add_route(route_request *request) REQUIRES(softnet_lock)
     if (int error = rtrequest1(RTM_ADD, &request->info, &rt))
         return error;
     rt_setmetrics(&rtm, rt);
+    rt_forget_below(rt);
     rt_unref(rt);
     return 0;
 }
@@ -194,9 +196,18 @@ static int remove_route(route_request *request) REQUIRES(softnet_lock)
         return lla_rt_output(RTM_DELETE, rtm.rtm_flags, 0, &request->info, link->sdl_index);
     }
     rtentry *rt;
-    if (int error = rtrequest1(RTM_DELETE, &request->info, &rt))
+    int error = rtrequest1(RTM_DELETE, &request->info, &rt);
+    if (error == ESRCH && !request->info.rti_info[RTAX_NETMASK]) {
+        /* The host may also have been entered as a network of one. */
+        const sockaddr_in mask = in_sockaddr({INADDR_BROADCAST});
+        request->info.rti_info[RTAX_NETMASK] = sintocsa(&mask);
+        request->info.rti_flags &= ~RTF_HOST;
+        error = rtrequest1(RTM_DELETE, &request->info, &rt);
+    }
+    if (error)
         return error;
-    int error = answer_with_route(request, rt);
+    rt_forget_below(rt);
+    error = answer_with_route(request, rt);
     rt_free(rt);
     return error;
 }

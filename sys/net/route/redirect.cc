@@ -41,7 +41,8 @@ static int create_route(rt_addrinfo *info, rtentry **result) REQUIRES(softnet_lo
 
 static int change_route(rt_addrinfo *info, rtentry *rt)
 {
-    if (!(rt->rt_flags & RTF_GATEWAY))
+    /* What the administrator said of a host holds. */
+    if (!(rt->rt_flags & RTF_DYNAMIC))
         return EHOSTUNREACH;
     if (int error = rt_setgate(rt, info->rti_info[RTAX_GATEWAY]))
         return error;

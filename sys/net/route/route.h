@@ -21,6 +21,7 @@
 
 struct ifaddr;
 struct ifnet;
+struct in_addr;
 struct percpu;
 struct psref;
 struct rtentry;
@@ -143,6 +144,13 @@ void rt_newmsg_dynamic(int type, rtentry *);
 int rt_update(rtentry *, rt_addrinfo *, const rt_msghdr *) REQUIRES(softnet_lock);
 void rtredirect(const sockaddr *destination, const sockaddr *gateway, const sockaddr *netmask,
                 int flags, const sockaddr *source, rtentry **) REQUIRES(softnet_lock);
+
+/*
+ * Forget what was learned of the way to single hosts: of those in the network of a route that has
+ * come, gone or changed, and of those behind a router that is silent.
+ */
+void rt_forget_below(const rtentry *) REQUIRES(softnet_lock);
+void rt_forget_behind(in_addr router) REQUIRES(softnet_lock);
 
 /* The routes that come with an interface's address. RTM_ADD, RTM_DELETE, RTM_LLINFO_UPD. */
 int rtinit(ifaddr *, int command, int flags) REQUIRES(softnet_lock);

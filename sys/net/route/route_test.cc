@@ -4,13 +4,18 @@
 #include "io/socket/domain.h"
 #include "io/socket/socket.h"
 #include "kern/alloc/kern_malloc.h"
+#include "kern/sysctl/sysctl.h"
 #include "kern/test/ktest.h"
+#include "kern/test/pages.h"
+#include "kern/test/processes.h"
 #include "kern/test/threads.h"
 #include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
+#include "machine/copy.h"
 #include "net/interface/if.h"
 #include "net/route/route_impl.h"
 #include "netinet/address/in_var.h"
+#include "uvm/map/map.h"
 
 /* 10.1.2.3 is 0x0a010203. */
 static sockaddr_in address(std::uint32_t number)
@@ -466,5 +471,44 @@ KTEST(routes_of_an_address_that_goes_find_another_one)
     KCHECK_EQ(count_routes(second), 10);
     rt_delete_matched_entries(AF_INET, uses_address, static_cast<ifaddr *>(second), true);
     KCHECK_EQ(count_routes(second), 0);
+    KCHECK(wait_until([] { return rttrash == 0; }));
+}
+
+/* Files have all memory: there is none for a copy of the list. */
+KTEST(a_long_list_of_routes_is_to_be_had_without_memory)
+{
+    static constexpr unsigned routes = 1000;
+    test_address own(0x0a010203, 24);
+
+    for (unsigned i = 0; i < routes; i++)
+        KCHECK_EQ(add(0x14000000 + (i << 8), 24, 0x0a010204, RTF_GATEWAY), 0);
+    run_process([] {
+        constexpr int path[] = {CTL_NET, AF_ROUTE, 0, AF_INET, NET_RT_DUMP, 0};
+        constexpr vm_prot_t rw = VM_PROT_READ | VM_PROT_WRITE;
+        std::size_t size = 0;
+        vaddr_t list = 0x10000000;
+        KCHECK_EQ(old_sysctl(path, 6, nullptr, &size, nullptr, 0, curlwp), 0);
+        KREQUIRE(uvm_map(&curproc()->p_vmspace->vm_map_, &list, round_page(size), nullptr,
+                         UVM_UNKNOWN_OFFSET, 0,
+                         UVM_MAPFLAG(rw, rw, UVM_INHERIT_COPY, UVM_ADVICE_NORMAL,
+                                     UVM_FLAG_FIXED | UVM_FLAG_COW)) == 0);
+        auto *at = reinterpret_cast<char *>(list);
+        for (std::size_t i = 0; i < size; i += PAGE_SIZE)
+            KCHECK_EQ(copyout("", user_ptr<void>(list + i), 1), 0);
+        {
+            const page_hog hog(20);
+            KCHECK_EQ(old_sysctl(path, 6, at, &size, nullptr, 0, curlwp), 0);
+        }
+        unsigned listed = 0;
+        for (const char *end = at + size; at < end;) {
+            rt_msghdr message;
+            KREQUIRE(copyin(user_ptr<const void>(vaddr_t(at)), &message, sizeof(message)) == 0);
+            KREQUIRE(message.rtm_type == RTM_GET && message.rtm_msglen > sizeof(message));
+            at += message.rtm_msglen;
+            listed++;
+        }
+        KCHECK_EQ(listed, routes);
+    });
+    rt_delete_matched_entries(AF_INET, uses_address, static_cast<ifaddr *>(own), false);
     KCHECK(wait_until([] { return rttrash == 0; }));
 }

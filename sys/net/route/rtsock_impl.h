@@ -8,6 +8,7 @@
 #pragma once
 
 #include "io/socket/domain.h"
+#include "kern/base/user_ptr.h"
 #include "kern/sync/mutex.h"
 #include "net/interface/packet_queue.h"
 #include "net/route/raw_cb.h"
@@ -71,7 +72,8 @@ struct walkarg {
     route_info *w_info;
     int w_op; /* NET_RT_ */
     int w_arg;
-    char *w_buffer;
+    char *w_buffer;        /* null: there is no memory for one, and they go straight to */
+    user_ptr<char> w_user; /* the program's, which is locked */
     std::size_t w_room;
     std::size_t w_needed;
     std::size_t w_written;

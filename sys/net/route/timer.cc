@@ -12,7 +12,9 @@
 #include "kern/time/clock/ticks.h"
 #include "kern/time/clock/timecounter.h"
 #include "kern/time/timer/callout.h"
+#include "lib/libkern/string.h"
 #include "net/route/route_impl.h"
+#include "netinet/ip/in.h"
 
 static constexpr int MOST_TIMERS = 1024; /* in a queue */
 
@@ -122,6 +124,38 @@ void rt_timer_remove_all(rtentry *rt)
 {
     while (rttimer *timer = rt->rt_timer.first())
         free_timer(timer);
+}
+
+/* What was learned of hosts has a timer. Where the question holds, its time is over early. */
+template <class Question>
+static void forget(Question question) REQUIRES(softnet_lock)
+{
+    const spl_guard softnet(IPL_SOFTNET);
+
+    for (const rttimer_queue &queue : rttimer_queue_head) {
+        for (rttimer &timer : queue.rtq_head) {
+            if (question(timer.rtt_rt))
+                fire(&timer);
+        }
+    }
+}
+
+void rt_forget_below(const rtentry *rt)
+{
+    const in_addr network = satocsin(rt_getkey(rt))->sin_addr;
+    sockaddr_in mask = {};
+
+    if (!rt_mask(rt))
+        return;
+    memcpy(&mask, rt_mask(rt), rt_mask(rt)->sa_len); /* the zeroes at its end are left out */
+    forget([=](const rtentry *host) {
+        return (satocsin(rt_getkey(host))->sin_addr & mask.sin_addr) == network;
+    });
+}
+
+void rt_forget_behind(in_addr router)
+{
+    forget([=](const rtentry *host) { return satocsin(host->rt_gateway)->sin_addr == router; });
 }
 
 int rt_timer_add(rtentry *rt, void (*function)(rtentry *, rttimer *), rttimer_queue *queue)

@@ -19,6 +19,7 @@
 
 /* Timers of memberships count fifths of a second, those of routers half seconds. */
 static constexpr unsigned most_report_delay = 10 * 5;
+static constexpr unsigned soon = 5;
 static constexpr int version1_lasts = 270 * 2;
 
 static constinit pool_of<igmp_router> igmp_pool = {};
@@ -160,6 +161,16 @@ void igmp_leavegroup(in_multi *inm)
 
     if (ours && is_reported(inm) && !old_router(inm))
         igmp_sendpkt(inm, IGMP_LEAVE);
+}
+
+void igmp_report_again(const ifnet *ifp)
+{
+    rw_write_guard guard(in_multilock);
+
+    in_multi_foreach([=](in_multi &inm) {
+        if (inm.inm_ifp == ifp && is_reported(&inm))
+            delay_report(&inm, soon);
+    });
 }
 
 /* A router of version 1 asks for all groups, and waits as long as any host may take. */

@@ -73,6 +73,7 @@ void igmp_slowtimo();
 
 int igmp_joingroup(in_multi *) REQUIRES(softnet_lock, in_multilock); /* ENOMEM */
 void igmp_leavegroup(in_multi *) REQUIRES(softnet_lock, in_multilock);
+void igmp_report_again(const ifnet *); /* what it reported may not have got anywhere */
 
 void igmp_purgeif(ifnet *);
 }

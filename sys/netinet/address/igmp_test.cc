@@ -1,5 +1,8 @@
 #include "kern/test/ktest.h"
 #include "kern/test/sysctl_path.h"
+#include "kern/test/threads.h"
+#include "kern/time/clock/ticks.h"
+#include "net/ethernet/ether_test_link.h"
 #include "netinet/address/in_test_link.h"
 #include "netinet/ip/checksum.h"
 #include "netinet/ip/ip.h"
@@ -88,6 +91,36 @@ KTEST(members_report_when_they_join_and_say_when_they_leave)
     KCHECK_EQ(host.sent_within(50), 0);
     host.leave();
     KCHECK_EQ(host.sent(), IGMP_LEAVE);
+}
+
+/* The cable was out. An address is tested then, and until it can be used reports get nowhere. */
+KTEST(members_report_again_when_the_link_is_back)
+{
+    member_fixture host;
+    test_ethernet ether;
+    in_multi *membership;
+    int reports = 0;
+
+    KCHECK_EQ(ether.add(0x0a020001, 0xffffff00), 0);
+    {
+        const mutex_guard guard(*softnet_lock);
+        membership = in_addmulti(group, ether);
+    }
+    host.sent_within(50);
+    for (ifnet *ifp : {host.link.get(), ether.get()}) {
+        in_if_link_state_change(ifp, IF_LINK_DOWN);
+        in_if_link_state_change(ifp, IF_LINK_UP);
+    }
+    KCHECK_EQ(host.sent_within(5), IGMP_V2_REPORT);
+    ether.forget_sent();
+    kpause("test", false, 10 * hz, nullptr);
+    while (mbuf *m = ether.next_sent()) {
+        reports += mtod<ether_header>(m)->ether_type == ETHERTYPE_IP;
+        m_freem(m);
+    }
+    KCHECK_EQ(reports, 1);
+    const mutex_guard guard(*softnet_lock);
+    in_delmulti(membership);
 }
 
 KTEST(queries_are_answered_in_time_and_only_by_those_asked)

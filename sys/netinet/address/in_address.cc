@@ -129,7 +129,8 @@ bool in_localaddr(in_addr addr)
 
 bool in_direct(in_addr addr, const ifnet *ifp)
 {
-    return in_find_ia_on(ifp, [=](const in_ifaddr &ia) { return is_local_to(addr, ia); });
+    return in_find_ia_on(
+        ifp, [=](const in_ifaddr &ia) { return (addr & ia.ia_subnet_mask) == ia.ia_subnet_net; });
 }
 
 static bool is_broadcast_anywhere(in_addr addr)

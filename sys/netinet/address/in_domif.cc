@@ -66,8 +66,10 @@ static void link_is_down(in_ifaddr *ia)
 
 void in_if_up(ifnet *ifp)
 {
-    if (ifp->if_link_state != IF_LINK_DOWN && if_is_running(ifp))
-        walk_addresses(ifp, link_is_up);
+    if (ifp->if_link_state == IF_LINK_DOWN || !if_is_running(ifp))
+        return;
+    walk_addresses(ifp, link_is_up);
+    igmp_report_again(ifp);
 }
 
 void in_if_down(ifnet *ifp)

@@ -61,9 +61,10 @@ protected:
 class test_link : public test_interface
 {
 public:
-    int refusal = 0;      /* the driver's answer to a new address or group */
-    int groups = 0;       /* that it receives */
-    mbuf *last = nullptr; /* sent; the link header is missing */
+    int refusal = 0;       /* the driver's answer to a new address or group */
+    int groups = 0;        /* that it receives */
+    mbuf *last = nullptr;  /* sent; the link header is missing */
+    in_addr next_hop = {}; /* where it went on the link */
     unsigned sent = 0;
 
     test_link(int unit, unsigned flags) : test_interface(if_alloc(IFT_OTHER))
@@ -109,10 +110,11 @@ public:
     }
 
 private:
-    static int output(ifnet *ifp, mbuf *m, const sockaddr *, const rtentry *)
+    static int output(ifnet *ifp, mbuf *m, const sockaddr *next, const rtentry *)
     {
         auto *link = static_cast<test_link *>(ifp->if_private);
 
+        link->next_hop = satocsin(next)->sin_addr;
         m_freem(link->last);
         link->last = m;
         link->sent++;

@@ -15,7 +15,7 @@ constinit int icmp_redirtimeout = 600;
 constinit int icmpbmcastecho = 0;
 constinit bool icmp_dynamic_rt_msg = false;
 
-static constinit int icmperrppslim = 100; /* errors a second; negative: any number */
+static constinit int icmperrppslim = 100; /* a second, of each kind; negative: any number */
 static constinit percpu *icmpstat_percpu = nullptr;
 
 static constexpr std::array<int, PRC_NCMDS> error_numbers()
@@ -47,12 +47,15 @@ void icmp_statinc(unsigned counter)
     netstat_add(icmpstat_percpu, counter);
 }
 
-bool icmp_ratelimit()
+/* Who does not hear that a datagram is too large sends it for ever: others cannot use this up. */
+bool icmp_ratelimit(const icmp_fault &fault)
 {
-    static constinit timeval icmperrppslim_last = {};
-    static constinit int icmperrpps_count = 0;
+    static constinit timeval icmperrppslim_last[2] = {};
+    static constinit int icmperrpps_count[2] = {};
+    const bool too_large = fault.type == ICMP_UNREACH && fault.code == ICMP_UNREACH_NEEDFRAG;
 
-    return !ppsratecheck(&icmperrppslim_last, &icmperrpps_count, icmperrppslim);
+    return !ppsratecheck(&icmperrppslim_last[too_large], &icmperrpps_count[too_large],
+                         icmperrppslim);
 }
 
 std::uint32_t iptime()

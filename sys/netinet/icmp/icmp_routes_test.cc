@@ -1,4 +1,6 @@
 /* What ICMP teaches about the way to single hosts. */
+#include "io/mbuf/mbuf.h"
+#include "io/socket/socket.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "kern/time/clock/ticks.h"
@@ -173,6 +175,71 @@ KTEST(path_mtus_only_shrink_to_something_useful)
     const sockaddr_in sin = in_sockaddr(far);
     const mutex_guard guard(*softnet_lock);
     KCHECK_EQ(rtrequest(RTM_DELETE, sintocsa(&sin), nullptr, nullptr, RTF_HOST, nullptr), 0);
+}
+
+/* The administrator leads a host's network elsewhere, or a link to it comes up. */
+KTEST(what_was_learned_of_a_host_ends_with_the_way_there)
+{
+    constexpr in_addr next = {0x0a010004};
+    const sockaddr_in nearby = in_sockaddr({0x0b010000}), nearby_mask = in_sockaddr({0xffff0000});
+    routes_fixture f;
+    socket *so;
+
+    const auto ask = [&](int type, const sockaddr_in &network, const sockaddr_in &mask,
+                         in_addr gateway) {
+        const struct {
+            rt_msghdr rtm;
+            sockaddr_in addresses[3];
+        } request = {.rtm = {.rtm_msglen = sizeof(request),
+                             .rtm_version = RTM_VERSION,
+                             .rtm_type = std::uint8_t(type),
+                             .rtm_flags = RTF_UP | RTF_GATEWAY,
+                             .rtm_addrs = RTA_DST | RTA_GATEWAY | RTA_NETMASK},
+                     .addresses = {network, in_sockaddr(gateway), mask}};
+        mbuf *m = m_gethdr(M_MAYSLEEP, MT_DATA);
+        m_copyback(m, 0, sizeof(request), &request);
+        KCHECK_EQ(sosend(so, {.packet = m}), 0);
+    };
+
+    KREQUIRE(socreate({.domain = AF_ROUTE, .type = SOCK_RAW}, &so) == 0);
+    too_large(1400, 1500);
+    KCHECK_EQ(way().mtu, 1400);
+    ask(RTM_CHANGE, f.network, f.mask, next);
+    KCHECK_EQ(way().gateway.s_addr, next.s_addr);
+    KCHECK_EQ(way().mtu, 0);
+
+    f.hear(next, redirect_to(better));
+    KCHECK_EQ(way().gateway.s_addr, better.s_addr);
+    ask(RTM_ADD, nearby, nearby_mask, router);
+    KCHECK_EQ(way().gateway.s_addr, router.s_addr);
+    f.hear(router, redirect_to(better));
+    KCHECK_EQ(way().gateway.s_addr, better.s_addr);
+    ask(RTM_DELETE, nearby, nearby_mask, router);
+    KCHECK_EQ(way().gateway.s_addr, next.s_addr);
+    soclose(so);
+
+    f.hear(next, redirect_to(better));
+    KCHECK_EQ(way().gateway.s_addr, better.s_addr);
+    test_link nearer(1, IFF_BROADCAST | IFF_MULTICAST);
+    KCHECK_EQ(nearer.add(far.s_addr + 1, 0xffffff00), 0);
+    KCHECK_EQ(way().flags & (RTF_GATEWAY | RTF_HOST), 0);
+    KCHECK_EQ(nearer.remove(far.s_addr + 1), 0);
+}
+
+KTEST(redirects_do_not_change_what_the_administrator_said_of_a_host)
+{
+    routes_fixture f;
+    const sockaddr_in to = in_sockaddr(far);
+    const auto change = [&](int request) {
+        const mutex_guard guard(*softnet_lock);
+        return rtrequest(request, sintocsa(&to), sintocsa(&f.gateway), nullptr,
+                         RTF_GATEWAY | RTF_HOST | RTF_STATIC, nullptr);
+    };
+
+    KCHECK_EQ(change(RTM_ADD), 0);
+    f.hear(router, redirect_to(better));
+    KCHECK_EQ(way().gateway.s_addr, router.s_addr);
+    KCHECK_EQ(change(RTM_DELETE), 0);
 }
 
 KTEST(usual_mtus)

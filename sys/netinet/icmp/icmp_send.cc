@@ -42,16 +42,16 @@ static bool is_error(mbuf *m)
 }
 
 /* Errors about errors, or to everybody, would multiply. */
-static bool may_report(mbuf *m, int type)
+static bool may_report(mbuf *m, const icmp_fault &fault)
 {
     if (m->m_flags & (M_DECRYPTED | M_BCAST | M_MCAST) ||
         mtod<ip_header>(m)->ip_off & (IP_OFFMASK | IP_RF))
         return false;
-    if (type != ICMP_REDIRECT && is_error(m)) {
+    if (fault.type != ICMP_REDIRECT && is_error(m)) {
         icmp_statinc(ICMP_STAT_OLDICMP);
         return false;
     }
-    return !icmp_ratelimit();
+    return !icmp_ratelimit(fault);
 }
 
 static void fill_header(icmp_header *icmp, const icmp_fault &fault)
@@ -105,7 +105,7 @@ void icmp_error(mbuf *datagram, const icmp_fault &fault)
         panic("icmp_error");
     if (fault.type != ICMP_REDIRECT)
         icmp_statinc(ICMP_STAT_ERROR);
-    mbuf *m = may_report(datagram, fault.type) ? build_error(datagram, fault) : nullptr;
+    mbuf *m = may_report(datagram, fault) ? build_error(datagram, fault) : nullptr;
 
     m_freem(datagram);
     if (!m)

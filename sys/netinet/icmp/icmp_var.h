@@ -57,7 +57,7 @@ void icmp_input(mbuf *, int header_length, int protocol);
 void icmp_error(mbuf *, const icmp_fault &) REQUIRES(softnet_lock);
 /* An answer, back to where the request came from. */
 void icmp_reflect(mbuf *) REQUIRES(softnet_lock);
-bool icmp_ratelimit(); /* no error may be sent now */
+bool icmp_ratelimit(const icmp_fault &); /* it may not be told now */
 
 /* A router could not pass on what `foreign` was sent: the path's MTU is smaller than that. */
 void icmp_mtudisc(const icmp_header *, in_addr foreign) REQUIRES(softnet_lock);

@@ -302,20 +302,34 @@ KTEST(errors_are_not_sent_without_end)
     for (int i = 0; i < 150; i++)
         f.link.receive(header_for(host, 200), nullptr, 0, datagram, 16);
     KCHECK_EQ(f.link.sent, 100);
+
+    /* That something was too large is told all the same, but not without end either. */
+    ip_header unbreakable = header_for(other_net, IPPROTO_UDP);
+    unbreakable.ip_off = IP_DF;
+    f.other->if_mtu = 30;
+    ipforwarding = 1;
+    for (int i = 0; i < 150; i++)
+        f.link.receive(unbreakable, nullptr, 0, datagram, 16);
+    ipforwarding = 0;
+    KCHECK_EQ(f.link.sent, 200);
     kpause("second", false, 2 * hz, nullptr);
 }
 
 /* The loopback network's addresses mean somebody else elsewhere. */
 KTEST(what_is_for_the_host_itself_stays_there)
 {
-    constexpr in_addr self = {INADDR_LOOPBACK}, unused = {0x7f000009}, group = {0xe0000105};
+    constexpr in_addr self = {INADDR_LOOPBACK}, unused = {0x7f000009}, group = {0xe0000105},
+                      elsewhere = {0x0a020001};
     static constexpr struct {
         in_addr from;
         in_addr to;
         int error;
         unsigned sent;
+        bool tested = false; /* the link's own address */
     } cases[] = {
         {host, peer, 0, 1},
+        {host, peer, 0, 0, true},
+        {elsewhere, peer, 0, 1, true},
         {self, peer, EADDRNOTAVAIL, 0},
         {host, unused, EHOSTUNREACH, 0},
         {self, self, 0, 0},
@@ -343,6 +357,7 @@ KTEST(what_is_for_the_host_itself_stays_there)
                               .ip_src = one.from,
                               .ip_dst = one.to};
         m_copyback(m, 0, sizeof(ip), &ip);
+        in_get_ia(host)->ia_addrflags = one.tested ? int{IN_ADDRF_TENTATIVE} : 0;
         KCHECK_EQ(ip_output(m), one.error);
         KCHECK_EQ(f.link.sent, one.sent);
     }

@@ -7,10 +7,12 @@
 #include "kern/base/printf.h"
 #include "kern/entropy/cprng.h"
 #include "kern/process/proc.h"
+#include "kern/thread/bound.h"
 #include "kern/thread/lwp.h"
 #include "kern/time/timer/ratecheck.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include "net/carp/carp.h"
 #include "net/ethernet/arp.h"
 #include "net/interface/if.h"
 #include "net/interface/loop.h"
@@ -209,6 +211,19 @@ static int leave_by_route(departure *out, ip_header *ip)
     return 0;
 }
 
+/* A virtual host talks through another interface, and is behind the same routers. */
+static bool leads_through(const rtentry *rt, ifnet *ifp)
+{
+    const bound_guard bound;
+    psref ref;
+
+    if (rt->rt_ifp == ifp || ifp->if_type != IFT_CARP)
+        return rt->rt_ifp == ifp;
+    ifnet *parent = carp_parent(ifp, &ref);
+    if_put(parent, &ref);
+    return rt->rt_ifp == parent;
+}
+
 /* The interface is chosen. Unless it reaches the destination itself, a route must go through it. */
 static int leave_through(departure *out, ip_header *ip, unsigned ifindex)
 {
@@ -231,7 +246,7 @@ static int leave_through(departure *out, ip_header *ip, unsigned ifindex)
         in_direct(out->dst.sin_addr, ifp))
         return 0;
     out->rt = ip_find_route(out->ro, out->dst);
-    if (!out->rt || out->rt->rt_ifp != ifp)
+    if (!out->rt || !leads_through(out->rt, ifp))
         return refuse_packet(IP_STAT_NOROUTE, EHOSTUNREACH);
     follow_route(out);
     return 0;
@@ -319,16 +334,20 @@ static int address_one(const departure *out, mbuf *m)
 /* What speaks against the source, if it is the host's: IN_ADDRF_ bits. */
 static std::uint32_t doubts_about(in_addr source, ifnet *ifp)
 {
+    constexpr std::uint32_t doubts = IN_ADDRF_DUPLICATED | IN_ADDRF_TENTATIVE | IN_ADDRF_DETACHED;
     const pserialize_read_guard reading;
     const in_ifaddr *ia = in_get_ia_on_iface(source, ifp);
 
     if (!ia) {
+        /* Where hosts share an address, it has an interface of its own. */
+        if (in_find_ia(source, [](const in_ifaddr &own) { return !(own.ia_addrflags & doubts); }))
+            return 0;
         const sockaddr_in sin = in_sockaddr(source);
         ia = static_cast<const in_ifaddr *>(ifaof_ifpforaddr(sintocsa(&sin), ifp));
     }
     if (!ia || ia->ia_local.sin_addr == zeroin_addr)
         return 0;
-    return ia->ia_addrflags & (IN_ADDRF_DUPLICATED | IN_ADDRF_TENTATIVE | IN_ADDRF_DETACHED);
+    return ia->ia_addrflags & doubts;
 }
 
 static void report_source(in_addr source)

@@ -198,20 +198,30 @@ int inpcb_choose_port(inpcb *inp, lwp *l)
     return inpcb_bind_port(inp, in_sockaddr(inp->inp_local_addr()), l->l_cred);
 }
 
-/* To 0.0.0.0 means to this host, to 255.255.255.255 to everybody on its first network. */
-static in_addr destination_of(in_addr addr)
+/*
+ * To 0.0.0.0 means to this host, to 255.255.255.255 to everybody on the network of the socket's own
+ * address, or else on the host's first one.
+ */
+static in_addr destination_of(in_addr addr, in_addr own)
 {
     pserialize_read_guard guard;
+    in_addr everybody = addr;
 
     for (const in_ifaddr &ia : in_ifaddrhead) {
+        const in_addr here = ia.ia_dest.sin_addr;
+
         if (addr == zeroin_addr)
             return ia.ia_local.sin_addr;
         if (addr.s_addr != INADDR_BROADCAST)
             break;
-        if (ia.ifa_ifp->if_flags & IFF_BROADCAST)
-            return ia.ia_dest.sin_addr;
+        if (!(ia.ifa_ifp->if_flags & IFF_BROADCAST))
+            continue;
+        if (ia.ia_local.sin_addr == own && here != own)
+            return here;
+        if (everybody == addr)
+            everybody = here;
     }
-    return addr;
+    return everybody;
 }
 
 /* From which of the host's addresses does one send there? */
@@ -242,8 +252,8 @@ int inpcb_connect(inpcb *inp, const sockaddr_in *sin, lwp *l)
         (in_multicast(sin->sin_addr) && inp->inp_socket->so_socktype == SOCK_STREAM))
         return EADDRNOTAVAIL;
 
-    const sockaddr_in dest = in_sockaddr(destination_of(sin->sin_addr), sin->sin_port);
     const in_addr old_source = inp->inp_local_addr();
+    const sockaddr_in dest = in_sockaddr(destination_of(sin->sin_addr, old_source), sin->sin_port);
     in_addr source = old_source;
     if (source == zeroin_addr) {
         if (int error = source_for(inp, &dest, &source))

@@ -3,11 +3,13 @@
  * written, and said goodbye, and he may take his time for that.
  *
  * Only when memory is really short do they end early: when their user's packets take too much of
- * it, or no page can be had back. First go those whose peers have taken nothing for the longest.
+ * it, or no page can be had back; or when few ports are left to connect from. First go those whose
+ * peers have taken nothing for the longest.
  */
 #include "abi/errno.h"
 #include "io/socket/socket.h"
 #include "kern/base/vm_param.h"
+#include "netinet/pcb/portalgo.h"
 #include "netinet/tcp/tcp_impl.h"
 #include "netinet/tcp/timer.h"
 #include "uvm/page/page.h"
@@ -58,6 +60,23 @@ void tcp_make_room()
     }
 }
 
+static void end_early(tcpcb *tp) LETS_GO(softnet_lock)
+{
+    if (tp->t_state >= TCPS_FIN_WAIT_2)
+        tcp_close(tp); /* the peer needs to know nothing more */
+    else
+        tcp_drop(tp, ENOBUFS);
+}
+
+void tcp_spare_ports()
+{
+    tcpcb *oldest = over.first();
+
+    if (int(tcbtable.inpt_port.count) > (anonportmax - anonportmin) / 2 && oldest &&
+        (oldest->t_state >= TCPS_FIN_WAIT_2 || has_waited(oldest, 5 * hz)))
+        end_early(oldest);
+}
+
 void tcp_give_memory_back()
 {
     long missing = long(ptoa(uvmexp.free_target - uvm_availmem(false)));
@@ -68,10 +87,7 @@ void tcp_give_memory_back()
         for (tcpcb *tp; missing > 0 && (tp = list->first()) && has_waited(tp, 5 * hz);) {
             missing -= long(sizeof(tcpcb) + sizeof(inpcb) + sizeof(socket) +
                             tcp_socket(tp)->so_snd.sb_storage);
-            if (tp->t_state >= TCPS_FIN_WAIT_2)
-                tcp_close(tp); /* the peer needs to know nothing more */
-            else
-                tcp_drop(tp, ENOBUFS);
+            end_early(tp);
         }
     }
 }

@@ -4,8 +4,10 @@
 #include "kern/process/identity/uidinfo.h"
 #include "kern/test/ktest.h"
 #include "kern/test/pages.h"
+#include "netinet/pcb/portalgo.h"
 #include "netinet/tcp/tcp_impl.h"
 #include "netinet/tcp/test_peer.h"
+#include <utility>
 
 /* Something was sent, and the peer has changed its mind: there is no room for it. */
 static void expect_patience(tcp_peer &peer, int acked, int left)
@@ -219,12 +221,29 @@ KTEST(memory_is_short_for_those_left)
     kpause("tcptest", false, hz, nullptr);
     KCHECK_EQ(connections(), 5);
     {
-        const page_hog others(uvmexp.freemin / 2);
+        const page_hog others(uvmexp.resv_kernel + 5);
         tcp_drainstub();
         kpause("tcptest", false, hz, nullptr);
     }
     KCHECK_EQ(connections(), 3);
     drop_all();
+}
+
+/* However many connections there were within a short time, there is a port for the next one. */
+KTEST(ports_of_those_left)
+{
+    const int lowest = std::exchange(anonportmin, anonportmax - 15);
+    tcp_peer peer;
+
+    for (int i = 0; i < 60; i++) {
+        peer.connect();
+        peer.leave();
+        peer.say({.flags = TH_FIN | TH_ACK, .ack = 1});
+        peer.next += 1;
+    }
+    KCHECK(connections() > 5);
+    drop_all();
+    anonportmin = lowest;
 }
 
 /* But one whose data arrives, however slowly, has all the time that it takes. */

@@ -5,12 +5,14 @@
 #include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
 #include "machine/machdep.h"
+#include "netinet/address/in_var.h"
 #include "netinet/icmp/icmp_var.h"
 #include "netinet/tcp/congestion/congctl.h"
 #include "netinet/tcp/settings.h"
 #include "netinet/tcp/tcp_impl.h"
 #include "netinet/tcp/test_peer.h"
 #include "netinet/tcp/timer.h"
+#include <utility>
 
 enum outcome { ignored, acknowledged, reset, accepted };
 
@@ -215,6 +217,63 @@ KTEST(connecting_without_a_way)
         KCHECK_EQ(tcp_timer_armed(peer.tp(), TCPT_REXMT), error == 0);
     }
     KCHECK(peer.link.count == 1 && peer.link.last().is(TH_SYN));
+}
+
+/* A router says something about a packet that it may have seen or not. */
+static void tell(tcp_peer &peer, int event, tcp_seq about, int mtu = 0) REQUIRES(softnet_lock)
+{
+    struct {
+        icmp_header icmp;
+        ip_header ip;
+        tcp_header th;
+    } report = {};
+    const sockaddr_in sin = in_sockaddr(test_peer);
+
+    report.icmp.icmp_pmtu.nextmtu = std::uint16_t(mtu);
+    report.ip = {.ip_len = 1500, .ip_p = IPPROTO_TCP, .ip_src = test_host, .ip_dst = test_peer};
+    report.ip.set_header_length(sizeof(ip_header));
+    report.th.th_sport = peer.host_port;
+    report.th.th_dport = peer.port;
+    report.th.th_seq = about.number;
+    peer.link.forget();
+    tcp_ctlinput(event, sintocsa(&sin), &report.ip);
+}
+
+/*
+ * A refusal ends the attempt at once, and so does a neighbour who is off. Of a router, the second
+ * report does: it may have lost its way for a moment. Who guesses cannot end anything.
+ */
+KTEST(connecting_to_nobody)
+{
+    static constexpr struct {
+        int event, guess; /* a router's, about the SYN or another segment */
+        int failure;      /* or what sending again meets */
+        int after;        /* so many times the SYN was sent again; -1: not that soon */
+        int error;
+    } cases[] = {
+        {PRC_UNREACH_PORT, 0, 0, 0, ECONNREFUSED}, {PRC_UNREACH_PORT, 1, 0, -1, 0},
+        {PRC_UNREACH_HOST, 0, 0, 1, EHOSTUNREACH}, {PRC_UNREACH_HOST, 1, 0, -1, 0},
+        {0, 0, EHOSTDOWN, 1, EHOSTDOWN},           {0, 0, EHOSTUNREACH, 2, EHOSTUNREACH},
+    };
+
+    for (const auto &one : cases) {
+        tcp_peer peer;
+        int again = 0;
+        peer.begin_connect();
+        peer.link.failure = one.failure;
+        for (;;) {
+            if (one.event) {
+                const mutex_guard guard(*softnet_lock);
+                tell(peer, one.event, peer.expected - 1u + unsigned(one.guess));
+            }
+            if (!peer.tp() || again == 3)
+                break;
+            peer.run_out(TCPT_REXMT);
+            again++;
+        }
+        KCHECK_EQ(peer.tp() ? -1 : again, one.after);
+        KCHECK_EQ(peer.so->so_lasterror, one.error);
+    }
 }
 
 /* The program reads nothing. What it writes is acknowledged all the same, also behind a probe. */
@@ -507,6 +566,43 @@ KTEST(receive_buffer_grows)
     }
 }
 
+/* The same where the peer has no time stamps: the host's own clock tells. */
+KTEST(receive_buffer_grows_without_time_stamps)
+{
+    const std::uint32_t now = tcp_now;
+    tcp_peer peer;
+
+    peer.connect();
+    const auto before = peer.so->so_rcv.sb_highwater;
+    for (int i = 0; i < 4; i++) {
+        peer.say({.seq = i, .length = 1});
+        if (i % 2 == 0) {
+            peer.tp()->rcv_autosize_bytes += int(peer.so->so_rcv.sb_highwater);
+            tcp_now++;
+        }
+    }
+    KCHECK_EQ(peer.so->so_rcv.sb_highwater, 4 * before);
+    tcp_now = now;
+}
+
+/* An acknowledgement waits for data that could take it along, but not where there will be none. */
+KTEST(answers_of_who_only_reads)
+{
+    tcp_peer peer;
+
+    peer.connect();
+    peer.say({.flags = TH_ACK | TH_PUSH, .length = 10});
+    KCHECK_EQ(peer.link.count, 0);
+    {
+        const socket_guard guard(peer.so);
+        soshutdown(peer.so, SHUT_WR);
+    }
+    for (int i = 1; i < 4; i++) {
+        peer.say({.flags = TH_ACK | TH_PUSH, .seq = 10 * i, .ack = 1, .length = 10});
+        KCHECK_EQ(peer.link.count, 1);
+    }
+}
+
 /* What comes out of order waits, is told to the peer, and is read in one piece. */
 KTEST(data_out_of_order)
 {
@@ -577,32 +673,120 @@ KTEST(peer_falls_silent)
     tcp_now = now;
 }
 
-static void write_large_segment(tcp_peer &peer)
+/*
+ * Whoever answers is asked again after the pause that the program has chosen, also by one that has
+ * sent all. Who does not is asked more rarely, and then given up.
+ */
+KTEST(peer_is_asked)
+{
+    static constexpr struct {
+        int name;
+        unsigned value;
+    } settings[] = {{TCP_KEEPIDLE, 2}, {TCP_KEEPINTVL, 8}, {TCP_KEEPCNT, 2}};
+    const int on = 1;
+
+    for (const int sent_all : {0, 1}) {
+        tcp_peer peer;
+        peer.connect();
+        so_setsockopt(curlwp, peer.so, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof(on));
+        for (const auto &one : settings)
+            so_setsockopt(curlwp, peer.so, IPPROTO_TCP, one.name, &one.value, sizeof(one.value));
+        if (sent_all) {
+            const socket_guard guard(peer.so);
+            soshutdown(peer.so, SHUT_WR);
+        }
+        peer.say({.ack = sent_all});
+        const auto asked_within = [&](int seconds, bool answers) {
+            unsigned questions = 0;
+            for (int i = 0; i < 2 * seconds && peer.tp(); i++) {
+                peer.link.forget();
+                kpause("tcptest", false, hz / 2, nullptr);
+                questions += peer.link.count;
+                if (peer.link.count && answers)
+                    peer.say({.ack = sent_all});
+            }
+            return questions;
+        };
+        const unsigned often = asked_within(8, true), rarely = asked_within(8, false);
+        KCHECK(often >= 6 && often <= 8);
+        KCHECK(rarely == 2 && peer.tp());
+        asked_within(3, false);
+        KCHECK(!peer.tp());
+        KCHECK_EQ(peer.so->so_lasterror, ETIMEDOUT);
+    }
+}
+
+static void connect_for_large_segments(tcp_peer &peer)
 {
     static constexpr std::uint8_t mss[] = {TCPOPT_MAXSEG, TCPOLEN_MAXSEG, 1460 >> 8, 1460 & 255};
 
     peer.connect({.flags = TH_SYN | TH_ACK, .options = mss, .options_length = sizeof(mss)});
+}
+
+static void write_large_segment(tcp_peer &peer)
+{
+    connect_for_large_segments(peer);
     peer.write(1460);
 }
 
-/* A router says that only smaller packets get through, about one that it may have seen or not. */
+/* What is larger than fits through a tunnel may vanish on its way here, so nobody is to send it. */
+KTEST(segments_fit_the_interface)
+{
+    tcp_peer peer;
+    const int largest = std::exchange(in_maxmtu, 1500); /* another interface's */
+
+    peer.link->if_mtu = 1400;
+    peer.begin_connect();
+    const std::uint8_t *mss = peer.link.last().option(TCPOPT_MAXSEG);
+    KREQUIRE(mss != nullptr);
+    KCHECK_EQ(mss[2] << 8 | mss[3], 1360);
+    in_maxmtu = largest;
+}
+
 static void tell_of_smaller_path(tcp_peer &peer, tcp_seq about, int mtu) REQUIRES(softnet_lock)
 {
-    struct {
-        icmp_header icmp;
-        ip_header ip;
-        tcp_header th;
-    } report = {};
-    const sockaddr_in sin = in_sockaddr(test_peer);
+    tell(peer, PRC_MSGSIZE, about, mtu);
+}
 
-    report.icmp.icmp_pmtu.nextmtu = std::uint16_t(mtu);
-    report.ip = {.ip_len = 1500, .ip_p = IPPROTO_TCP, .ip_src = test_host, .ip_dst = test_peer};
-    report.ip.set_header_length(sizeof(ip_header));
-    report.th.th_sport = peer.host_port;
-    report.th.th_dport = peer.port;
-    report.th.th_seq = about.number;
-    peer.link.forget();
-    tcp_ctlinput(PRC_MSGSIZE, sintocsa(&sin), &report.ip);
+/*
+ * Three time-outs tell that large segments vanish, also where small ones have got through. Had
+ * large ones done so before, it may only have been an outage, and they are tried again; but not for
+ * ever.
+ */
+KTEST(large_segments_vanish)
+{
+    for (const bool arrived : {false, true}) {
+        tcp_peer peer;
+        int sent = 0;
+        const auto write = [&](int length) {
+            peer.write(length);
+            sent += length;
+        };
+
+        connect_for_large_segments(peer);
+        peer.tp()->t_flags |= TF_NODELAY;
+        for (int i = 0; i < 3; i++)
+            write(700);
+        peer.say({.ack = sent});
+        if (arrived) {
+            write(1600); /* a full one, and a small one behind it */
+            peer.say({.ack = sent});
+        }
+        for (int outage = 0; outage <= arrived; outage++) {
+            write(1460);
+            for (int i = 0; i < 3; i++) {
+                KCHECK(peer.tp()->t_mtudisc);
+                peer.run_out(TCPT_REXMT);
+            }
+            KCHECK(!peer.tp()->t_mtudisc);
+            peer.say({.ack = sent});
+            for (int i = 0; i < 5; i++) {
+                write(700);
+                peer.say({.ack = sent});
+            }
+            KCHECK_EQ(peer.tp()->t_mtudisc, outage < arrived);
+        }
+    }
 }
 
 KTEST(path_becomes_smaller)

@@ -31,6 +31,16 @@ void tcp_notify(inpcb *inp, int error)
     sowwakeup(so);
 }
 
+void tcp_doubt_attempt(tcpcb *tp, int error)
+{
+    const bool again = tp->t_softerror && tp->t_rexmt_shift > 0;
+
+    if (error == ECONNREFUSED || error == EHOSTDOWN || (may_pass(error) && again))
+        tcp_drop(tp, error);
+    else
+        tcp_notify(tp->t_inpcb, error);
+}
+
 void tcp_quench(tcpcb *tp)
 {
     tp->snd_cwnd = tp->t_seg_size;
@@ -130,8 +140,15 @@ static void path_became_smaller(const ip_header *ip, const tcp_header *th) REQUI
 
 /* An error that a segment met: whose was it? */
 static void notify_sender(const ip_header *ip, const tcp_header *th, int error)
-    REQUIRES(softnet_lock)
+    LETS_GO(softnet_lock)
 {
+    const inpcb *inp =
+        inpcb_lookup(&tcbtable, ip->ip_dst, th->th_dport, ip->ip_src, th->th_sport, nullptr);
+    tcpcb *tp = inp ? intotcpcb(inp) : nullptr;
+
+    /* Anybody can claim that, but who has not seen the SYN does not know its number. */
+    if (tp && tp->t_state == TCPS_SYN_SENT && tcp_seq(th->th_seq) == tp->iss)
+        return tcp_doubt_attempt(tp, error);
     if (inpcb_notify(&tcbtable, ip->ip_dst, th->th_dport, ip->ip_src, th->th_sport, error,
                      tcp_notify) == 0 &&
         may_pass(error))

@@ -5,6 +5,7 @@
 #include "io/socket/sockopt.h"
 #include "netinet/address/in_requests.h"
 #include "netinet/ip/ip_var.h"
+#include "netinet/tcp/tcp_impl.h"
 #include "netinet/tcp/timer.h"
 
 /* In microseconds, of which a slow tick has half a million. */
@@ -49,17 +50,17 @@ static tcp_info describe_tcpcb(const tcpcb *tp)
     return info;
 }
 
-static unsigned *keepalive_value(tcpcb *tp, int name)
+static unsigned tcpcb::*keepalive_value(int name)
 {
     switch (name) {
     case TCP_KEEPIDLE:
-        return &tp->t_keepidle;
+        return &tcpcb::t_keepidle;
     case TCP_KEEPINTVL:
-        return &tp->t_keepintvl;
+        return &tcpcb::t_keepintvl;
     case TCP_KEEPCNT:
-        return &tp->t_keepcnt;
+        return &tcpcb::t_keepcnt;
     case TCP_KEEPINIT:
-        return &tp->t_keepinit;
+        return &tcpcb::t_keepinit;
     default:
         return nullptr;
     }
@@ -67,8 +68,8 @@ static unsigned *keepalive_value(tcpcb *tp, int name)
 
 static int get_option(tcpcb *tp, sockopt *option)
 {
-    if (const unsigned *value = keepalive_value(tp, option->opt_name))
-        return sockopt_set(option, value, sizeof(*value));
+    if (const auto value = keepalive_value(option->opt_name))
+        return sockopt_set(option, &(tp->*value), sizeof(tp->*value));
     switch (option->opt_name) {
     case TCP_NODELAY:
         return sockopt_setint(option, int(tp->t_flags & TF_NODELAY));
@@ -96,17 +97,28 @@ static void change_keepalive(tcpcb *tp)
         tcp_timer_arm(tp, TCPT_2MSL, tp->t_maxidle);
 }
 
+void tcp_inherit_keepalive(tcpcb *tp, const tcpcb *listener)
+{
+    for (const int name : {TCP_KEEPIDLE, TCP_KEEPINTVL, TCP_KEEPCNT, TCP_KEEPINIT}) {
+        const auto value = keepalive_value(name);
+        if (listener->t_keep_chosen >> name & 1)
+            tp->*value = listener->*value;
+    }
+    change_keepalive(tp);
+}
+
 static int set_option(tcpcb *tp, const sockopt *option)
 {
     int value;
 
-    if (unsigned *place = keepalive_value(tp, option->opt_name)) {
+    if (const auto value = keepalive_value(option->opt_name)) {
         unsigned time;
         if (int error = sockopt_get(option, &time, sizeof(time)))
             return error;
         if (time == 0 || time > tcp_longest_time())
             return EINVAL;
-        *place = time;
+        tp->*value = time;
+        tp->t_keep_chosen |= 1u << option->opt_name;
         change_keepalive(tp);
         return 0;
     }

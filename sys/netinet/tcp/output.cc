@@ -235,12 +235,6 @@ static bool much_for_a_piece(const tcpcb *tp, int length, bool idle) REQUIRES(so
             (idle && length < int(sb->sb_cc)));
 }
 
-/* After gigabytes of full segments, the last small one may seem to lie ahead of `snd_max`. */
-static bool small_on_its_way(const tcpcb *tp)
-{
-    return tp->snd_small > tp->snd_una && tp->snd_small <= tp->snd_max;
-}
-
 /*
  * A small piece waits until the last small one has arrived, a gentler form of RFC 896. It does not
  * wait for full segments: a peer that lacks the end of a request may delay their acknowledgement.
@@ -255,7 +249,8 @@ static bool data_worth_sending(const tcpcb *tp, const tcp_sending &all, const tc
     if (out.length >= out.segment || out.hole || tp->t_force || tp->snd_nxt < tp->snd_max ||
         out.length >= tp->max_sndwnd / 2 || much_for_a_piece(tp, out.length, all.idle))
         return true;
-    return !(so->so_state & SS_MOREDATA) && (!small_on_its_way(tp) || tp->t_flags & TF_NODELAY) &&
+    return !(so->so_state & SS_MOREDATA) &&
+           (!tcp_on_its_way(tp, tp->snd_small) || tp->t_flags & TF_NODELAY) &&
            out.offset + out.length >= int(so->so_snd.sb_cc);
 }
 

@@ -240,6 +240,8 @@ static void take_sequence_numbers(tcpcb *tp, const tcp_departure &out) REQUIRES(
     tp->snd_max = tp->snd_nxt;
     if (out.length < out.segment)
         tp->snd_small = tp->snd_max;
+    else if (!tcp_on_its_way(tp, tp->snd_full))
+        tp->snd_full = tp->snd_max;
     if (tp->t_rtt_start == 0) {
         tp->t_rtt_start = tcp_now;
         tp->t_rtt_seq = first;

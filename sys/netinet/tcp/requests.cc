@@ -182,6 +182,7 @@ static int tcp_connect(socket *so, const sockaddr *to, lwp *l) LETS_GO(softnet_l
         tp->t_state = TCPS_CLOSED;
         inpcb_disconnect(inp, local);
     }
+    tcp_spare_ports();
     return error;
 }
 

@@ -28,7 +28,7 @@ constinit int tcp_autosndbuf_inc = 8192;
 constinit int tcp_autosndbuf_max = 262144;
 
 constinit int tcp_mssdflt = 536;
-constinit int tcp_mss_ifmtu = 0;
+constinit int tcp_mss_ifmtu = 1;
 
 constinit int tcp_init_win = 4;
 constinit int tcp_init_win_local = 4;

@@ -138,6 +138,7 @@ struct tcpcb {
     tcp_seq snd_recover; /* the end of a recovery from losses */
     tcp_seq snd_high;    /* what had been sent when the retransmission timer last ran out */
     tcp_seq snd_small;   /* the end of the last new segment that was not full */
+    tcp_seq snd_full;    /* the end of a full one, until that has arrived */
     int snd_wnd;
     int max_sndwnd; /* the largest it ever was */
 
@@ -201,6 +202,7 @@ struct tcpcb {
 
     /* Path-MTU discovery, and the report that is not believed yet. */
     bool t_mtudisc;
+    bool t_full_arrived;   /* full segments have got through since they were last in doubt */
     int t_pmtud_mss_acked; /* so much got there at once */
     int t_pmtud_mtu_sent;
     tcp_seq t_pmtud_th_seq;
@@ -215,8 +217,10 @@ struct tcpcb {
     unsigned t_keepidle;
     unsigned t_keepintvl;
     unsigned t_keepcnt;
-    unsigned t_maxidle; /* how long asking lasts */
-    unsigned t_msl;     /* how long a segment may be on its way */
+    unsigned t_keep_chosen; /* which of these a program has: a bit for each option's name */
+    unsigned t_maxidle;     /* how long asking lasts */
+    unsigned t_asked;       /* when it last happened */
+    unsigned t_msl;         /* how long a segment may be on its way */
 
     /* Once no program has it open: see `abandoned.cc`. */
     tailq_link<tcpcb> t_left_link;
@@ -246,7 +250,7 @@ extern const pr_usrreqs tcp_usrreqs;
 /* Operations of the protocol. */
 void tcp_init();
 void tcp_input(mbuf *, int header_length, int protocol) LETS_GO(softnet_lock);
-void *tcp_ctlinput(int command, const sockaddr *, void *ip_header) REQUIRES(softnet_lock);
+void *tcp_ctlinput(int command, const sockaddr *, void *ip_header) LETS_GO(softnet_lock);
 int tcp_ctloutput(int operation, socket *, sockopt *) REQUIRES(softnet_lock);
 void tcp_fasttimo();
 void tcp_drainstub();

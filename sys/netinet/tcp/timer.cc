@@ -89,10 +89,7 @@ void tcp_relax_timeout(tcpcb *tp)
 /* Nothing gets through. Do packets of this size vanish, or is it the route? */
 static void doubt_path(tcpcb *tp) REQUIRES(softnet_lock)
 {
-    const bool size_is_good = tp->t_pmtud_mss_acked >= tp->t_seg_size;
-
-    if (tp->t_mtudisc && tp->t_state >= TCPS_ESTABLISHED &&
-        tp->t_timeouts > (size_is_good ? 6 : 2)) {
+    if (tp->t_mtudisc && tp->t_state >= TCPS_ESTABLISHED && tp->t_timeouts > 2) {
         tcp_statinc(TCP_STAT_BLACK_HOLES);
         tp->t_mtudisc = false;
     }
@@ -137,7 +134,8 @@ static void tcp_timer_rexmt(tcpcb *tp) LETS_GO(softnet_lock)
         tp->t_flags |= TF_SYN_RETRANSMITTED;
     else
         tp->t_congctl->slow_retransmit(tp);
-    tcp_output(tp);
+    if (const int error = tcp_output(tp); error && tp->t_state == TCPS_SYN_SENT)
+        tcp_doubt_attempt(tp, error);
 }
 
 static bool peer_is_gone(const tcpcb *tp)
@@ -170,23 +168,27 @@ static void give_up_on_peer(tcpcb *tp) LETS_GO(softnet_lock)
 
 static void tcp_timer_keep(tcpcb *tp) LETS_GO(softnet_lock)
 {
-    const unsigned silence = tcp_now - tp->t_rcvtime;
+    const unsigned silence = tcp_now - tp->t_rcvtime, since_asked = tcp_now - tp->t_asked;
 
     if (tcp_abandoned(tp))
         return give_up_on_peer(tp);
     /* Segments that come in do not put the timer off. It finds out itself that there were some. */
     if (tp->t_state >= TCPS_ESTABLISHED && silence < tp->t_keepidle)
         return tcp_timer_arm(tp, TCPT_KEEP, tp->t_keepidle - silence);
+    /* While the last question is not answered, the next one has a time of its own. */
+    if (silence > since_asked && since_asked < tp->t_keepintvl)
+        return tcp_timer_arm(tp, TCPT_KEEP, tp->t_keepintvl - since_asked);
     tcp_statinc(TCP_STAT_KEEP_EXPIRED);
     if (tp->t_state < TCPS_ESTABLISHED)
         return give_up_on_peer(tp);
-    if (!(tcp_socket(tp)->so_options & SO_KEEPALIVE) || tp->t_state > TCPS_CLOSE_WAIT)
+    if (!(tcp_socket(tp)->so_options & SO_KEEPALIVE) || tp->t_state == TCPS_TIME_WAIT)
         return tcp_timer_arm(tp, TCPT_KEEP, tp->t_keepidle);
     if (tp->t_maxidle && silence >= tp->t_keepidle + tp->t_maxidle)
         return give_up_on_peer(tp);
     tcp_statinc(TCP_STAT_KEEP_PROBES);
     tcp_probe(tp);
-    tcp_timer_arm(tp, TCPT_KEEP, tp->t_keepintvl);
+    tp->t_asked = tcp_now;
+    tcp_timer_arm(tp, TCPT_KEEP, min(tp->t_keepidle, tp->t_keepintvl));
 }
 
 static void tcp_timer_2msl(tcpcb *tp) LETS_GO(softnet_lock)

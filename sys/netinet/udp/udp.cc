@@ -94,8 +94,9 @@ static int udp_disconnect(socket *so) LETS_GO(softnet_lock)
     return 0;
 }
 
-int udp_output(mbuf *m, inpcb *inp, mbuf *control, lwp *l)
+int udp_output(mbuf *m, inpcb *inp, mbuf *control, lwp *l, bool to_all)
 {
+    constexpr int there = IP_ROUTETOIFINDEX | IP_ALLOWBROADCAST;
     static_assert(int{SO_DONTROUTE} == IP_ROUTETOIF && int{SO_BROADCAST} == IP_ALLOWBROADCAST);
     int flags = inp->inp_socket->so_options & (SO_DONTROUTE | SO_BROADCAST);
     ip_pktopts opts;
@@ -111,6 +112,12 @@ int udp_output(mbuf *m, inpcb *inp, mbuf *control, lwp *l)
     if (!(m = m_add_header(m, HEADERS)))
         return ENOBUFS;
 
+    /* Everybody on the link that the message names, who may not know their own network yet. */
+    in_addr to = inp->inp_foreign_addr();
+    if (to_all && (flags & there) == there) {
+        to = {INADDR_BROADCAST};
+        flags &= ~IP_ROUTETOIF;
+    }
     auto *ip = mtod<ip_header>(m);
     auto *udp = reinterpret_cast<udp_header *>(ip + 1);
     const unsigned length = m->m_pkthdr.len - sizeof(ip_header);
@@ -119,7 +126,7 @@ int udp_output(mbuf *m, inpcb *inp, mbuf *control, lwp *l)
            .ip_ttl = inp->inp_iphdr.ip_ttl,
            .ip_p = IPPROTO_UDP,
            .ip_src = opts.ippo_laddr.sin_addr,
-           .ip_dst = inp->inp_foreign_addr()};
+           .ip_dst = to};
     *udp = {
         .uh_sport = inp->inp_lport, .uh_dport = inp->inp_fport, .uh_ulen = std::uint16_t(length)};
     if (udpcksum) {
@@ -155,7 +162,7 @@ static int udp_send(socket *so, mbuf *m, const sockaddr *to, mbuf *control, lwp 
         m_freem(control);
         return error;
     }
-    error = udp_output(m, inp, control, l);
+    error = udp_output(m, inp, control, l, to && satocsin(to)->sin_addr.s_addr == INADDR_BROADCAST);
     if (to)
         inpcb_disconnect(inp, local);
     return error;

@@ -37,7 +37,8 @@ extern int udp_do_loopback_cksum;
 void udp_init();
 void udp_statinc(unsigned counter);
 void udp_input(mbuf *, int header_length, int protocol) REQUIRES(softnet_lock);
-int udp_output(mbuf *, inpcb *, mbuf *control, lwp *) REQUIRES(softnet_lock);
+/* `to_all`: it was to go to 255.255.255.255. */
+int udp_output(mbuf *, inpcb *, mbuf *control, lwp *, bool to_all) REQUIRES(softnet_lock);
 int udp_ctloutput(int operation, socket *, sockopt *) REQUIRES(softnet_lock);
 void *udp_ctlinput(int command, const sockaddr *, void *ip_header) REQUIRES(softnet_lock);
 }

@@ -14,22 +14,23 @@ constinit int ffs_log_changeopt = 0;
 
 static bool may_complain(ufsmount *ump)
 {
-    static constexpr timeval interval = {10, 0};
+    static constexpr timeval interval = {600, 0};
     mutex_guard guard(ump->um_lock);
     return ratecheck(&ump->um_last_complaint, &interval);
 }
 
-void ffs_fserr(ufsmount *ump, kauth_cred *cred, const char *message)
+bool ffs_fserr(ufsmount *ump, kauth_cred *cred, const char *message)
 {
     const fs *fs = ump->um_fs;
     const proc *p = curproc();
     if (!may_complain(ump))
-        return;
+        return false;
     if (cred == NOCRED || cred == FSCRED)
         log(LOG_ERR, "pid %d, command %s, on %s: %s\n", p->p_pid, p->p_comm, fs->fs_fsmnt, message);
     else
         log(LOG_ERR, "uid %d, pid %d, command %s, on %s: %s\n", kauth_cred_getuid(cred), p->p_pid,
             p->p_comm, fs->fs_fsmnt, message);
+    return true;
 }
 
 void ffs_want_check(ufsmount *ump)
@@ -165,8 +166,8 @@ static void count_blocks(inode *ip, int size)
 
 static int no_space(ufsmount *ump, kauth_cred *cred)
 {
-    ffs_fserr(ump, cred, "file system full");
-    uprintf("\n%s: write failed, file system is full\n", ump->um_fs->fs_fsmnt);
+    if (ffs_fserr(ump, cred, "file system full"))
+        uprintf("\n%s: write failed, file system is full\n", ump->um_fs->fs_fsmnt);
     return ENOSPC;
 }
 

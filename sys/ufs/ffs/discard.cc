@@ -82,17 +82,19 @@ void ffs_discard(ufsmount *ump, std::int64_t address, int size)
     discard_entry *complete;
     {
         mutex_guard guard(state->ds_pending_lock);
-        discard_entry *pending = state->ds_pending;
+        discard_entry *pending = complete = state->ds_pending;
         if (pending && pending->address == address + ffs_numfrags(ump->um_fs, size) &&
             pending->size + size <= MOST) {
             pending->address = address;
             pending->size += size;
-            return;
+            if (pending->size < MOST)
+                return;
+            state->ds_pending = nullptr;
+        } else {
+            state->ds_pending = kmem_new<discard_entry>();
+            state->ds_pending->address = address;
+            state->ds_pending->size = size;
         }
-        complete = pending;
-        state->ds_pending = kmem_new<discard_entry>();
-        state->ds_pending->address = address;
-        state->ds_pending->size = size;
     }
     if (complete)
         workqueue_enqueue(state->ds_wq, &complete->item, nullptr);

@@ -60,8 +60,11 @@ void ffs_forget_fresh(inode *);
 int ffs_valloc(vnode *directory, mode_t, kauth_cred *, ino_t *);
 int ffs_vfree(ufsmount *, ino_t, mode_t);
 
-/* The log gets to know that the volume is full: not each time, since anybody can try again. */
-void ffs_fserr(ufsmount *, kauth_cred *, const char *message);
+/*
+ * The log gets to know that the volume is full: not each time, since anybody can try again. True:
+ * this time, and the user's terminal may, too.
+ */
+bool ffs_fserr(ufsmount *, kauth_cred *, const char *message);
 /* Until it has been checked, the volume is not clean, and the next sync tells the disk. */
 void ffs_want_check(ufsmount *);
 /* Something on the disk cannot be. Says so; the answer is EIO. */

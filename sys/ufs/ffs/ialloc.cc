@@ -199,7 +199,7 @@ int ffs_valloc(vnode *directory, mode_t mode, kauth_cred *cred, ino_t *number)
     *number = ino_t(found);
     if (found > 0)
         return 0;
-    ffs_fserr(ump, cred, "out of inodes");
-    uprintf("\n%s: create/symlink failed, no inodes free\n", fs->fs_fsmnt);
+    if (ffs_fserr(ump, cred, "out of inodes"))
+        uprintf("\n%s: create/symlink failed, no inodes free\n", fs->fs_fsmnt);
     return ENOSPC;
 }

@@ -107,7 +107,11 @@ int ffs_sync(mount *mp, int waitfor, kauth_cred *cred)
         if (int failed =
                 ffs_flush_device(mp, FSYNC_NOLOG | (waitfor == MNT_WAIT ? int{FSYNC_WAIT} : 0)))
             error = failed;
-    if (fs->fs_fmod) {
+    /* A machine without a clock goes on from the root's time, even if nobody writes there. */
+    constexpr time_t day = 86400;
+    const bool has_old_time = mp->mnt_flag & MNT_ROOTFS && !fs->fs_ronly &&
+                              (fs->fs_time > time_second || fs->fs_time <= time_second - day);
+    if (fs->fs_fmod || has_old_time) {
         journal_transaction transaction(mp);
         fs->fs_fmod = 0;
         fs->fs_time = time_second;

@@ -23,7 +23,8 @@ void ffs_stamp(inode *ip, const timespec &now, const timespec *access, const tim
         din.atime = time.tv_sec;
         din.atimensec = time.tv_nsec;
     }
-    if (state & (IN_MTIME_DUE | IN_LAZY_MODIFY)) {
+    /* Copies come to a snapshot, but it goes on to show the same. */
+    if (state & (IN_MTIME_DUE | IN_LAZY_MODIFY) && !(din.flags & SF_SNAPSHOT)) {
         const timespec &time = modification ? *modification : now;
         din.mtime = time.tv_sec;
         din.mtimensec = time.tv_nsec;

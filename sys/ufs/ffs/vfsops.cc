@@ -175,14 +175,10 @@ static int replay_journal(ufsmount *ump, mount *mp, std::int64_t *location)
     else if (int error = ffs_wapbl_replay_write(mp, devvp))
         return error;
     spec_node_setmountedfs(devvp, mp);
-    const time_t noted = ump->um_fs->fs_time;
     kmem_free(ump->um_fs, ump->um_fs->fs_sbsize);
     ump->um_fs = nullptr;
     if (int error = find_superblock(ump, location))
         return error;
-    /* A machine without a clock goes by the newest time that anybody noted here. */
-    if (ump->um_fs->fs_time < noted)
-        ump->um_fs->fs_time = noted;
     if (ump->um_fs->fs_clean & FS_WASCLEAN) /* and nobody found any damage since */
         ump->um_fs->fs_clean = FS_ISCLEAN;
     return 0;

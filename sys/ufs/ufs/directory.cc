@@ -312,15 +312,28 @@ int ufs_readdir(vop_readdir_args *ap)
     int count = 0;
     off_t next = start;
     bool inside = false;
+    /* A new name moves the others of its chunk, so a call ends between two chunks if it can. */
+    std::size_t filled_before = 0;
+    int count_before = 0;
     int error =
         ufs_each_entry(dp, start & -off_t{UFS_DIRBLKSIZ}, [&](const direct &entry, off_t offset) {
             if (offset < start) {
                 inside = offset + entry.reclen > start;
                 return !inside;
             }
+            if (offset % UFS_DIRBLKSIZ == 0) {
+                filled_before = filled;
+                count_before = count;
+            }
             if (entry.ino) {
-                if (filled + DIRENT_SIZE(entry.namlen) > room)
+                if (filled + DIRENT_SIZE(entry.namlen) > room) {
+                    if (filled_before > 0) {
+                        filled = filled_before;
+                        count = count_before;
+                        next = offset & -off_t{UFS_DIRBLKSIZ};
+                    }
                     return false;
+                }
                 filled += fill_dirent(reinterpret_cast<dirent *>(records + filled), entry);
                 if (cookies)
                     cookies[count] = offset + entry.reclen;
@@ -329,6 +342,8 @@ int ufs_readdir(vop_readdir_args *ap)
             next = offset + entry.reclen;
             return true;
         });
+    if (filled > 0) /* the next call begins at what cannot be read, and tells the error */
+        error = 0;
     if (error == 0 && (inside || (filled == 0 && next < off_t(dp->i_din.size))))
         error = EINVAL;
     if (error == 0)

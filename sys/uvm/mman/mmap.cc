@@ -72,8 +72,12 @@ static int wire_new_mapping(vm_map *map, vaddr_t address, const uvm_mmap_request
 
 bool may_map_more(const proc *p, vsize_t size)
 {
-    return std::uint64_t{read_unlocked(p->p_vmspace->vm_map_.size)} + size <=
-           p->p_limit->pl_rlimit[RLIMIT_AS].rlim_cur;
+    const vmspace *vm = p->p_vmspace;
+    const std::uint64_t wanted =
+        std::uint64_t{read_unlocked(vm->vm_map_.size)} + ptoa(vm->vm_stackpages) + size;
+    /* Of the room that is kept for the stack, only the part that it has used counts. */
+    const vsize_t kept = ptoa(vm->vm_istackpages);
+    return wanted <= kept || wanted - kept <= p->p_limit->pl_rlimit[RLIMIT_AS].rlim_cur;
 }
 
 static int enter_mapping(vm_map *map, vaddr_t *address, const uvm_mmap_request &request)

@@ -46,7 +46,10 @@ KTEST(mapped_memory_keeps_to_the_limits)
         rlimit *limits = curproc()->p_limit->pl_rlimit;
         vaddr_t address = 0;
 
-        limits[RLIMIT_AS].rlim_cur = map->size + 2 * PAGE_SIZE;
+        /* The stack has used one of the two pages that it is given here. */
+        curproc()->p_vmspace->vm_istackpages = 2;
+        curproc()->p_vmspace->vm_stackpages = 1;
+        limits[RLIMIT_AS].rlim_cur = map->size + PAGE_SIZE;
         KCHECK_EQ(map_anon(&address, 3 * PAGE_SIZE), ENOMEM);
         KCHECK_EQ(map_anon(&address, vsize_t(-1)), ENOMEM);
         address = 0;

@@ -67,6 +67,7 @@ static constinit struct {
     bool anonreact; /* kinds that are scarce, and stay */
     bool filereact;
     bool execreact;
+    unsigned victims;
     vm_page marker;
 } pdpol_scanstate = {};
 
@@ -254,7 +255,7 @@ void uvmpdpol_tune()
     pdpol_state.s_inactarg = target > uvmexp.free_target ? target : uvmexp.free_target + 1;
 }
 
-void uvmpdpol_scaninit()
+static void find_kinds_that_stay()
 {
     cpu_count_sync(false);
     const uvm_page_kinds pages = uvm_count_kinds();
@@ -293,6 +294,12 @@ void uvmpdpol_scaninit()
     pdpol_scanstate.anonreact = anonreact;
     pdpol_scanstate.filereact = filereact;
     pdpol_scanstate.execreact = execreact;
+}
+
+void uvmpdpol_scaninit()
+{
+    mutex_guard guard(pdpol_state.lock);
+    pdpol_scanstate.victims = 0;
     pdpol_scanstate.marker = {};
     pdpol_scanstate.marker.flags = PG_MARKER;
     pdpol_state.inactive.push_front(&pdpol_scanstate.marker);
@@ -359,6 +366,9 @@ vm_page *uvmpdpol_selectvictim(krwlock **owner_lock)
 {
     vm_page *pg;
 
+    /* A sweep lasts as long as others take what it frees, and meanwhile another kind may grow. */
+    if (pdpol_scanstate.victims++ % 16 == 0)
+        find_kinds_that_stay();
     mutex_guard guard(pdpol_state.lock);
     while (advance_marker(pdpol_state.inactive, &pdpol_scanstate.marker, &pg)) {
         uvmexp.scans++;

@@ -9,11 +9,16 @@
 #include "uvm/page/page.h"
 #include "uvm/pager/pager.h"
 
-struct uvm_ractx {
+struct ra_window {
     bool ra_valid;
     voff_t ra_winstart;     /* behind the last request */
     std::size_t ra_winsize; /* how far from there a request may begin and still follow it */
     voff_t ra_next;         /* all before it has been asked for */
+};
+
+/* Who changes one part of a file while he reads another one has both read ahead. */
+struct uvm_ractx {
+    ra_window read, changed;
 };
 
 static constexpr std::size_t RA_WINSIZE_INIT = MAXPHYS;
@@ -32,7 +37,7 @@ uvm_ractx *uvm_ra_allocctx()
 {
     uvm_ractx *ra = pool_cache_get(ractx_cache, PR_NOWAIT);
     if (ra)
-        ra->ra_valid = false;
+        ra->read.ra_valid = ra->changed.ra_valid = false;
     return ra;
 }
 
@@ -73,30 +78,40 @@ int uvm_readahead(uvm_object *uobj, voff_t offset, std::size_t size)
     return 0;
 }
 
-/* False: the request is out of the window, which may begin anew behind it. */
-static bool follows_window(uvm_ractx *ra, voff_t offset, std::size_t size)
+/*
+ * False: the request is out of the window, which may begin anew behind it. Whoever changes pages
+ * and leaves some out has written those whole: they need not be read.
+ */
+static bool follows_window(ra_window *ra, voff_t offset, std::size_t size, bool changes)
 {
-    if (ra->ra_valid && offset >= ra->ra_winstart &&
-        offset <= ra->ra_winstart + voff_t(ra->ra_winsize))
-        return true;
+    if (ra->ra_valid && offset >= ra->ra_winstart) {
+        const voff_t skipped = offset - ra->ra_winstart;
+        /* What is in memory is read without a request: all up to here has been. */
+        if (offset == ra->ra_next)
+            ra->ra_winsize = min(ra->ra_winsize + std::size_t(skipped), RA_WINSIZE_MAX);
+        if (skipped <= (changes ? 0 : voff_t(ra->ra_winsize)) || offset <= ra->ra_next)
+            return true;
+    }
     const voff_t end = offset + size;
     if (!ra->ra_valid || end != ra->ra_winstart) /* else somebody reads backwards */
         *ra = {true, end, RA_WINSIZE_INIT, end};
     return false;
 }
 
-void uvm_ra_request(uvm_ractx *ra, int advice, uvm_object *uobj, voff_t offset, std::size_t size)
+void uvm_ra_request(uvm_ractx *ctx, int advice, uvm_object *uobj, voff_t offset, std::size_t size,
+                    bool changes)
 {
     KASSERT(rw_write_held(uobj->vmobjlock));
-    if (!ra || advice == UVM_ADVICE_RANDOM)
+    if (!ctx || advice == UVM_ADVICE_RANDOM)
         return;
+    ra_window *ra = changes ? &ctx->changed : &ctx->read;
     if (advice == UVM_ADVICE_SEQUENTIAL) {
         if (!ra->ra_valid)
             *ra = {true, 0, RA_WINSIZE_MAX, 0};
         if (offset < ra->ra_winstart)
             ra->ra_next = offset;
         ra->ra_winsize = RA_WINSIZE_MAX;
-    } else if (!follows_window(ra, offset, size)) {
+    } else if (!follows_window(ra, offset, size, changes)) {
         return;
     }
 

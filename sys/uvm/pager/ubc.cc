@@ -67,6 +67,11 @@ static vaddr_t address_of(const ubc_map *umap)
     return vaddr_t(ubc_object.kva) + vsize_t(umap - ubc_object.umap) * WINDOW;
 }
 
+bool ubc_is_window(vaddr_t va)
+{
+    return va - vaddr_t(ubc_object.kva) < ubc_nwins * WINDOW;
+}
+
 static ubc_map *window_at(vaddr_t va)
 {
     return &ubc_object.umap[(va - vaddr_t(ubc_object.kva)) / WINDOW];

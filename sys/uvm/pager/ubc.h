@@ -28,6 +28,7 @@ extern int ubc_winshift; /* a window's size, as a power of two */
 
 void ubc_init();
 void ubc_purge(uvm_object *); /* forget the windows of an object that goes */
+bool ubc_is_window(vaddr_t);  /* nobody but its user may touch one */
 
 /*
  * The address at which an offset can be used until the window is released, up to the end of the

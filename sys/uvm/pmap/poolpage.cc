@@ -13,8 +13,9 @@ static vm_page *pool_page(uvm_paddr_t pa)
 
 vaddr_t pmap_map_poolpage(uvm_paddr_t pa)
 {
+    const vaddr_t va = pmap_md_map_poolpage(pa, PAGE_SIZE);
     pmap_page_set_attributes(&pool_page(pa)->mdpage, VM_PAGEMD_POOLPAGE);
-    return pmap_md_map_poolpage(pa, PAGE_SIZE);
+    return va;
 }
 
 uvm_paddr_t pmap_unmap_poolpage(vaddr_t va)

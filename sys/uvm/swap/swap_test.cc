@@ -15,6 +15,7 @@
 #include "uvm/amap/amap.h"
 #include "uvm/object/aobj.h"
 #include "uvm/page/pdaemon.h"
+#include "uvm/page/pdpolicy.h"
 #include "uvm/pager/buf.h"
 #include "uvm/pager/swap.h"
 #include "uvm/swap/device.h"
@@ -200,6 +201,32 @@ KTEST(memory_goes_to_a_disk_and_comes_back)
     KCHECK_EQ(uvmexp.paging, 0);
     KCHECK_EQ(uvmexp.pending, 0);
     KCHECK_EQ(count_anon_pages(), anon_pages);
+}
+
+/* A sweep may last as long as somebody reads, and does not take all that idle programs have. */
+KTEST(files_that_grow_during_a_sweep_are_taken_first)
+{
+    swap_disk swap;
+    signing_program program(MANY_PAGES);
+    const int many_files = uvmexp.npages * 3 / 5, some = uvmexp.npages / 5;
+    krwlock *owner;
+    int taken = 0;
+
+    KREQUIRE(swap.use() == 0);
+    program.write();
+    uvmpdpol_tune();
+    uvmpdpol_balancequeue(0);
+    cpu_count(CPU_COUNT_ANONCLEAN, some);
+    cpu_count(CPU_COUNT_FILECLEAN, some);
+    uvmpdpol_scaninit();
+    for (; uvmpdpol_selectvictim(&owner); uvmpd_unlockowner(owner))
+        if (taken++ == 0)
+            cpu_count(CPU_COUNT_FILECLEAN, many_files - some);
+    uvmpdpol_scanfini();
+    cpu_count(CPU_COUNT_FILECLEAN, -many_files);
+    cpu_count(CPU_COUNT_ANONCLEAN, -some);
+    KCHECK(taken > 0 && taken < MANY_PAGES / 10);
+    KCHECK_EQ(swap.stop_using(), 0);
 }
 
 static constinit volatile bool has_ended = false;

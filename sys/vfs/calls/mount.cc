@@ -154,7 +154,7 @@ static int update_suspended(mount *mp, const sys___mount50_args *uap, void *data
     if ((old ^ flags) & MNT_RDONLY)
         mp->mnt_iflag |= flags & MNT_RDONLY ? IMNT_WANTRDONLY : IMNT_WANTRDWR;
     if (mp->mnt_iflag & IMNT_WANTRDONLY)
-        mp->mnt_flag &= ~MNT_RDONLY; /* not before everything is written */
+        mp->mnt_flag &= ~(MNT_RDONLY | MNT_ASYNC); /* not before everything is written */
 
     int error = VFS_MOUNT(mp, uap->path, data, length);
     if (error && data)
@@ -163,7 +163,7 @@ static int update_suspended(mount *mp, const sys___mount50_args *uap, void *data
     if (error)
         mp->mnt_flag = old;
     else if (mp->mnt_iflag & IMNT_WANTRDONLY)
-        mp->mnt_flag |= MNT_RDONLY;
+        mp->mnt_flag |= flags & (MNT_RDONLY | MNT_ASYNC);
     mp->mnt_flag &= ~MNT_OP_FLAGS;
     mp->mnt_iflag &= ~(IMNT_WANTRDONLY | IMNT_WANTRDWR);
 

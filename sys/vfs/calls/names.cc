@@ -31,11 +31,15 @@ public:
         : path_(path), from_(fdat, path_),
           nd_(operation, flags | LOCKPARENT | TRYEMULROOT, path_, from_)
     {
+        if (path_)
+            pathbuf_keep(path_);
         error_ = path_.error() ? path_.error() : from_.error() ? from_.error() : namei(&nd_);
         pending_ = error_ == 0;
     }
     ~name_change()
     {
+        if (path_)
+            pathbuf_unkeep(path_);
         if (!pending_)
             return;
         VOP_ABORTOP(nd_.ni_dvp, &nd_.ni_cnd);
@@ -57,7 +61,7 @@ public:
     vnode *directory() const { return nd_.ni_dvp; }
     vnode *found() const { return nd_.ni_vp; }
     componentname *component() { return &nd_.ni_cnd; }
-    pathbuf *path() { return path_; }
+    const char *path() const { return pathbuf_as_given(path_); }
 
     /* An operation was carried out that gives back the vnode, if there was one; `made` is new. */
     int finish(int error, vnode *made = nullptr)
@@ -147,7 +151,7 @@ static int do_sys_mknodat(lwp *l, int fdat, user_ptr<const char> path, mode_t mo
     vattr va = attributes(type, mode & ALLPERMS);
     vnode *made = nullptr;
     if (type == VREG) {
-        if (int error = veriexec_openchk(l, nullptr, name.path()->pb_path, O_CREAT))
+        if (int error = veriexec_openchk(l, nullptr, name.path(), O_CREAT))
             return error;
         const int error = VOP_CREATE(name.directory(), &made, name.component(), &va);
         return name.finish(error, made);
@@ -324,7 +328,7 @@ static int remove_name(lwp *l, int fdat, user_ptr<const char> path, int flags, m
     vnode *vp = name.found();
     if (vp->v_type == VDIR)
         return remove_folder(name, busy);
-    if (int error = veriexec_removechk(l, vp, name.path()->pb_path))
+    if (int error = veriexec_removechk(l, vp, name.path()))
         return error;
     if (goes_later(vp))
         return remove_and_keep(name);

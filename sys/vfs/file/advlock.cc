@@ -26,6 +26,7 @@ struct lockf {
     off_t lf_start;
     off_t lf_end; /* the last byte; -1: to the end, wherever that will be */
     void *lf_id;
+    pid_t lf_pid;    /* who asked for it */
     vnode *lf_vnode; /* by way of which it was asked for */
     lockf **lf_head;
     lockf *lf_next; /* of a request: the lock that it waits for */
@@ -138,13 +139,17 @@ static bool reaches(const lockf &a, const lockf &b)
     return a.lf_end == -1 || (b.lf_end != -1 && a.lf_end >= b.lf_end);
 }
 
-/* Somebody else's lock that keeps the request from being granted. */
+/*
+ * Somebody else's lock that keeps the request from being granted. A process that takes both kinds
+ * of locks on a file would wait for itself.
+ */
 static lockf *find_blocker(const lockf *request) REQUIRES(lockf_lock)
 {
     for (lockf *lock = *request->lf_head; lock && !ends_before(*request, lock->lf_start);
          lock = lock->lf_next)
         if (lock->lf_id != request->lf_id && overlap(*lock, *request) &&
-            (lock->lf_type == F_WRLCK || request->lf_type == F_WRLCK))
+            (lock->lf_type == F_WRLCK || request->lf_type == F_WRLCK) &&
+            (lock->lf_pid != request->lf_pid || !((lock->lf_flags ^ request->lf_flags) & F_POSIX)))
             return lock;
     return nullptr;
 }
@@ -227,6 +232,7 @@ static void split_behind(lockf *lock, const lockf &range, lockf **spare) REQUIRE
     rest->lf_start = range.lf_end + 1;
     rest->lf_end = lock->lf_end;
     rest->lf_id = lock->lf_id;
+    rest->lf_pid = lock->lf_pid;
     rest->lf_vnode = lock->lf_vnode;
     rest->lf_head = lock->lf_head;
     own_file_lock(rest);
@@ -352,6 +358,7 @@ int lf_advlock(vop_advlock_args *ap, lockf **head, off_t size)
     request->lf_start = start;
     request->lf_end = end;
     request->lf_id = ap->a_id;
+    request->lf_pid = curlwp->l_proc->p_pid;
     request->lf_vnode = ap->a_vp;
     request->lf_head = head;
     request->lf_next = nullptr;

@@ -57,9 +57,9 @@ static int uvn_get(uvm_object *uobj, voff_t offset, vm_page **pages, int *npages
                    vm_prot_t access, int advice, int flags) UNCHECKED_LOCKS
 {
     vnode *vp = vnode_of(uobj);
-    if (vp->v_type == VREG && !(access & VM_PROT_WRITE) && !(flags & PGO_LOCKED))
+    if (vp->v_type == VREG && !(flags & (PGO_LOCKED | PGO_WILLOVERWRITE)))
         uvm_ra_request(readahead_context(vp), advice, uobj, offset,
-                       std::size_t(*npages) * PAGE_SIZE);
+                       std::size_t(*npages) * PAGE_SIZE, access & VM_PROT_WRITE);
     const int error = VOP_GETPAGES(vp, offset, pages, npages, center, access, advice, flags);
     KASSERT(!(flags & PGO_LOCKED) || rw_lock_held(uobj->vmobjlock));
     return error;

@@ -262,6 +262,8 @@ int sys___getcwd(lwp *l, const sys___getcwd_args *uap, register_t *retval)
         error = getcwd_common(own.current, own.root(), &at, path, int(length / 2),
                               GETCWD_CHECK_ACCESS, l);
     }
+    if (error == ERANGE && length == longest) /* programs would ask with ever more room */
+        error = ENAMETOOLONG;
     if (error == 0) {
         *retval = end - at;
         error = copyout(at, uap->bufp, end - at);

@@ -273,11 +273,11 @@ int VOP_WRITE(vnode *vp, uio *uio, int ioflag, kauth_cred *cred)
 {
     if (!is_watched(vp, NOTE_WRITE | NOTE_EXTEND))
         return call<vop_write_args>(vp, uio, ioflag, cred);
-    const off_t start = uio->uio_offset;
+    const std::size_t wanted = uio->uio_resid;
     const std::uint64_t old_size = size_before(vp);
     const int error = call<vop_write_args>(vp, uio, ioflag, cred);
     /* Also after an error: what was written before it is there. */
-    if (uio->uio_offset > start)
+    if (uio->uio_resid < wanted)
         post(vp, NOTE_WRITE |
                      (std::uint64_t(uio->uio_offset) > old_size ? std::uint32_t{NOTE_EXTEND} : 0));
     return error;

@@ -403,10 +403,22 @@ static void send_changes(vnode *vp)
     VOP_UNLOCK(vp);
 }
 
+/* The same for a disk, which may be open by another name. */
+static void send_blocks(const vnode *vp)
+{
+    vnode *open;
+    if (spec_node_lookup_by_dev(VBLK, spec_node_dev(vp), VDEAD_NOWAIT, &open) != 0)
+        return;
+    vn_fsync(open, cred_of(curlwp), FSYNC_WAIT);
+    vrele(open);
+}
+
 int vrevoke(vnode *vp)
 {
     if ((vp->v_type == VBLK || vp->v_type == VCHR) && !spec_node_in_use(vp))
         return 0;
+    if (vp->v_type == VBLK)
+        send_blocks(vp);
     return vrevoke_surely(vp);
 }
 

@@ -335,6 +335,29 @@ static void given_up_together()
     CHECK(close(ends[0]) == 0 && close(fd) == 0 && unlink("details.test") == 0);
 }
 
+/* A process is not in its own way with one kind of locks when it takes the other; others are. */
+static void both_kinds_of_locks()
+{
+    const int fd = open("details.test", O_RDWR | O_CREAT, 0600);
+    const auto lock_part = [](int file, short type) {
+        struct flock part = {};
+        part.l_type = type;
+        return fcntl(file, F_SETLK, &part);
+    };
+    const auto refuses_others = [&] {
+        expect_success(in_child([&] {
+            const int own = open("details.test", O_RDWR);
+            CHECK(lock_part(own, F_WRLCK) == -1 && flock(own, LOCK_EX | LOCK_NB) == -1);
+        }));
+    };
+    CHECK(flock(fd, LOCK_EX) == 0 && lock_part(fd, F_WRLCK) == 0);
+    CHECK(flock(fd, LOCK_UN) == 0);
+    refuses_others();
+    CHECK(flock(fd, LOCK_EX | LOCK_NB) == 0 && lock_part(fd, F_UNLCK) == 0);
+    refuses_others();
+    CHECK(close(fd) == 0 && unlink("details.test") == 0);
+}
+
 static void files()
 {
     const int fd = open("details.test", O_RDWR | O_CREAT, 0600), queue = kqueue();
@@ -439,6 +462,7 @@ int main()
     expect_success(in_child(owners_who_ignore_it));
     disturbed_meetings();
     given_up_together();
+    both_kinds_of_locks();
     files();
     flags_and_owners();
     select_beyond_the_table();

@@ -73,6 +73,20 @@ static void empty_with_lock()
     CHECK(status("file").st_mtim.tv_sec != 1000 && unlink("file") == 0);
 }
 
+/* More room helps only where the path is not too long for any. */
+static void ask_for_long_path()
+{
+    static char name[201], path[8192];
+    memset(name, 'n', sizeof(name) - 1);
+    int depth = 0;
+    for (; depth < 21; depth++)
+        CHECK(mkdir(name, 0755) == 0 && chdir(name) == 0);
+    CHECK(!getcwd(path, 4000) && errno == ERANGE);
+    CHECK(!getcwd(path, sizeof(path)) && errno == ENAMETOOLONG);
+    for (; depth > 0; depth--)
+        CHECK(chdir("..") == 0 && rmdir(name) == 0);
+}
+
 /* `hw.iostats` has one for each disk. */
 struct disk_record {
     char name[16];
@@ -125,6 +139,50 @@ static void sync_part()
 }
 
 static char block[65536];
+
+/* Whoever goes through a file has long parts of it read, also if he is slow, or changes it. */
+static void go_through_file()
+{
+    constexpr int SIZE = 2 * 1024 * 1024, PIECE = 4096;
+    const int fd = open("file", O_CREAT | O_RDWR, 0644);
+    for (int at = 0; at < SIZE; at += int{sizeof(block)})
+        CHECK(write(fd, block, sizeof(block)) == sizeof(block));
+    auto *pages =
+        static_cast<char *>(mmap(nullptr, SIZE, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
+    const auto go_through = [&](auto deed, unsigned parts = 1) {
+        CHECK(msync(pages, SIZE, MS_SYNC | MS_INVALIDATE) == 0);
+        const std::uint64_t before = moved(&disk_record::read);
+        for (int at = 0; at < SIZE; at += PIECE)
+            deed(at);
+        CHECK(moved(&disk_record::read) - before < parts * 3 * SIZE / int{sizeof(block)} / 2);
+    };
+    go_through([&](int at) {
+        const timespec work = {0, 10000000};
+        CHECK(pread(fd, block, PIECE, at) == PIECE && nanosleep(&work, nullptr) == 0);
+    });
+    go_through([&](int at) { CHECK(pwrite(fd, block, PIECE, at) == PIECE); });
+    go_through([&](int at) { pages[at] = 1; });
+    const auto move_second_half = [&](int at) {
+        if (at < SIZE / 2)
+            CHECK(pread(fd, block, PIECE, at + SIZE / 2) == PIECE &&
+                  pwrite(fd, block, PIECE, at) == PIECE);
+    };
+    go_through(move_second_half, 2);
+    CHECK(munmap(pages, SIZE) == 0 && close(fd) == 0 && unlink("file") == 0);
+}
+
+/* Each transfer takes time, also if it is short. */
+static void read_block_device()
+{
+    constexpr int SIZE = 1024 * 1024, SD = 8, WHOLE_DISK = 2;
+    CHECK(mknod("disk", S_IFBLK | 0600, SD << 8 | WHOLE_DISK) == 0);
+    const int fd = open("disk", O_RDONLY);
+    const std::uint64_t before = moved(&disk_record::read);
+    for (int at = 0; at < SIZE; at += int{sizeof(block)})
+        CHECK(read(fd, block, sizeof(block)) == sizeof(block));
+    CHECK(moved(&disk_record::read) - before < SIZE / 8192);
+    CHECK(close(fd) == 0 && unlink("disk") == 0);
+}
 
 /* Who waits for a few bytes does not wait for all that is written without haste, too. */
 static void sync_among_others()
@@ -287,12 +345,18 @@ static void tell_disk_what_is_free()
     }
 }
 
-/* What nobody has waited for is on the disk before nobody may write there any more. */
+/*
+ * What nobody has waited for is on the disk before nobody may write there any more, and the
+ * superblock says that the volume is clean.
+ */
 static int end_writing()
 {
     CHECK(mkdir("dir", 0755) == 0 && symlink("text", "dir/link") == 0);
     CHECK(mkfifo("dir/fifo", 0600) == 0 && chmod("dir", 0711) == 0);
-    update_mount(MNT_RDONLY);
+    update_mount(MNT_RDONLY | MNT_ASYNC);
+    constexpr int SUPERBLOCK = 65536, CLEAN = 209;
+    const int disk = open("/dev/rsd0a", O_RDONLY);
+    CHECK(pread(disk, block, 512, SUPERBLOCK) == 512 && block[CLEAN] == 1 && close(disk) == 0);
     return 0;
 }
 
@@ -317,9 +381,12 @@ static int use()
     use_fifo();
     set_access_time(flags);
     empty_with_lock();
+    ask_for_long_path();
     ask_how_much_is_left();
     sync_part();
     overwrite();
+    go_through_file();
+    read_block_device();
     sync_among_others();
     sync_data_alone();
     if (flags == 0) {

@@ -151,11 +151,12 @@ static void use_by_strange_names()
         {[] { return close(open(name, O_RDONLY)); }, "No entry. [a??[2J??b]"},
         {[] { return rename("a", name); }, "file `a' renamed to non-monitored file `a??[2J??b'"},
         {[] { return close(open(name, O_RDWR)); }, "Write access request. [a??[2J??b, prog="},
-        {[] { return unlink(name); }, "Remove request. [a??[2J??b, prog="},
+        {[] { return unlink("way/a\n\33[2J\302\233b"); }, "Remove request. [way/a??[2J??b, prog="},
     };
     const timespec second = {1, 0};
 
     make(name);
+    CHECK(symlink(".", "way") == 0);
     CHECK(load(FILE_KEY("/mnt/a\n\33[2J\302\233b") FINGERPRINT("\33[2J", SHA256)) == EOPNOTSUPP);
     CHECK(times_logged("type `?[2J' for file `/mnt/a??[2J??b'") > 0);
     CHECK(load(FILE_KEY("/mnt/a") FINGERPRINT("SHA256", SHA256) TYPE("4")) == 0);
@@ -169,7 +170,7 @@ static void use_by_strange_names()
         }
     }
     set("kern.veriexec.verbose", 0);
-    CHECK(times_logged("\33") == 0 && times_logged("\302\233") == 0);
+    CHECK(times_logged("\33") == 0 && times_logged("\302\233") == 0 && unlink("way") == 0);
     make("a");
 }
 

@@ -160,6 +160,33 @@ static int collide()
     return 0;
 }
 
+/* Whoever renames what he finds while he lists a directory finds all of it. */
+static int rename_listed()
+{
+    constexpr int MANY = 300;
+    char name[80], to[80];
+    CHECK(mkdir("e", 0755) == 0 && create("e/first"));
+    for (int i = 0; i < MANY; i++) {
+        snprintf(name, sizeof(name), "e/%0*d", i % 50 + 4, i);
+        CHECK(link("e/first", name) == 0);
+    }
+    DIR *dir = opendir("e");
+    errno = 0;
+    while (const dirent *entry = readdir(dir)) {
+        const bool is_new = strchr(entry->d_name, '.');
+        snprintf(name, sizeof(name), "e/%s", entry->d_name);
+        snprintf(to, sizeof(to), "%s.old", name);
+        CHECK(is_new || rename(name, to) == 0);
+    }
+    CHECK(errno == 0 && closedir(dir) == 0);
+    for (int i = 0; i < MANY; i++) {
+        snprintf(name, sizeof(name), "e/%0*d.old", i % 50 + 4, i);
+        CHECK(unlink(name) == 0);
+    }
+    CHECK(unlink("e/first.old") == 0 && rmdir("e") == 0);
+    return 0;
+}
+
 static int use()
 {
     CHECK(mkdir("a", 0755) == 0 && mkdir("b", 0755) == 0);
@@ -194,6 +221,7 @@ int main()
         status |= run_on_disk(grow, MNT_ASYNC, "/mnt", false);
     }
     status |= run_on_disk(collide, MNT_ASYNC, "/mnt", false);
+    status |= run_on_disk(rename_listed, MNT_ASYNC, "/mnt", false);
     CHECK(change_setting("vfs.generic.dirhash.maxmem", most) == 0);
     return status || failed_checks;
 }

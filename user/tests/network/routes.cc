@@ -147,6 +147,13 @@ static void change()
     CHECK(ask(RTM_DELETE, 0x4d000000, 8) == 0);
     CHECK(ask(RTM_DELETE, 0x4d000000, 8) == ESRCH);
     CHECK(ask(RTM_GET, 0x4d000000, 8) == ESRCH);
+
+    /* A host, however it was entered. */
+    for (const int bits : {32, 33}) {
+        CHECK(ask(RTM_ADD, 0x4d010203, bits) == 0);
+        CHECK(ask(RTM_DELETE, 0x4d010203, 33) == 0);
+        CHECK(ask(RTM_DELETE, 0x4d010203, 33) == ESRCH);
+    }
     forget_messages(routing);
 }
 
@@ -512,7 +519,7 @@ static void nonsense()
     forget_messages(routing);
 }
 
-/* With the word `blackhole`, it only makes one, for 77.0.0.0/8. */
+/* With the word `blackhole`, it only makes one, for 77.0.0.0/8; with `carp`, an interface. */
 int main(int count, char **words)
 {
     routing = open_routing();
@@ -520,6 +527,10 @@ int main(int count, char **words)
         route_message message = message_about(RTM_ADD, 0x4d000000, 8);
         message.rtm.rtm_flags |= RTF_BLACKHOLE;
         return send(message);
+    }
+    if (count == 2 && strcmp(words[1], "carp") == 0) {
+        ifreq request = {.ifr_name = "carp0"};
+        return ioctl(routing, IFIOC_CLONE_CREATE, &request);
     }
     change();
     short_addresses();

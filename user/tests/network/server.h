@@ -121,7 +121,7 @@ static inline pid_t start_server(uid_t uid)
     const rlimit files = {MOST_FILES, MOST_FILES};
     const sockaddr_in where = at(PORT, INADDR_ANY);
 
-    set("kern.maxfiles", MOST_FILES);
+    set("kern.maxfiles", 2 * MOST_FILES); /* one program cannot have them all */
     CHECK(setrlimit(RLIMIT_NOFILE, &files) == 0);
     CHECK(seteuid(uid) == 0);
     const int listener = socket(AF_INET, SOCK_STREAM, 0);

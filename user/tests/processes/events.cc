@@ -184,6 +184,9 @@ static void changed_wishes()
     CHECK(write(fd, "a", 1) == 1 && count_events(queue) == 0);
     CHECK(change(queue, {file, EVFILT_VNODE, EV_ADD | EV_CLEAR, NOTE_WRITE}) == 0);
     CHECK(write(fd, "b", 1) == 1 && next_event(queue).fflags == NOTE_WRITE);
+    /* A log was cut, and its writer goes on at the new end. */
+    CHECK(fcntl(fd, F_SETFL, O_APPEND) == 0 && ftruncate(fd, 0) == 0);
+    CHECK(write(fd, "c", 1) == 1 && next_event(queue).fflags == NOTE_WRITE);
     CHECK(unlink("/tmp/changed") == 0 && count_events(queue) == 0);
     close(fd);
     close(queue);

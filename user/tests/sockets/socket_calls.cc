@@ -40,7 +40,7 @@ static bool fails(int result, int error)
 
 static void refusals()
 {
-    static char bytes[11000];
+    static char bytes[9000];
     static iovec pieces[1025];
     const pair sockets(SOCK_DGRAM);
     const int file = open("/bin/socket_calls", O_RDONLY);
@@ -67,7 +67,7 @@ static void refusals()
     CHECK(fails(setsockopt(sockets.one, SOL_SOCKET, SO_DEBUG, nullptr, 4), EINVAL));
     CHECK(fails(getsockopt(sockets.one, SOL_SOCKET, SO_TYPE, &value, &size), EINVAL));
     CHECK(fails(getsockopt(sockets.one, 6, 1, &value, &(size = 4)), ENOPROTOOPT));
-    CHECK(fails(send(sockets.one, bytes, 10241, 0), EMSGSIZE));
+    CHECK(fails(send(sockets.one, bytes, 8193, 0), EMSGSIZE));
     CHECK(fails(send(sockets.one, reinterpret_cast<void *>(0x80000000), 9, 0), EFAULT));
 
     message.msg_iov = pieces;
@@ -123,6 +123,42 @@ static void marked_ends()
     }
 }
 
+/* What poll() does not call readable yet, a socket that never waits does not give out either. */
+static void low_water_marks()
+{
+    constexpr int MARK = 10;
+    const pair sockets(SOCK_STREAM);
+    pollfd reader = {sockets.other, POLLIN, 0};
+    char bytes[20] = {};
+
+    CHECK(setsockopt(sockets.other, SOL_SOCKET, SO_RCVLOWAT, &MARK, sizeof(MARK)) == 0);
+    CHECK(fcntl(sockets.other, F_SETFL, O_NONBLOCK) == 0);
+    CHECK(write(sockets.one, bytes, MARK - 1) == MARK - 1 && poll(&reader, 1, 0) == 0);
+    CHECK(fails(recv(sockets.other, bytes, sizeof(bytes), 0), EAGAIN));
+    CHECK(recv(sockets.other, bytes, 1, 0) == 1);
+    CHECK(write(sockets.one, bytes, 2) == 2 && poll(&reader, 1, 0) == 1);
+    CHECK(recv(sockets.other, bytes, sizeof(bytes), 0) == MARK);
+}
+
+/* A program may never have set the length, and gets its customer all the same. */
+static void accepted_with_any_length()
+{
+    const sockaddr_un where = {.sun_family = AF_UNIX, .sun_path = "any_length"};
+    const auto *name = reinterpret_cast<const sockaddr *>(&where);
+    const int listener = socket(AF_UNIX, SOCK_STREAM, 0),
+              customer = socket(AF_UNIX, SOCK_STREAM, 0);
+    sockaddr_un peer;
+    socklen_t length = 0xdeadbeef;
+
+    CHECK(bind(listener, name, sizeof(where)) == 0 && listen(listener, 1) == 0);
+    CHECK(connect(customer, name, sizeof(where)) == 0);
+    const int fd = accept(listener, reinterpret_cast<sockaddr *>(&peer), &length);
+    CHECK(fd >= 0 && length <= sizeof(peer));
+    CHECK(unlink(where.sun_path) == 0);
+    for (const int one : {fd, customer, listener})
+        close(one);
+}
+
 /* Several messages in one call, of which some are good. */
 static void many_messages()
 {
@@ -133,7 +169,7 @@ static void many_messages()
     mmsghdr messages[COUNT] = {};
 
     for (int i = 0; i < COUNT; i++) {
-        pieces[i] = {bytes[i], unsigned(i == 2 ? 11000 : 10 + i)};
+        pieces[i] = {bytes[i], unsigned(i == 2 ? 9000 : 10 + i)};
         messages[i].msg_hdr.msg_iov = &pieces[i];
         messages[i].msg_hdr.msg_iovlen = 1;
     }
@@ -364,6 +400,8 @@ int main()
     refusals();
     two_control_messages();
     marked_ends();
+    low_water_marks();
+    accepted_with_any_length();
     many_messages();
     flags_of_files();
     events();

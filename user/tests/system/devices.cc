@@ -5,9 +5,11 @@
 #include "abi/sysctl.h"
 #include "as_user.h"
 #include "check.h"
+#include "children.h"
 #include <errno.h>
 #include <fcntl.h>
 #include <string.h>
+#include <sys/mman.h>
 #include <sys/module.h>
 #include <sys/stat.h>
 #include <sys/sysctl.h>
@@ -269,6 +271,25 @@ static void send_modules_away()
     unlink(CLOCK);
 }
 
+/* Whoever has all memory mapped is in nobody's way. */
+static void look_at_all_memory()
+{
+    constexpr int HW_PHYSMEM = 5, PAGE = 8192;
+    CHECK(ask(sizeof(answer), CTL_HW, HW_PHYSMEM) == sizeof(unsigned));
+    unsigned size;
+    memcpy(&size, answer, sizeof(size));
+    CHECK(mknod("/dev/mem", S_IFCHR | 0600, 2 << 8) == 0);
+    const int fd = open("/dev/mem", O_RDONLY);
+    auto *memory = static_cast<const volatile char *>(
+        mmap(nullptr, size, PROT_READ | PROT_EXEC, MAP_SHARED, fd, 0));
+    CHECK(memory != MAP_FAILED);
+    for (unsigned at = 0; at < size; at += PAGE)
+        memory[at];
+    expect_success(in_child([] {}));
+    CHECK(munmap(const_cast<char *>(memory), size) == 0 && close(fd) == 0);
+    CHECK(unlink("/dev/mem") == 0);
+}
+
 int main()
 {
     read_counters();
@@ -277,5 +298,6 @@ int main()
     list_modules();
     control_modules();
     send_modules_away();
+    look_at_all_memory();
     return failed_checks != 0;
 }

@@ -114,6 +114,15 @@ static void try_disk(int unit)
     CHECK(write(fd, data, 1) == -1 && errno == ENOSPC);
     CHECK(close(fd) == 0);
 
+    /* What the device has taken stays, too, when it is taken from a program by another name. */
+    CHECK(mknod("other", S_IFBLK | 0600, dev) == 0);
+    fd = open(cooked, O_RDWR);
+    CHECK(pwrite(fd, "revoked", 7, 1000) == 7);
+    memcpy(wanted + 1000, "revoked", 7);
+    CHECK(revoke("other") == 0 && unlink("other") == 0);
+    CHECK(write(fd, data, 1) == -1);
+    close(fd);
+
     fd = open(raw, O_RDONLY);
     for (unsigned at = 0; at < size; at += LONGEST) {
         const unsigned length = size - at < LONGEST ? size - at : LONGEST;

@@ -140,6 +140,9 @@ static int rewrite()
             remove_from_full_volume(large);
             break;
         }
+    struct stat before;
+    const bool has_second = stat("second", &before) == 0;
+    CHECK(has_second || stat("first", &before) == 0);
     /* Pages would go where the file has its blocks, and the snapshots need what is there. */
     CHECK(swapctl(SWAPCTL_ON, "kept", 0) == -1 && errno == EINVAL);
     for (int i = 0; i < FILES; i++)
@@ -155,7 +158,7 @@ static int rewrite()
         CHECK(unlink(name('g', i)) == 0 || errno == ENOENT);
     /* A snapshot cannot be changed, nor read in the usual way, but it can be removed. */
     struct stat st;
-    if (stat("second", &st) == 0) {
+    if (has_second) {
         CHECK(open("second", O_RDONLY) == -1 && errno == EPERM);
         CHECK(truncate("second", 0) == -1 && errno == EPERM);
         CHECK(chmod("second", 0644) == -1 && errno == EPERM);
@@ -163,6 +166,8 @@ static int rewrite()
     }
     for (const pid_t child : children)
         expect_success(child);
+    CHECK(stat(has_second ? "second" : "first", &st) == 0 &&
+          memcmp(&st.st_mtim, &before.st_mtim, sizeof(st.st_mtim)) == 0);
     return verify();
 }
 

@@ -147,6 +147,22 @@ static void try_long_write()
     CHECK(munmap(const_cast<void *>(zeroes), size) == 0);
 }
 
+/* The core file of a program that is larger than the volume leaves others their room. */
+static void try_large_core()
+{
+    constexpr int size = 10 << 20;
+    const pid_t child = in_child([] {
+        memset(mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANON, -1, 0), 'c',
+               size);
+        kill(getpid(), SIGABRT);
+    });
+    int status = 0;
+    CHECK(waitpid(child, &status, 0) == child && WIFSIGNALED(status));
+    struct stat core;
+    CHECK(stat("volume_limits.core", &core) == 0 && core.st_size == 0);
+    CHECK(unlink("volume_limits.core") == 0);
+}
+
 /* A file that ends in a hole from now on gives space back, and needs none. */
 static void try_cut_when_full()
 {
@@ -415,6 +431,24 @@ static void refuse_log()
     CHECK(times_logged("file system not clean") == 0);
 }
 
+/* What the disk is told of in one piece at most comes back, although nothing else goes. */
+static void try_longest_piece()
+{
+    constexpr int BLOCK = 4096, BLOCKS = 24; /* and the one that leads to half of them: 100 KiB */
+    struct statvfs before, after;
+    CHECK(statvfs1("/mnt", &before, MNT_WAIT) == 0);
+    if (before.f_bsize != BLOCK || before.f_flag & MNT_LOG)
+        return;
+    CHECK(update(MNT_DISCARD) == 0);
+    const int fd = open("piece", O_RDWR | O_CREAT, 0644);
+    for (int i = 0; i < BLOCKS; i++)
+        CHECK(write(fd, data, BLOCK) == BLOCK);
+    CHECK(fsync(fd) == 0 && close(fd) == 0 && unlink("piece") == 0);
+    sleep_milliseconds(100);
+    CHECK(statvfs1("/mnt", &after, MNT_WAIT) == 0 && after.f_bfree == before.f_bfree);
+    CHECK(update(0) == 0);
+}
+
 /* Who waits for a lock when the volume goes hears of that. */
 static pid_t wait_for_lock(int fd)
 {
@@ -428,9 +462,11 @@ static pid_t wait_for_lock(int fd)
 static int volume_limits()
 {
     refuse_log();
+    try_longest_piece();
     try_levels();
     try_crowd();
     try_long_write();
+    try_large_core();
     try_cut_when_full();
     try_write_at_hole();
     try_old_data();

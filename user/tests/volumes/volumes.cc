@@ -386,12 +386,13 @@ static constexpr struct {
          if (!folder)
              return -1;
          errno = 0;
+         int before = 0; /* the names that the damage does not hide */
          while (readdir(folder))
-             ;
+             before++;
          const int error = errno;
          closedir(folder);
          errno = error;
-         return error ? -1 : 0;
+         return error && before >= 2 ? -1 : 0;
      }},
     {"find",
      [] {

@@ -108,6 +108,7 @@ void pmap_zero_page(uvm_paddr_t pa)
     pt_entry_t replaced;
 
     pmap_count(pmap_event::zeroed_pages);
+    pmap_page_protect(uvm_phys_to_vm_page(pa), VM_PROT_NONE); /* see unmapped_page() */
     KASSERT_TEXT(!(md->mdpg_attrs & VM_PAGEMD_EXECPAGE), "!VM_PAGEMD_EXECPAGE_P(dst_mdpg)");
     vaddr_t va = pmap_md_map_ephemeral_page(md, VM_PROT_READ | VM_PROT_WRITE, &replaced);
     mips_pagezero(reinterpret_cast<void *>(va));
@@ -121,6 +122,7 @@ void pmap_copy_page(uvm_paddr_t from, uvm_paddr_t to)
     pt_entry_t from_replaced, to_replaced;
 
     pmap_count(pmap_event::copied_pages);
+    pmap_page_protect(uvm_phys_to_vm_page(to), VM_PROT_NONE); /* see unmapped_page() */
     KASSERT_TEXT(!to_md->mdpg_first.pv_pmap, "VM_PAGEMD_PVLIST_EMPTY_P(dst_mdpg)");
     KASSERT_TEXT(!(to_md->mdpg_attrs & VM_PAGEMD_EXECPAGE), "!VM_PAGEMD_EXECPAGE_P(dst_mdpg)");
     vaddr_t source = pmap_md_map_ephemeral_page(from_md, VM_PROT_READ, &from_replaced);

@@ -30,7 +30,7 @@ int mm_md_kernacc(vaddr_t va, vm_prot_t, bool *handled)
     *handled = va < MIPS_KSEG2_START;
     if (!*handled)
         return 0;
-    return va >= MIPS_KSEG0_START && va - MIPS_KSEG0_START < pmap_limits.avail_end ? 0 : EFAULT;
+    return va >= MIPS_KSEG0_START && va - MIPS_KSEG0_START < ptoa(physmem) ? 0 : EFAULT;
 }
 
 bool mm_md_page_color(uvm_paddr_t pa, unsigned *color)

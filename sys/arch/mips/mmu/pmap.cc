@@ -126,12 +126,13 @@ vaddr_t pmap_md_pool_phystov(uvm_paddr_t pa)
     return MIPS_KSEG0_START + vaddr_t(pa);
 }
 
-/* The page as the window shows it; nobody else may map it. */
+/* The page as the window shows it; others map it only to look at all memory, and ask again. */
 static vm_page_md *unmapped_page(uvm_paddr_t pa)
 {
     vm_page *pg = uvm_phys_to_vm_page(pa);
     if (!pg)
         return nullptr;
+    pmap_page_protect(pg, VM_PROT_NONE);
     KASSERT_TEXT(!pg->mdpage.mdpg_first.pv_pmap, "pv->pv_pmap == NULL");
     KASSERT_TEXT(!(pg->mdpage.mdpg_attrs & VM_PAGEMD_EXECPAGE), "!VM_PAGEMD_EXECPAGE_P(mdpg)");
     return &pg->mdpage;

@@ -81,8 +81,9 @@ static int put_length(user_ptr<socklen_t> where, int flags, socklen_t length)
     return 0;
 }
 
+/* `most`: a larger length is a mistake. */
 static int tell_address(user_ptr<sockaddr> to, user_ptr<socklen_t> where, int flags,
-                        const void *address, socklen_t size)
+                        const void *address, socklen_t size, socklen_t most)
 {
     socklen_t length;
 
@@ -90,7 +91,7 @@ static int tell_address(user_ptr<sockaddr> to, user_ptr<socklen_t> where, int fl
         return 0;
     if (int error = get_length(where, flags, &length))
         return error;
-    if (length > INT32_MAX)
+    if (length > most)
         return EINVAL;
     length = min(length, size);
     trace_user("mbsoname", address, length);
@@ -101,14 +102,14 @@ static int tell_address(user_ptr<sockaddr> to, user_ptr<socklen_t> where, int fl
 
 int copyout_sockname(user_ptr<sockaddr> to, user_ptr<socklen_t> length, int flags, const mbuf *m)
 {
-    return m ? tell_address(to, length, flags, m->m_data, m->m_len)
-             : tell_address(to, length, flags, "", 0);
+    return m ? tell_address(to, length, flags, m->m_data, m->m_len, INT32_MAX)
+             : tell_address(to, length, flags, "", 0, INT32_MAX);
 }
 
 int copyout_sockname_sb(user_ptr<sockaddr> to, user_ptr<socklen_t> length, int flags,
                         const sockaddr *address)
 {
-    return tell_address(to, length, flags, address, address->sa_len);
+    return tell_address(to, length, flags, address, address->sa_len, UINT32_MAX);
 }
 
 int do_sys_bind(int fd, const sockaddr *address)

@@ -25,6 +25,7 @@
 #include "vfs/name/cwd.h"
 #include "vfs/name/namei.h"
 #include "vfs/vnode/vnode.h"
+#include "vfs/vnode/vnode_lock.h"
 
 namespace
 {
@@ -133,6 +134,15 @@ static int check_directory(char *name)
     return error;
 }
 
+/* With the vnode locked. */
+static int empty_file(const core_io *io, vnode *vp)
+{
+    vattr va;
+    vattr_null(&va);
+    va.va_size = 0;
+    return VOP_SETATTR(vp, &va, io->io_cred);
+}
+
 /* With the vnode locked: a file that others could have prepared is left alone. */
 static int take_file(const core_io *io, vnode *vp)
 {
@@ -140,9 +150,7 @@ static int take_file(const core_io *io, vnode *vp)
     if (VOP_GETATTR(vp, &va, io->io_cred) != 0 || va.va_nlink != 1 ||
         va.va_uid != kauth_cred_geteuid(io->io_cred))
         return EACCES;
-    vattr_null(&va);
-    va.va_size = 0;
-    if (int error = VOP_SETATTR(vp, &va, io->io_cred))
+    if (int error = empty_file(io, vp))
         return error;
     if (io->io_setid) {
         vattr_null(&va);
@@ -266,10 +274,16 @@ int coredump(lwp *l, const char *pattern)
     auto io = kmem_new<core_io>();
     io->io_lwp = l;
     int error = dump_process(io, pattern);
-    if (io->io_vp) {
-        const int close_error = vn_close(io->io_vp, FWRITE, io->io_cred);
+    if (vnode *vp = io->io_vp) {
+        vref(vp);
+        const int close_error = vn_close(vp, FWRITE, io->io_cred); /* a full server says so now */
         if (error == 0)
             error = close_error;
+        if (error == ENOSPC) { /* a part is of no use, and others need the room */
+            vnode_lock_guard guard(vp);
+            empty_file(io, vp);
+        }
+        vrele(vp);
     }
     if (io->io_cred)
         kauth_cred_free(io->io_cred);

@@ -22,6 +22,21 @@ static bool has_room_for_waiter(const sockbuf *sb) REQUIRES(lock_of(sb))
                long(min<std::size_t>(sb->sb_unsent->uio_resid, sb->sb_highwater / 8));
 }
 
+/*
+ * Where full segments arrived before, it may have been the way that was gone for a while, and not
+ * they alone. Once it works again, they are tried once more.
+ */
+static void note_full_segments(tcpcb *tp, tcp_seq ack)
+{
+    if (tp->t_mtudisc) {
+        tp->t_full_arrived |= tcp_on_its_way(tp, tp->snd_full) && tp->snd_full <= ack;
+    } else if (tp->t_full_arrived && tp->t_rexmt_shift == 0) {
+        tp->t_full_arrived = false;
+        tp->t_mtudisc = true;
+        tp->snd_full = tp->snd_una; /* what was sent until now is small */
+    }
+}
+
 /* Bytes leave the send buffer. */
 void tcp_drop_acked(tcpcb *tp, int bytes, tcp_seq ack)
 {
@@ -34,6 +49,7 @@ void tcp_drop_acked(tcpcb *tp, int bytes, tcp_seq ack)
     if (ack > tp->t_pmtud_th_seq)
         tp->t_flags &= ~TF_PMTUD_PENDING;
     tp->t_pmtud_mss_acked = max(tp->t_pmtud_mss_acked, bytes);
+    note_full_segments(tp, ack);
     if (has_room_for_waiter(&so->so_snd))
         sowwakeup(so);
 }

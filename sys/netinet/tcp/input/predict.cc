@@ -29,17 +29,19 @@ static void take_ack(tcpcb *tp, const tcp_segment &seg, int acked) REQUIRES(soft
 
 /*
  * In the time of one tick there and back, so much came that the program could hardly have had more
- * on its way: the buffer is what holds the peer back.
+ * on its way: the buffer is what holds the peer back. Without time stamps, it is one tick here.
  */
 static void grow_receive_buffer(tcpcb *tp, const tcp_segment &seg) REQUIRES(softnet_lock)
 {
     sockbuf *sb = &tcp_socket(tp)->so_rcv;
     const auto size = int(sb->sb_highwater);
+    const std::uint32_t now = seg.options.ts_present ? seg.options.ts_ecr : tcp_now;
 
-    if (!tcp_do_autorcvbuf || !(sb->sb_flags & SB_AUTOGROW) || seg.options.ts_ecr == 0 ||
-        tp->rcv_autosize_ts == 0)
+    if (!seg.options.ts_present && tp->rcv_autosize_ts == 0)
+        tp->rcv_autosize_ts = now;
+    if (!tcp_do_autorcvbuf || !(sb->sb_flags & SB_AUTOGROW) || now == 0 || tp->rcv_autosize_ts == 0)
         return;
-    const int later = tcp_seq(seg.options.ts_ecr) - tcp_seq(tp->rcv_autosize_ts);
+    const int later = tcp_seq(now) - tcp_seq(tp->rcv_autosize_ts);
     if (later <= 0) {
         tp->rcv_autosize_bytes += seg.length;
         return;

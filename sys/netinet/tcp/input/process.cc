@@ -16,9 +16,11 @@ void tcp_setup_ack(tcpcb *tp, const tcp_segment &seg)
 {
     /*
      * Every second segment is acknowledged at once, and all while memory is short: a sender in this
-     * machine may then have no room for the second one.
+     * machine may then have no room for the second one. Once this side has sent all, no data will
+     * take the acknowledgement along, and the sender of a small piece may wait for it.
      */
-    if (tp->t_flags & TF_DELAYED_ACK || m_have_much() || (tcp_ack_on_push && seg.is(TH_PUSH)))
+    if (tp->t_flags & TF_DELAYED_ACK || m_have_much() ||
+        ((tcp_ack_on_push || tp->t_state != TCPS_ESTABLISHED) && seg.is(TH_PUSH)))
         tp->t_flags |= TF_ACK_NOW;
     else
         tcp_delay_ack(tp);

@@ -174,11 +174,7 @@ static void inherit_settings(tcpcb *tp, const tcpcb *listener)
     inp->inp_iphdr.ip_ttl = from->inp_iphdr.ip_ttl;
     inp->inp_iphdr.ip_tos = from->inp_iphdr.ip_tos;
     inp->inp_min_ttl = from->inp_min_ttl;
-    tp->t_keepinit = listener->t_keepinit;
-    tp->t_keepidle = listener->t_keepidle;
-    tp->t_keepintvl = listener->t_keepintvl;
-    tp->t_keepcnt = listener->t_keepcnt;
-    tp->t_maxidle = listener->t_maxidle;
+    tcp_inherit_keepalive(tp, listener);
     tp->t_wanted_mss = listener->t_wanted_mss;
 }
 
@@ -252,14 +248,13 @@ syn_cache_result syn_cache_get(socket *listening, tcp_segment *seg, socket **con
     }
 
     socket *so = sonewconn(listening, false);
-    if (!so && !soqisfull(listening)) {
-        m_freem(seg->m); /* memory is short for a moment, and the peer will say it again */
+    if (!so) {
+        /* The program or memory is behind for a moment, and the peer will say it again. */
+        m_freem(seg->m);
         return syn_cache_result::consumed;
     }
     const tcpcb *listener = sc->sc_tp;
     syn_cache_rm(sc);
-    if (!so)
-        return refuse_handshake(sc, seg);
     auto *inp = static_cast<inpcb *>(so->so_pcb);
     if (take_addresses(inp, sc, ip_srcroute(seg->m)) != 0) {
         soqremque(so, 0);

@@ -34,10 +34,13 @@ struct listening_peer : tcp_peer {
 KTEST(handshake_with_a_listener)
 {
     constexpr int tos = 16, size = 20000;
+    constexpr unsigned pause = 100;
     listening_peer peer;
 
     so_setsockopt(curlwp, peer.so, IPPROTO_IP, IP_TOS, &tos, sizeof(tos));
     so_setsockopt(curlwp, peer.so, SOL_SOCKET, SO_RCVBUF, &size, sizeof(size));
+    so_setsockopt(curlwp, peer.so, IPPROTO_TCP, TCP_KEEPIDLE, &pause, sizeof(pause));
+    const int usual = std::exchange(tcp_keepintvl, 200);
     const seen_segment answer = peer.ask(1);
     KREQUIRE(peer.link.count == 1 && answer.is(TH_SYN | TH_ACK));
     KCHECK_EQ(answer.tos, tos);
@@ -56,6 +59,10 @@ KTEST(handshake_with_a_listener)
     const socket *connection = peer.so->so_completeq.first();
     KCHECK_EQ(connection->so_rcv.sb_flags & SB_AUTOGROW, 0);
     KCHECK(connection->so_snd.sb_flags & SB_AUTOGROW);
+    /* What the program has not chosen is as the system's settings are by now. */
+    const tcpcb *tp = intotcpcb(static_cast<inpcb *>(connection->so_pcb));
+    KCHECK(tp->t_keepidle == pause && tp->t_keepintvl == 200 && tp->t_maxidle == 8 * 200);
+    tcp_keepintvl = usual;
 
     peer.ask(2);
     peer.say({.flags = TH_RST, .seq = 1});
@@ -209,4 +216,38 @@ KTEST(full_queue)
             peer.say({.seq = 1});
     }
     KCHECK(peer.accepted() >= 3 && peer.accepted() <= 5);
+}
+
+/* More come at once than may wait. Nobody is turned away: who says it again is served later. */
+KTEST(crowd_before_a_full_queue)
+{
+    constexpr unsigned CROWD = 12;
+    listening_peer peer;
+    tcp_seq expected[CROWD];
+    bool served[CROWD] = {};
+
+    for (unsigned i = 0; i < CROWD; i++) {
+        peer.ask(i + 1);
+        expected[i] = peer.expected;
+    }
+    for (unsigned round = 0, count = 0; count < CROWD; round++) {
+        KREQUIRE(round < CROWD);
+        for (unsigned i = 0; i < CROWD; i++) {
+            const int before = peer.accepted();
+            if (served[i])
+                continue;
+            peer.port = std::uint16_t(i + 1);
+            peer.expected = expected[i];
+            peer.say({.seq = 1, .length = 10});
+            KCHECK_EQ(peer.link.count, 0);
+            served[i] = peer.accepted() > before;
+        }
+        const mutex_guard guard(*softnet_lock);
+        while (socket *so = peer.so->so_completeq.first()) {
+            soqremque(so, 1);
+            soabort(so);
+            mutex_enter(softnet_lock);
+            count++;
+        }
+    }
 }
