@@ -573,11 +573,7 @@ static mount *newer_in_journal(vnode *vp, const buf *bp)
                : nullptr;
 }
 
-/*
- * Nobody may see the block before it is complete, and reading the journal takes waiting, which
- * the end of a transfer cannot do. So both reads are over before this one ends.
- */
-static int read_with_journal(mount *mp, buf *bp)
+static int read_below(const buf *bp, int *done)
 {
     buf *below = getiobuf(nullptr, true);
     below->b_flags = B_READ;
@@ -588,12 +584,28 @@ static int read_with_journal(mount *mp, buf *bp)
     below->b_blkno = bp->b_blkno;
     below->b_iopri = bp->b_iopri;
     bdev_strategy(below);
-    int error = biowait(below);
-    const int done = below->b_bcount - below->b_resid; /* less at the end of the medium */
+    const int error = biowait(below);
+    *done = below->b_bcount - below->b_resid; /* less at the end of the medium */
     putiobuf(below);
+    return error;
+}
+
+/*
+ * Nobody may see the block before it is complete, and reading the journal takes waiting, which
+ * the end of a transfer cannot do. So both reads are over before this one ends.
+ *
+ * The power may have failed while the block was written: some disks can't read it then, before it
+ * is written again. So they are not asked for what the journal has all of.
+ */
+static int read_with_journal(mount *mp, buf *bp)
+{
+    const wapbl_ops *ops = mp->mnt_wapbl_op;
+    wapbl_replay *wr = mp->mnt_wapbl_replay;
+    int done = bp->b_bcount, error = 0;
+    if (!ops->wo_wapbl_replay_has_all(wr, bp->b_blkno, bp->b_bcount))
+        error = read_below(bp, &done);
     if (error == 0)
-        error = mp->mnt_wapbl_op->wo_wapbl_replay_read(mp->mnt_wapbl_replay, bp->b_data,
-                                                       bp->b_blkno, bp->b_bcount);
+        error = ops->wo_wapbl_replay_read(wr, bp->b_data, bp->b_blkno, bp->b_bcount);
     if (error)
         return fail_transfer(bp, error);
     bp->b_resid = bp->b_bcount - done;

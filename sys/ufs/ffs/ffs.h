@@ -42,9 +42,9 @@ bool ffs_is_short_of_space(const ufsmount *);
 
 /*
  * A part of a file has new blocks, with old data in them until ffs_write_fresh() has written the
- * file's own.
+ * file's own. Or it is a line that was added to blocks that the file had already.
  */
-void ffs_add_fresh(inode *, off_t from, off_t length);
+void ffs_add_fresh(inode *, off_t from, off_t length, bool is_line = false);
 bool ffs_is_fresh(inode *, off_t from, off_t to); /* some of it */
 /* What the disk refuses once is tried again. */
 int ffs_write_fresh(ufsmount *);

@@ -3,6 +3,9 @@
  * written. On a volume with a journal that happens before the commit that gives them to the file:
  * or a crash would show the old data.
  *
+ * The same goes for a line that is added to a block that the file has already: with the file's new
+ * length but without its data, a log would end in zeros.
+ *
  * Everybody waits for a commit. So nothing else of the file is written then, which may be a long
  * one with changes everywhere: the volume lists the parts that are new.
  */
@@ -23,6 +26,23 @@ static constexpr off_t NEAR = 64 * 1024;
 /* Two transfers, for each of which a commit waits. */
 static constexpr off_t MOST = 2 * (MAXPHYS + EACH);
 
+/* Where more files get lines, the others' are left to the syncer: a commit would take seconds. */
+static constexpr int MOST_LINES = 32;
+
+/* A commit writes lines, too, but they are so short that nobody has to make room for them. */
+static off_t cost_of(const fresh_part *part)
+{
+    return part->fp_is_line ? 0 : EACH + part->fp_to - part->fp_from;
+}
+
+static fresh_part *first_that_counts(ufsmount *ump) REQUIRES(ump->um_fresh_lock)
+{
+    for (fresh_part &part : ump->um_fresh)
+        if (!part.fp_is_line)
+            return &part;
+    return nullptr;
+}
+
 static fresh_part *find_fresh_near(inode *ip, off_t from, off_t to)
     REQUIRES(ip->i_ump->um_fresh_lock)
 {
@@ -31,6 +51,14 @@ static fresh_part *find_fresh_near(inode *ip, off_t from, off_t to)
             if (part.fp_inode == ip && from <= part.fp_to + NEAR && part.fp_from <= to + NEAR)
                 return &part;
     return nullptr;
+}
+
+static bool has_enough_lines(ufsmount *ump) REQUIRES(ump->um_fresh_lock)
+{
+    int lines = 0;
+    for (const fresh_part &part : ump->um_fresh)
+        lines += part.fp_is_line;
+    return lines >= MOST_LINES;
 }
 
 /* Without memory for another part, one that is too long will do. */
@@ -42,28 +70,31 @@ static fresh_part *list_fresh(inode *ip, off_t from) REQUIRES(ip->i_ump->um_fres
         return &ip->i_first_fresh;
     part->fp_inode = ip;
     part->fp_from = part->fp_to = from;
+    part->fp_is_line = true;
     ump->um_fresh.push_back(part);
-    ump->um_fresh_bytes += EACH;
     ip->i_fresh_parts++;
     return part;
 }
 
-static void add_fresh(inode *ip, off_t from, off_t to) REQUIRES(ip->i_ump->um_fresh_lock)
+static void add_fresh(inode *ip, off_t from, off_t to, bool is_line)
+    REQUIRES(ip->i_ump->um_fresh_lock)
 {
     fresh_part *part = find_fresh_near(ip, from, to);
+    if (!part && is_line && has_enough_lines(ip->i_ump))
+        return;
     if (!part)
         part = list_fresh(ip, from);
-    from = min(from, part->fp_from);
-    to = max(to, part->fp_to);
-    ip->i_ump->um_fresh_bytes += (to - from) - (part->fp_to - part->fp_from);
-    part->fp_from = from;
-    part->fp_to = to;
+    const off_t before = cost_of(part);
+    part->fp_from = min(from, part->fp_from);
+    part->fp_to = max(to, part->fp_to);
+    part->fp_is_line = part->fp_is_line && is_line;
+    ip->i_ump->um_fresh_bytes += cost_of(part) - before;
 }
 
-void ffs_add_fresh(inode *ip, off_t from, off_t length)
+void ffs_add_fresh(inode *ip, off_t from, off_t length, bool is_line)
 {
     mutex_guard guard(ip->i_ump->um_fresh_lock);
-    add_fresh(ip, from, from + length);
+    add_fresh(ip, from, from + length, is_line);
 }
 
 bool ffs_is_fresh(inode *ip, off_t from, off_t to)
@@ -72,7 +103,7 @@ bool ffs_is_fresh(inode *ip, off_t from, off_t to)
         return false;
     mutex_guard guard(ip->i_ump->um_fresh_lock);
     for (const fresh_part &part : ip->i_ump->um_fresh)
-        if (part.fp_inode == ip && part.fp_from < to && from < part.fp_to)
+        if (part.fp_inode == ip && !part.fp_is_line && part.fp_from < to && from < part.fp_to)
             return true;
     return false;
 }
@@ -81,7 +112,7 @@ static void take_off_list(fresh_part *part) REQUIRES(part->fp_inode->i_ump->um_f
 {
     inode *ip = part->fp_inode;
     ip->i_ump->um_fresh.remove(part);
-    ip->i_ump->um_fresh_bytes -= EACH + part->fp_to - part->fp_from;
+    ip->i_ump->um_fresh_bytes -= cost_of(part);
     if (part == &ip->i_first_fresh)
         part->fp_inode = nullptr;
     else
@@ -94,33 +125,39 @@ static off_t end_of_transfer(const fresh_part *part)
     return min(part->fp_to, (part->fp_from & ~off_t{MAXPHYS - 1}) + MAXPHYS);
 }
 
-/* What one transfer has of the oldest part. What the disk refuses is still fresh. */
-static int write_first(ufsmount *ump) LETS_GO(ump->um_fresh_lock)
+/*
+ * What one transfer has of a part. What the disk refuses is still fresh. But a line that it refuses
+ * twice is left to the syncer: without it nobody's old data are seen, so the journal needn't end.
+ */
+static int write_part(ufsmount *ump, fresh_part *part) LETS_GO(ump->um_fresh_lock)
 {
-    fresh_part *part = ump->um_fresh.first();
+    const bool is_line = part->fp_is_line;
     inode *ip = part->fp_inode;
     const off_t from = part->fp_from, to = end_of_transfer(part);
     if (to == part->fp_to) {
         take_off_list(part);
     } else {
+        ump->um_fresh_bytes -= cost_of(part);
         part->fp_from = to;
-        ump->um_fresh_bytes -= to - from;
+        ump->um_fresh_bytes += cost_of(part);
         ip->i_fresh_parts++;
     }
     ump->um_fresh_writers++;
     mutex_exit(&ump->um_fresh_lock);
     const unsigned start = getticks();
-    const int error = ffs_write_pages(ITOV(ip), trunc_page(from), round_page(to), PGO_SYNCIO);
+    int error = ffs_write_pages(ITOV(ip), trunc_page(from), round_page(to), PGO_SYNCIO);
+    if (error && is_line)
+        error = ffs_write_pages(ITOV(ip), trunc_page(from), round_page(to), PGO_SYNCIO);
     const unsigned took = getticks() - start;
     mutex_enter(&ump->um_fresh_lock);
     if (to - from == MAXPHYS && took > 0) /* or there was nothing to write */
         ump->um_transfer_time = took;
-    if (error)
-        add_fresh(ip, from, to);
+    if (error && !is_line)
+        add_fresh(ip, from, to, false);
     ip->i_fresh_parts--;
     ump->um_fresh_writers--;
     cv_broadcast(&ump->um_fresh_done);
-    return error;
+    return is_line ? 0 : error;
 }
 
 static int write_all(ufsmount *ump)
@@ -129,7 +166,7 @@ static int write_all(ufsmount *ump)
     while (!ump->um_fresh.empty() || ump->um_fresh_writers > 0) {
         if (ump->um_fresh.empty())
             cv_wait(&ump->um_fresh_done, &ump->um_fresh_lock);
-        else if (int error = write_first(ump))
+        else if (int error = write_part(ump, ump->um_fresh.first()))
             return error;
     }
     return 0;
@@ -160,7 +197,8 @@ static void end_turn(ufsmount *ump, fresh_line &line) REQUIRES(ump->um_fresh_loc
  */
 static void make_room(ufsmount *ump, off_t most) LETS_GO(ump->um_fresh_lock)
 {
-    for (int i = 0; i < 2 && ump->um_fresh_bytes > most && write_first(ump) == 0; i++)
+    for (int i = 0;
+         i < 2 && ump->um_fresh_bytes > most && write_part(ump, first_that_counts(ump)) == 0; i++)
         continue;
 }
 
@@ -170,7 +208,7 @@ static void make_room(ufsmount *ump, off_t most) LETS_GO(ump->um_fresh_lock)
  */
 static void start_first(ufsmount *ump) LETS_GO(ump->um_fresh_lock)
 {
-    const fresh_part *part = ump->um_fresh.first();
+    const fresh_part *part = first_that_counts(ump);
     if (!part)
         return;
     inode *ip = part->fp_inode;
@@ -222,7 +260,7 @@ void ffs_wait_for_room(vnode *vp, off_t from, std::size_t length)
     {
         const journal_transaction transaction(vp->v_mount);
         mutex_guard guard(ump->um_fresh_lock);
-        add_fresh(ip, from, from + MAXPHYS);
+        add_fresh(ip, from, from + MAXPHYS, false);
         end_turn(ump, ump->um_fresh_large);
     }
     /* A commit will wait for the last complete transfer. */
@@ -241,7 +279,7 @@ void ffs_forget_fresh(inode *ip)
             if (part.fp_inode == ip) {
                 take_off_list(&part);
                 ip->i_fresh_parts--;
-                if (ump->um_fresh.empty())
+                if (ump->um_fresh_bytes == 0)
                     ump->um_fresh_is_temporary = true;
             }
         if (ip->i_fresh_parts == 0)

@@ -329,8 +329,8 @@ static int write_pages(const begun_write &write, journal_transaction &transactio
         error = ubc_uiomove(&vp->v_uobj, uio, count, advice,
                             UBC_WRITE | (is_new ? int{UBC_BUSYPAGES} : 0));
         /* Somebody may have written all that was fresh before there were any pages here. */
-        if (is_new && vp->v_mount->mnt_wapbl)
-            ffs_add_fresh(VTOI(vp), from, off_t(count));
+        if (to > old_size && vp->v_mount->mnt_wapbl)
+            ffs_add_fresh(VTOI(vp), from, off_t(count), !is_new);
         if (vp->v_size < to)
             uvm_vnp_setsize(vp, to);
         if (uio->uio_missing > 0 && uio->uio_resid < resid &&

@@ -46,9 +46,15 @@ static std::uint64_t size_of_volume(const fs *fs)
     return std::uint64_t(fs->fs_size) << fs->fs_fshift;
 }
 
+/* The oldest volumes have other things where the superblock tells of it. */
+static bool can_have_log(const fs *fs)
+{
+    return fs->fs_magic != FS_UFS1_MAGIC || fs->fs_old_flags & FS_FLAGS_UPDATED;
+}
+
 int ffs_find_log(const mount *mp, const fs *fs, vnode *devvp, journal_place *place)
 {
-    if (fs->fs_magic == FS_UFS1_MAGIC && !(fs->fs_old_flags & FS_FLAGS_UPDATED))
+    if (!can_have_log(fs))
         return EINVAL;
     if (fs->fs_journal_version != UFS_WAPBL_VERSION)
         return EFTYPE;
@@ -275,7 +281,7 @@ int ffs_wapbl_start(mount *mp)
 {
     ufsmount *ump = VFSTOUFS(mp);
     fs *fs = ump->um_fs;
-    if (fs->fs_magic == FS_UFS1_MAGIC && !(fs->fs_old_flags & FS_FLAGS_UPDATED)) {
+    if (!can_have_log(fs)) {
         printf("%s: %s: fs superblock in old format, not journaling\n", "ffs_wapbl_start",
                mp->mnt_stat.f_mntonname);
         mp->mnt_flag &= ~MNT_LOG;
@@ -340,6 +346,7 @@ int ffs_wapbl_stop(mount *mp, bool force)
 int ffs_begin_changes(mount *mp)
 {
     ufsmount *ump = VFSTOUFS(mp);
+    const fs *fs = ump->um_fs;
     int error = 0;
     if (mp->mnt_flag & MNT_LOG)
         error = ffs_wapbl_start(mp);
@@ -347,9 +354,12 @@ int ffs_begin_changes(mount *mp)
         error = give_up_replayed_log(ump);
     else
         ump->um_fs->fs_flags &= ~FS_DOWAPBL; /* it could not be read */
-    if (error == 0)
-        ffs_wapbl_replay_finish(mp);
-    return error;
+    if (error)
+        return error;
+    ffs_wapbl_replay_finish(mp);
+    if (!mp->mnt_wapbl && can_have_log(fs) && fs->fs_journal_flags & UFS_WAPBL_FLAGS_CLEAR_LOG)
+        wapbl_remove_log(mp);
+    return 0;
 }
 
 int ffs_leave_log(mount *mp)

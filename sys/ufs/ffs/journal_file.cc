@@ -42,14 +42,20 @@ static free_run longest_run(ufsmount *ump, std::uint32_t index, std::int64_t eno
     return best;
 }
 
-/* In the middle, or as near as there is one: it is written to whatever else is. */
-static free_run wapbl_find_log_start(ufsmount *ump, std::int64_t enough)
+/*
+ * In the middle, or as near as there is one: it is written to whatever else is. A large volume has
+ * thousands of groups, and often none with `enough`. So after a while the least will do, and only
+ * those groups are read that may have it.
+ */
+static free_run wapbl_find_log_start(ufsmount *ump, std::int64_t enough, std::int64_t least)
 {
-    const std::int64_t groups = ump->um_fs->fs_ncg;
+    constexpr std::int64_t a_while = 100;
+    const fs *fs = ump->um_fs;
+    const std::int64_t groups = fs->fs_ncg;
     free_run best = {};
-    for (std::int64_t i = 0; i < groups && best.blocks < enough; i++) {
+    for (std::int64_t i = 0; i < groups && best.blocks < (i < a_while ? enough : least); i++) {
         const std::int64_t group = groups / 2 + (i % 2 ? -(i + 1) / 2 : i / 2);
-        if (group < 0 || group >= groups)
+        if (group < 0 || group >= groups || (i >= a_while && fs->fs_csp[group].cs_nbfree < least))
             continue;
         const free_run run = longest_run(ump, std::uint32_t(group), enough);
         if (run.blocks > best.blocks)
@@ -73,7 +79,7 @@ static int find_room(ufsmount *ump, std::uint64_t wanted, std::uint64_t least, l
 {
     const fs *fs = ump->um_fs;
     const std::int64_t most = blocks_for(fs, wanted), indirect = indirect_blocks(fs, most);
-    free_run run = wapbl_find_log_start(ump, most + indirect);
+    free_run run = wapbl_find_log_start(ump, most + indirect, blocks_for(fs, least) + indirect);
     if (ffs_has_snapshots(ump)) /* whose copies need the reserve */
         run.blocks =
             clamp(ffs_fragstoblks(fs, ffs_free_for_users(ump)), std::int64_t{0}, run.blocks);

@@ -63,6 +63,7 @@ struct fresh_part {
     tailq_link<fresh_part> fp_link;
     inode *fp_inode; /* null: it is not in use */
     off_t fp_from, fp_to;
+    bool fp_is_line; /* was added to blocks that the file had already */
 };
 
 /* Those who wait to add some have numbers: whose turn it is, and which is given out next. */
@@ -123,7 +124,7 @@ struct ufsmount {
     fresh_line um_fresh_small GUARDED_BY(um_fresh_lock); /* of those who add little */
     fresh_line um_fresh_large GUARDED_BY(um_fresh_lock); /* of those who copy */
     unsigned um_transfer_time GUARDED_BY(um_fresh_lock); /* of the disk for MAXPHYS, in ticks */
-    /* How long it takes to write all parts, in bytes of one transfer. */
+    /* How long it takes to write all parts but for lines, in bytes of one transfer. */
     off_t um_fresh_bytes GUARDED_BY(um_fresh_lock);
     /* All of it went with its files, and there has not been too much since. */
     bool um_fresh_is_temporary GUARDED_BY(um_fresh_lock);

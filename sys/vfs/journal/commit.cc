@@ -243,13 +243,21 @@ static buf *take_logged(wapbl *wl)
     }
 }
 
+/*
+ * The log gets room back when all blocks of the oldest commit are at home, and everybody may be
+ * waiting for that. Given thousands at once, the disk would write these among the last.
+ */
 static void send_home(wapbl *wl)
 {
+    constexpr int most = 64;
     while (buf *bp = take_logged(wl)) {
         bp->b_flags &= ~B_LOCKED;
         bp->b_flags |= B_ASYNC;
         bp->b_iodone = wapbl_biodone;
         bwrite(bp); /* whoever has the file system suspended may wait for it */
+        mutex_guard guard(wl->wl_mtx);
+        while (wl->wl_homing >= most)
+            cv_wait(&wl->wl_changed, &wl->wl_mtx);
     }
 }
 

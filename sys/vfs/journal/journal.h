@@ -11,6 +11,7 @@ struct wapbl_ops {
     void (*wo_wapbl_discard)(wapbl *);
     bool (*wo_wapbl_replay_isopen)(wapbl_replay *);
     bool (*wo_wapbl_replay_can_read)(wapbl_replay *, daddr_t, long length);
+    bool (*wo_wapbl_replay_has_all)(wapbl_replay *, daddr_t, long length);
     int (*wo_wapbl_replay_read)(wapbl_replay *, void *, daddr_t, long length);
     void (*wo_wapbl_add_buf)(wapbl *, buf *);
     void (*wo_wapbl_remove_buf)(wapbl *, buf *);

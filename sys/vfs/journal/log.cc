@@ -47,7 +47,6 @@ void log_open(journal_log *jl, const fsid_t &id)
                       .wc_circ_off = jl->jl_circ_off,
                       .wc_circ_size = jl->jl_circ_size};
     jl->jl_scratch = kmem_alloc_array<std::uint8_t>(block);
-    jl->jl_header_flags = writes_through(jl->jl_devvp) ? B_MEDIA_FUA : 0u;
     jl->jl_count = min(wapbl_journal_iobufs, 64);
     jl->jl_transfers = kmem_zalloc_array<log_transfer>(std::size_t(jl->jl_count));
     for (int i = 0; i < jl->jl_count; i++)
@@ -176,6 +175,10 @@ int wapbl_write_commit(journal_log *jl, off_t head, off_t tail)
     wc->wc_tail = tail;
     wc->wc_time = std::uint64_t(now.tv_sec);
     wc->wc_timensec = std::uint32_t(now.tv_nsec);
+    if (jl->jl_allow_dpofua != wapbl_allow_dpofua) {
+        jl->jl_allow_dpofua = wapbl_allow_dpofua;
+        jl->jl_header_flags = writes_through(jl->jl_devvp) ? B_MEDIA_FUA : 0u;
+    }
     /* What the header speaks of, and what it no longer needs to, comes first. */
     int error = sync_cache(jl, "1");
     if (error == 0)

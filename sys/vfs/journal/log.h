@@ -23,6 +23,7 @@ struct journal_log {
     std::int64_t jl_circ_off, jl_circ_size; /* of the ring */
     journal_header *jl_header;              /* a log block, as it was written last */
     std::uint8_t *jl_scratch;               /* another one, in which records begin */
+    int jl_allow_dpofua;                    /* the setting, as it was at the last header */
     unsigned jl_header_flags;               /* B_MEDIA_FUA: past the disk's cache */
 
     log_transfer *jl_transfers; /* used in turn */

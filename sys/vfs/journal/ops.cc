@@ -11,6 +11,7 @@ constinit const wapbl_ops wapbl_journal_ops = {
     .wo_wapbl_discard = wapbl_discard,
     .wo_wapbl_replay_isopen = wapbl_replay_isopen1,
     .wo_wapbl_replay_can_read = wapbl_replay_can_read,
+    .wo_wapbl_replay_has_all = wapbl_replay_has_all,
     .wo_wapbl_replay_read = wapbl_replay_read,
     .wo_wapbl_add_buf = wapbl_add_buf,
     .wo_wapbl_remove_buf = wapbl_remove_buf,

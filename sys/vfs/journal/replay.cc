@@ -302,10 +302,21 @@ static const journal_header *find_header(const std::uint8_t *slots, const journa
     return nullptr;
 }
 
+/* Some disks can't read a sector that was half written before it is written again. */
+static int read_headers(const wapbl_replay *wr, std::size_t size)
+{
+    const daddr_t first = wr->wr_logpbn * daddr_t(size) / DEV_BSIZE;
+    if (wapbl_read(wr->wr_scratch, 2 * size, wr->wr_devvp, first) == 0)
+        return 0;
+    memset(wr->wr_scratch, 0, 2 * size);
+    const int error = wapbl_read(wr->wr_scratch, size, wr->wr_devvp, first);
+    const daddr_t second = first + daddr_t(size / DEV_BSIZE);
+    return wapbl_read(wr->wr_scratch + size, size, wr->wr_devvp, second) == 0 ? 0 : error;
+}
+
 static int open_log(wapbl_replay *wr, const journal_place *place)
 {
-    if (int error = wapbl_read(wr->wr_scratch, 2 * place->block_size, wr->wr_devvp,
-                               wr->wr_logpbn * daddr_t(place->block_size) / DEV_BSIZE))
+    if (int error = read_headers(wr, place->block_size))
         return error;
     const journal_header *wc = find_header(wr->wr_scratch, place);
     if (!wc)
@@ -422,6 +433,15 @@ bool wapbl_replay_can_read(wapbl_replay *wr, daddr_t block, long length)
             return true;
     }
     return false;
+}
+
+bool wapbl_replay_has_all(wapbl_replay *wr, daddr_t block, long length)
+{
+    for (; length > 0; length -= unit_of(wr), block += unit_in_blocks(wr)) {
+        if (!find_block(wr, block))
+            return false;
+    }
+    return true;
 }
 
 int wapbl_replay_read(wapbl_replay *wr, void *data, daddr_t block, long length)

@@ -53,5 +53,6 @@ void wapbl_replay_free(wapbl_replay *);
 
 bool wapbl_replay_isopen1(wapbl_replay *);
 bool wapbl_replay_can_read(wapbl_replay *, daddr_t, long length);
+bool wapbl_replay_has_all(wapbl_replay *, daddr_t, long length);
 int wapbl_replay_read(wapbl_replay *, void *data, daddr_t, long length);
 }

@@ -224,10 +224,14 @@ static void expect_homes(const journalled_disk &disk, const std::uint8_t *found)
 static constexpr wapbl_ops replay_ops = {
     .wo_wapbl_replay_isopen = wapbl_replay_isopen1,
     .wo_wapbl_replay_can_read = wapbl_replay_can_read,
+    .wo_wapbl_replay_has_all = wapbl_replay_has_all,
     .wo_wapbl_replay_read = wapbl_replay_read,
 };
 
-/* Through the device, as file systems read. */
+/*
+ * Through the device, as file systems read. What was on its way home when the power failed may be
+ * unreadable there.
+ */
 static void read_while_open(const journalled_disk &disk, wapbl_replay *wr)
 {
     auto *mp = kmem_new<mount>();
@@ -237,10 +241,15 @@ static void read_while_open(const journalled_disk &disk, wapbl_replay *wr)
     auto *found = kmem_alloc_array<std::uint8_t>(std::size_t(HOMES * disk.unit));
     for (int at = 0, units; at < HOMES; at += units) {
         units = min(int(1 + ktest_random() % 8), HOMES - at);
+        int logged = 0;
+        while (logged < units && disk.newest[at + logged])
+            logged++;
+        disk.md->bad_sector = logged == units ? at : -1;
         KCHECK_EQ(wapbl_read(found + at * disk.unit, std::size_t(units * disk.unit), disk.vp,
                              at * disk.unit / DEV_BSIZE),
                   0);
     }
+    disk.md->bad_sector = -1;
     expect_homes(disk, found);
     kmem_free_array(found, std::size_t(HOMES * disk.unit));
     spec_node_setmountedfs(disk.vp, nullptr);
@@ -313,6 +322,22 @@ KTEST(damaged_logs_are_refused_or_read)
     record()->wc_blocks[0].wc_daddr = INT64_MAX; /* what is behind it is a negative number */
     wapbl_replay *wr = nullptr;
     KCHECK_EQ(wapbl_replay_start(&wr, &place), EFTYPE);
+}
+
+/* The power failed while it was written, and the disk can't read it now. */
+KTEST(one_header_is_enough)
+{
+    journalled_disk disk(512);
+    fill_log(disk);
+    const unsigned last = disk.header.wc_generation - 1;
+    for (const unsigned generation : {last, last - 1}) {
+        disk.md->bad_sector = LOG + generation % 2;
+        wapbl_replay *wr = disk.replay();
+        KREQUIRE(wr);
+        KCHECK_EQ(wr->wr_generation, generation == last ? last - 1 : last);
+        wapbl_replay_stop(wr);
+        wapbl_replay_free(wr);
+    }
 }
 
 /* The next journal keeps the whole list. */

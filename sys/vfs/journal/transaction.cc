@@ -49,12 +49,18 @@ static bool has_room_in_log(wapbl *wl, std::size_t wanted) REQUIRES(wl->wl_mtx)
     return wl->wl_needed_bytes <= most && wl->wl_reserved_bytes <= most;
 }
 
+/*
+ * When the log is full, everybody waits until the oldest commit's blocks are at home, so there must
+ * not be too many. With far fewer, the same ones would be written again and again.
+ */
+static constexpr int MOST_BLOCKS = 300;
+
 static room find_room(wapbl *wl) REQUIRES(wl->wl_mtx)
 {
     const std::size_t length = changes_len(wl);
     if (wl->wl_bufbytes > wl->wl_bufbytes_max / 4 || wl->wl_dealloccnt >= MOST_DEALLOCATIONS / 2 ||
         (wl->wl_dealloccnt > 0 && wl->wl_user.is_short(wl->wl_mount)) ||
-        length > wapbl_capacity(wl) / 2)
+        length > wapbl_capacity(wl) / 2 || wl->wl_bufcount > MOST_BLOCKS)
         return room::after_commit;
     const std::size_t more = (wl->wl_lock_count + 1) * wl->wl_user.each + wl->wl_user.shared;
     /* A commit makes nothing shorter of the list of files without a name. */

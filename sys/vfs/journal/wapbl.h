@@ -5,8 +5,8 @@
  * Blocks that transactions change stay in memory, locked. A commit writes all of them to the log at
  * once, while nobody is inside a transaction, and from then on their changes are safe. So there is
  * no hurry to write them to their homes as well: many change again soon, and the next commit has
- * them, too. When half of the log is full, a thread sends all home, and what the log has of them is
- * not needed any more.
+ * them, too. When half of the log is full, a thread sends all home, few at a time, and what the log
+ * has of them is not needed any more.
  *
  * If the disk refuses any of these writes, the journal has failed: no transaction begins any more,
  * and nothing on the volume changes. The next mount goes on from the last commit.

@@ -158,9 +158,21 @@ static void change_folder()
     }
 }
 
+/* Nobody syncs the log. But as long as the disk says it is, it has its lines. */
+static void add_line(file &log)
+{
+    const int fd = open(log.path, O_RDWR | O_CREAT, 0644);
+    const int count = write_words(log, fd, log.size / 4, 1 + random_below(60));
+    log.size += count > 0 ? unsigned(count) : 0;
+    close(fd);
+}
+
 static void work()
 {
+    file log = {.number = (self + 1) * 1000};
+    snprintf(log.path, sizeof(log.path), "log%u", self);
     for (unsigned step = 0; step < STEPS; step++) {
+        add_line(log);
         file &file = files[random_below(FILES)];
         const unsigned what = random_below(16);
         if (file.number == 0 || what < 7)
@@ -186,6 +198,8 @@ static int work_together()
     CHECK(read(seed, &random_state, sizeof(random_state)) == sizeof(random_state));
     close(seed);
     CHECK(unlink("seed") == 0);
+    /* Some volumes' journals have headers that go past the disk's cache from now on. */
+    CHECK(change_setting("vfs.wapbl.allow_dpofua", int(random_state % 2)) == 0);
     CHECK(mkdir("a", 0755) == 0 && mkdir("b", 0755) == 0 && mkdir("a/c", 0755) == 0);
     for (self = 0; self < PROCESSES; self++) {
         random_state = (random_state + self) * 2654435761u | 1;

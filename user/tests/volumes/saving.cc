@@ -501,6 +501,44 @@ static void live_beside_databases()
     expect_short("makes temporary files", "databases", files, 4 * longest_wait(1000));
 }
 
+/* They fill the journal's log again and again, and everybody needs a little room there. */
+static void live_beside_new_folders()
+{
+    const pid_t group = begin_many(1, [](own_file) {
+        for (int i = 0;; i = (i + 1) % 6000) {
+            char name[20];
+            snprintf(name, sizeof(name), "folder%d", i % 3000);
+            CHECK((i < 3000 ? mkdir(name, 0755) : rmdir(name)) == 0);
+        }
+    });
+    task saves = {};
+    for (int i = 0; i < 30; i++, sleep_a_moment(200))
+        saves.measure([] { save(100); });
+    end_many(group);
+    expect_short("saves", "new folders", saves, 2 * longest_wait(500));
+}
+
+/* No commit has time for a line in each of so many files. */
+static void save_after_many_lines()
+{
+    constexpr int files = 1000;
+    auto with_all = [](void (*deed)(const char *name)) {
+        for (int i = 0; i < files; i++) {
+            char name[20];
+            snprintf(name, sizeof(name), "notes%d", i);
+            deed(name);
+        }
+    };
+    with_all([](const char *name) { CHECK(mknod(name, S_IFREG | 0644, 0) == 0); });
+    with_all(add_line);
+    sync();
+    with_all(add_line);
+    task saves = {};
+    saves.measure([] { save(100); });
+    with_all([](const char *name) { CHECK(unlink(name) == 0); });
+    expect_short("saves", "many lines", saves, 2 * longest_wait(500));
+}
+
 /* What no commit waits for is written later, and whoever writes it doesn't wait either. */
 static void write_without_waiting()
 {
@@ -647,6 +685,8 @@ int main(int argc, char **argv)
         live_beside_download();
         use_temporary_files_alone();
         live_beside_databases();
+        live_beside_new_folders();
+        save_after_many_lines();
     }
     {
         const left_file left("left");

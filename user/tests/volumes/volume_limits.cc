@@ -446,7 +446,10 @@ static void try_longest_piece()
     CHECK(fsync(fd) == 0 && close(fd) == 0 && unlink("piece") == 0);
     sleep_milliseconds(100);
     CHECK(statvfs1("/mnt", &after, MNT_WAIT) == 0 && after.f_bfree == before.f_bfree);
-    CHECK(update(0) == 0);
+    /* Until the volume goes, whatever else is freed comes back late, too. */
+    ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
+    CHECK(chdir("/") == 0 && unmount("/mnt", 0) == 0);
+    CHECK(mount("ffs", "/mnt", 0, &args, sizeof(args)) == 0 && chdir("/mnt") == 0);
 }
 
 /* Who waits for a lock when the volume goes hears of that. */
@@ -502,7 +505,21 @@ static int volume_limits()
     return 0;
 }
 
+/* The journal is to go, and nobody asks for another one. */
+static void drop_log()
+{
+    ufs_mount_args args = {as_user_ptr("/dev/sd0a")};
+    change_superblock([](char *superblock) {
+        CHECK(superblock[JOURNAL] == 1);
+        superblock[JOURNAL + 7] = 2;
+    });
+    CHECK(mount("ffs", "/mnt", 0, &args, sizeof(args)) == 0 && unmount("/mnt", 0) == 0);
+    change_superblock([](char *superblock) { CHECK(superblock[JOURNAL] == 0); });
+}
+
 int main()
 {
-    return run_on_disk(volume_limits);
+    const int status = run_on_disk(volume_limits);
+    drop_log();
+    return status || failed_checks;
 }
