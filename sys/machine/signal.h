@@ -14,6 +14,8 @@ extern "C" {
  * setcontext() returns it to where it was. Ends the process when there is no room for the frame.
  */
 void sendsig_siginfo(const ksiginfo *, const sigset_t *mask) LETS_GO(curproc()->p_lock);
+/* Handlers also leave the signal stack by longjmp(), of which only the stack pointer tells. */
+bool on_signal_stack(const lwp *);
 
 /* The registers, with the flags that tell which; not under p_lock. */
 void cpu_getmcontext(lwp *, mcontext_t *, unsigned *flags);

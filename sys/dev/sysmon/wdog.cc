@@ -40,7 +40,7 @@ static void sysmon_wdog_release(sysmon_wdog *smw)
     mutex_guard guard(sysmon_wdog_list_mtx);
     KASSERT(smw->smw_refcnt != 0);
     smw->smw_refcnt--;
-    cv_signal(&sysmon_wdog_cv);
+    cv_broadcast(&sysmon_wdog_cv);
 }
 
 static sysmon_wdog *find_locked(const char *name) REQUIRES(sysmon_wdog_list_mtx)

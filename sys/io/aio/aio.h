@@ -1,7 +1,8 @@
 /*
  * Asynchronous I/O: a process leaves requests, and a thread of its own carries them out in their
- * order. That thread never runs in user mode, but has the process's memory, descriptors and
- * identity. It comes with the first request, and ends with the program.
+ * order, but for reads that have to wait for data. That thread never runs in user mode, but has the
+ * process's memory, descriptors and identity. It comes with the first request, and ends with the
+ * program.
  *
  * The program's record of a request says how far it is: JOB_WIP until everything is done, then
  * JOB_DONE. Its address names the request.
@@ -12,6 +13,7 @@
 #pragma once
 
 #include "abi/aio.h"
+#include "io/descriptor/select.h"
 #include "kern/base/annotations.h"
 #include "kern/base/user_ptr.h"
 #include "kern/sync/condvar.h"
@@ -52,7 +54,7 @@ struct aio_job {
 
 struct aioproc {
     kmutex aio_mtx;
-    kcondvar aio_worker_cv;              /* the worker waits for requests */
+    selinfo aio_worker_sel;              /* the worker waits for requests, and for their files */
     kcondvar done_cv;                    /* one is done */
     aio_job *curjob GUARDED_BY(aio_mtx); /* is being carried out */
     tailq<aio_job, &aio_job::list> jobs_queue GUARDED_BY(aio_mtx);

@@ -25,7 +25,6 @@ KTEST(aio_stays_while_an_ending_process_has_requests)
         const int fd = open_test_file(&answer, &operations);
         auto *aio = kmem_new<aioproc>();
         mutex_init(&aio->aio_mtx, MUTEX_DEFAULT, IPL_NONE);
-        cv_init(&aio->aio_worker_cv, "aiowork");
         cv_init(&aio->done_cv, "aiodone");
         aio->curjob = pool_get(&aio_jobs_pool, PR_WAITOK | PR_ZERO);
         aio->curjob->fp = fd_getfile2(p, fd);

@@ -44,7 +44,7 @@ static int aio_create_worker(lwp *l, aioproc *aio)
 
 static void aioproc_free(aioproc *aio)
 {
-    cv_destroy(&aio->aio_worker_cv);
+    seldestroy(&aio->aio_worker_sel);
     cv_destroy(&aio->done_cv);
     mutex_destroy(&aio->aio_mtx);
     kmem_delete(aio);
@@ -59,7 +59,7 @@ int aio_procinit(lwp *l)
         return 0; /* another thread was faster */
     auto *aio = kmem_new<aioproc>();
     mutex_init(&aio->aio_mtx, MUTEX_DEFAULT, IPL_NONE);
-    cv_init(&aio->aio_worker_cv, "aiowork");
+    selinit(&aio->aio_worker_sel);
     cv_init(&aio->done_cv, "aiodone");
     if (aio_create_worker(l, aio)) {
         aioproc_free(aio);
@@ -156,7 +156,7 @@ static bool aio_append(aioproc *aio, aio_job *job)
     aio->jobs_count++;
     if (job->lio)
         job->lio->refcnt++;
-    cv_signal(&aio->aio_worker_cv);
+    selnotify(&aio->aio_worker_sel, 0, 0);
     return true;
 }
 

@@ -1,7 +1,11 @@
 /* The thread that carries out a process's requests. */
 #include "abi/errno.h"
+#include "abi/termios.h"
+#include "abi/ttycom.h"
 #include "io/aio/aio.h"
 #include "io/descriptor/file.h"
+#include "io/socket/domain.h"
+#include "io/socket/socket.h"
 #include "kern/alloc/pool.h"
 #include "kern/process/proc.h"
 #include "kern/sched/switch.h"
@@ -11,6 +15,7 @@
 #include "machine/copy.h"
 #include "uvm/uio.h"
 #include "vfs/file/vnops.h"
+#include "vfs/vnode/vnode_ops.h"
 #include <utility>
 
 /* What other threads do for every call, on its way in and out. */
@@ -86,18 +91,61 @@ static int aio_process(aio_job *job)
     return error;
 }
 
-/* The next request; null: something else is to be seen to. */
-static aio_job *aio_next(aioproc *aio)
+/*
+ * Some files never say that they are ready. A socket may have a time limit for each read, or refuse
+ * it because nobody is connected.
+ */
+static bool tells_when_ready(const file *fp)
 {
+    if (fp->f_type != DTYPE_SOCKET)
+        return fp->f_type == DTYPE_VNODE || fp->f_type == DTYPE_PIPE;
+    const auto *so = static_cast<const socket *>(fp->f_data);
+    return read_unlocked(so->so_rcv.sb_waitticks) == 0 &&
+           (read_unlocked(so->so_state) & (SS_CONNECTED | SS_CONNECTING) ||
+            !(so->so_proto->pr_flags & PR_NEEDCONN));
+}
+
+/* Without input, a read from a terminal may end at once, or after a time. */
+static bool ends_without_input(file *fp)
+{
+    termios t;
+    return fp->f_type == DTYPE_VNODE &&
+           VOP_IOCTL(static_cast<vnode *>(fp->f_data), TIOCGETA, &t, fp->f_flag, fp->f_cred) == 0 &&
+           !(t.c_lflag & ICANON) && t.c_cc[VMIN] == 0;
+}
+
+/* A read that waits, for ever perhaps, holds up no others but the next ones from its file. */
+static bool has_to_wait(const aio_job &job)
+{
+    file *fp = job.fp;
+
+    if (job.aio_op != AIO_READ || !fp || job.aiocbp.aio_nbytes == 0 || (fp->f_flag & FNONBLOCK) ||
+        !tells_when_ready(fp))
+        return false;
+    return fp->f_ops->fo_poll(fp, POLLIN | POLLRDNORM | POLLERR | POLLHUP) == 0 &&
+           !ends_without_input(fp);
+}
+
+static bool aio_take_next(void *process)
+{
+    auto *aio = static_cast<aioproc *>(process);
     const mutex_guard guard(aio->aio_mtx);
 
-    while (aio->jobs_queue.empty())
-        if (cv_wait_sig(&aio->aio_worker_cv, &aio->aio_mtx))
-            return nullptr;
-    aio_job *job = aio->curjob = aio->jobs_queue.pop_front();
-    aio->jobs_count--;
-    aio_uncount(job);
-    return job;
+    selrecord(curlwp, &aio->aio_worker_sel);
+    for (aio_job &ready : aio->jobs_queue) {
+        if (has_to_wait(ready))
+            continue;
+        /* What has come since the look at an earlier read from the file is for that one. */
+        aio_job *job = aio->jobs_queue.first();
+        while (job != &ready && (job->fp != ready.fp || has_to_wait(*job)))
+            job = aio->jobs_queue.next(job);
+        aio->jobs_queue.remove(job);
+        aio->jobs_count--;
+        aio_uncount(job);
+        aio->curjob = job;
+        return true;
+    }
+    return false;
 }
 
 static void aio_finish(aioproc *aio, aio_job *job, int error)
@@ -123,7 +171,9 @@ void aio_worker(void *)
 
     for (;;) {
         aio_see_to_process(l);
-        if (aio_job *job = aio_next(aio))
+        sel_wait_until("aiowork", aio_take_next, aio);
+        /* Nobody else changes it. Null: something else is to be seen to. */
+        if (aio_job *job = read_unlocked(aio->curjob))
             aio_finish(aio, job, aio_process(job));
     }
 }

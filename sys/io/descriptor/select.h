@@ -51,6 +51,12 @@ void selnotify(selinfo *, int events, long hint);
 int selrecord_knote(selinfo *, knote *); /* like klist_insert() */
 bool selremove_knote(selinfo *, knote *);
 
+/*
+ * Until the function has found something, for a thread that waits for several objects. It leaves
+ * the thread's name with all of them. EINTR; 0 may be a false alarm.
+ */
+int sel_wait_until(const char *what, bool (*look)(void *), void *argument);
+
 /* Of a CPU that is attached. */
 void selsysinit(cpu_info *);
 }

@@ -3,6 +3,7 @@
 #include "io/descriptor/call_buffer.h"
 #include "io/descriptor/fd_impl.h"
 #include "io/descriptor/scan.h"
+#include "io/descriptor/select.h"
 #include "io/descriptor/syscalls.h"
 #include "kern/cpu/info.h"
 #include "kern/process/limits/limits.h"
@@ -45,6 +46,8 @@ struct question {
     unsigned words; /* of a set */
     pollfd *entries;
     unsigned count;
+    bool (*look)(void *) = nullptr; /* or what only the caller can tell; there is one entry then */
+    void *argument = nullptr;
 };
 
 /*
@@ -161,6 +164,13 @@ static int look_at_entries(lwp *l, const question &q)
     return ready;
 }
 
+static int look_for_caller(lwp *l, const question &q)
+{
+    q.entries->revents = 0;
+    l->l_selrec = reinterpret_cast<std::uintptr_t>(q.entries);
+    return q.look(q.argument);
+}
+
 static constinit const syncobj select_syncobj = {
     .sobj_flag = SOBJ_SLEEPQ_LIFO,
     .sobj_unsleep = sleepq_unsleep,
@@ -233,7 +243,9 @@ static int sel_do_scan(const question &q, timespec *limit, const sigset_t *mask,
         const unsigned collisions = sc->sc_ncoll;
         membar_sync();
 
-        if (q.sets)
+        if (q.look)
+            ready = look_for_caller(l, q);
+        else if (q.sets)
             error = look_at_sets(l, q, &ready);
         else
             ready = look_at_entries(l, q);
@@ -249,6 +261,16 @@ static int sel_do_scan(const question &q, timespec *limit, const sigset_t *mask,
     }
     *result = ready;
     return error == ERESTART ? EINTR : error == EWOULDBLOCK ? 0 : error;
+}
+
+int sel_wait_until(const char *what, bool (*look)(void *), void *argument)
+{
+    pollfd any = {.events = ~0};
+    register_t ready;
+
+    return sel_do_scan(
+        {.call = what, .entries = &any, .count = 1, .look = look, .argument = argument}, nullptr,
+        nullptr, &ready);
 }
 
 int selcommon(register_t *result, int nd, user_ptr<std::uint32_t> in, user_ptr<std::uint32_t> ou,

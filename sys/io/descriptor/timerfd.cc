@@ -318,7 +318,7 @@ static int set_timer(timerfd *tfd, int flags, const itimerspec *value, itimerspe
 int do_timerfd_settime(lwp *, int fd, int flags, const itimerspec *wanted, itimerspec *old,
                        register_t *)
 {
-    itimerspec value = *wanted;
+    itimerspec value = *wanted; /* only to check it: short periods are counted as they are */
 
     if (flags & ~(TFD_TIMER_ABSTIME | TFD_TIMER_CANCEL_ON_SET))
         return EINVAL;
@@ -329,7 +329,7 @@ int do_timerfd_settime(lwp *, int fd, int flags, const itimerspec *wanted, itime
         return EBADF;
     if (fp->f_ops != &timerfd_fileops)
         return EINVAL;
-    return set_timer(timer_of(fp), flags, &value, old);
+    return set_timer(timer_of(fp), flags, wanted, old);
 }
 
 int do_timerfd_gettime(lwp *, int fd, itimerspec *value)

@@ -77,6 +77,7 @@ static int kqueue_close(file *fp)
     KASSERT((kq->kq_count & KQ_COUNT) == 0);
     mutex_destroy(&kq->kq_lock);
     cv_destroy(&kq->kq_cv);
+    cv_destroy(&kq->kq_settled);
     seldestroy(&kq->kq_sel);
     kmem_delete(kq);
     return 0;
@@ -148,6 +149,7 @@ int kqueue1(lwp *l, int flags, register_t *result)
     auto kq = kmem_new<kqueue>();
     mutex_init(&kq->kq_lock, MUTEX_DEFAULT, IPL_SCHED);
     cv_init(&kq->kq_cv, "kqueue");
+    cv_init(&kq->kq_settled, "kqueue");
     selinit(&kq->kq_sel);
     kq->kq_fdp = l->l_fd;
 

@@ -115,6 +115,14 @@ void knote_clear_eof(knote *kn)
     kn->kn_kevent.flags &= ~EV_EOF;
 }
 
+/* One thread will do: it wakes the next if something is left. So do queues that watch this one. */
+static void wake_scanner(kqueue *kq) REQUIRES(kq->kq_lock)
+{
+    kq->kq_told = kq->kq_stays = false;
+    cv_signal(&kq->kq_cv);
+    selnotify(&kq->kq_sel, 0, NOTE_SUBMIT);
+}
+
 void note_enqueue(knote *kn)
 {
     kqueue *kq = kn->kn_kq;
@@ -124,8 +132,7 @@ void note_enqueue(knote *kn)
     kn->kn_status |= KN_ACTIVE | KN_QUEUED;
     kq->kq_head.push_back(kn);
     kq->kq_count++;
-    cv_broadcast(&kq->kq_cv);
-    selnotify(&kq->kq_sel, 0, NOTE_SUBMIT);
+    wake_scanner(kq);
 }
 
 void note_activate(knote *kn)
@@ -133,10 +140,11 @@ void note_activate(knote *kn)
     KASSERT((kn->kn_status & KN_MARKER) == 0);
     if (kn->kn_status & KN_WILLDETACH)
         return;
-    if (kn->kn_status & (KN_QUEUED | KN_DISABLED))
-        kn->kn_status |= KN_ACTIVE;
-    else
-        note_enqueue(kn);
+    if ((kn->kn_status & (KN_QUEUED | KN_DISABLED)) == 0)
+        return note_enqueue(kn);
+    kn->kn_status |= KN_ACTIVE;
+    if (kn->kn_status & KN_QUEUED)
+        wake_scanner(kn->kn_kq);
 }
 
 void note_dequeue(knote *kn)
@@ -211,7 +219,7 @@ static void settle_unlocked(knote *kn, filedesc *fdp) LETS_GO(fdp->fd_lock)
     mutex_exit(&fdp->fd_lock);
     mutex_spin_enter(&kn->kn_kq->kq_lock);
     while (record_of(kn)->ki_influx > 0)
-        cv_wait(&kn->kn_kq->kq_cv, &kn->kn_kq->kq_lock);
+        cv_wait(&kn->kn_kq->kq_settled, &kn->kn_kq->kq_lock);
     mutex_spin_exit(&kn->kn_kq->kq_lock);
     mutex_enter(&fdp->fd_lock);
 }

@@ -241,7 +241,7 @@ static int knote_proc_fork_track(proc *parent, proc *child, knote *kn, kqueue *k
     mutex_enter(parent->p_lock);
     mutex_spin_enter(&kq->kq_lock);
     if (--record->ki_influx == 0)
-        cv_broadcast(&kq->kq_cv);
+        cv_broadcast(&kq->kq_settled);
     return error;
 }
 

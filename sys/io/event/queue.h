@@ -25,10 +25,13 @@ struct kqueue {
     tailq<knote, &knote::kn_tqe> kq_head GUARDED_BY(kq_lock);
     kmutex kq_lock;
     filedesc *kq_fdp;
-    selinfo kq_sel; /* who polls it, and the queues that watch it */
-    kcondvar kq_cv; /* events have come, a note has settled, or a scan has ended */
+    selinfo kq_sel;      /* who polls it, and the queues that watch it */
+    kcondvar kq_cv;      /* an event has come, which wakes one thread */
+    kcondvar kq_settled; /* a note has settled, or a scan has ended */
     unsigned kq_count WRITES_GUARDED_BY(kq_lock);
     file_sleepers kq_sleepers GUARDED_BY(kq_lock); /* who waits for events */
+    bool kq_told GUARDED_BY(kq_lock);              /* threads know of all that is queued, */
+    bool kq_stays GUARDED_BY(kq_lock);             /* and have left it there for a tick */
     unsigned kq_depth;                             /* levels of queues below, that it watches */
 };
 

@@ -7,6 +7,22 @@
 
 static constexpr unsigned LONG_WALK = 64; /* notes with nothing to tell */
 
+/*
+ * Another thread has just been told of what is left, and may be about to take it: the others leave
+ * it a tick for that.
+ */
+static int leave_to_others(kqueue *kq) LETS_GO(kq->kq_lock)
+{
+    const int error = kq->kq_sleepers.sleep(&kq->kq_cv, &kq->kq_lock, 1);
+    if (error == EWOULDBLOCK) {
+        kq->kq_stays = kq->kq_told;
+        return 0;
+    }
+    if (error)
+        cv_signal(&kq->kq_cv);
+    return error;
+}
+
 /* EWOULDBLOCK: the time is up. */
 static int wait_for_events(kqueue *kq, timespec *limit, timespec *start) LETS_GO(kq->kq_lock)
 {
@@ -15,7 +31,10 @@ static int wait_for_events(kqueue *kq, timespec *limit, timespec *start) LETS_GO
         if (limit && ticks <= 0)
             return EWOULDBLOCK;
 
-        if (int error = kq->kq_sleepers.sleep(&kq->kq_cv, &kq->kq_lock, ticks))
+        int error = kq->kq_sleepers.sleep(&kq->kq_cv, &kq->kq_lock, ticks);
+        if (error == 0 && kq->kq_told && !kq->kq_stays)
+            error = leave_to_others(kq);
+        if (error)
             return error;
     }
     return 0;
@@ -69,7 +88,7 @@ knote *event_scan::next_note()
             return kn;
         if ((kn->kn_status & KN_MARKER) || record_of(kn)->ki_influx > 0) {
             mutex_exit(&fdp_->fd_lock);
-            cv_wait(&kq_->kq_cv, &kq_->kq_lock);
+            cv_wait(&kq_->kq_settled, &kq_->kq_lock);
         } else if (kn->kn_status & KN_WILLDETACH) {
             unlock();
             kpause("kqscan", false, 1, nullptr);
@@ -169,6 +188,7 @@ int event_scan::walk()
     marker_.kn_kq = kq_;
     marker_.kn_status = KN_MARKER;
     kq_->kq_head.push_back(&marker_);
+    kq_->kq_told = true;
     mutex_spin_exit(&kq_->kq_lock);
     lock();
     for (unsigned seen = 1; error == 0 && wants_more(); seen++) {
@@ -180,8 +200,12 @@ int event_scan::walk()
         if (batched_ == KQ_NEVENTS || seen % LONG_WALK == 0)
             error = flush();
     }
+    if (kq_->kq_head.first() != &marker_)
+        kq_->kq_told = false; /* there was no room for some of it */
     kq_->kq_head.remove(&marker_);
-    cv_broadcast(&kq_->kq_cv);
+    cv_broadcast(&kq_->kq_settled);
+    if (kq_->kq_count & KQ_COUNT)
+        cv_signal(&kq_->kq_cv);
     if (error == 0 && batched_ > 0)
         error = flush();
     mutex_exit(&fdp_->fd_lock);

@@ -1,6 +1,6 @@
 /*
- * Timers. A note's `kn_hook` is its event_timer, `kn_sdata` its period in ticks or TIMER_ONCE, and
- * `kn_kevent.data` counts how often it has run out since that was told.
+ * Timers. A note's `kn_hook` is its event_timer, `kn_sdata` its period in nanoseconds or
+ * TIMER_ONCE, and `kn_kevent.data` counts how often it has run out since that was told.
  */
 #include "abi/errno.h"
 #include "io/event/queue.h"
@@ -14,7 +14,6 @@
 #include "kern/time/timer/callout.h"
 #include "kern/time/timer/nanosleep.h"
 #include "kern/time/timer/timeout.h"
-#include "lib/libkern/minmax.h"
 #include <climits>
 
 static constexpr std::int64_t TIMER_ONCE = -1;
@@ -25,7 +24,8 @@ static constinit volatile unsigned kq_ncallouts = 0;
 
 struct event_timer {
     callout et_callout;
-    unsigned et_due;    /* in which tick */
+    unsigned et_due;    /* in which tick, */
+    int et_early;       /* of which so many nanoseconds were over by then */
     uidinfo *et_user;   /* whose it is */
     timespec et_moment; /* the time of day that it waits for; or 0 */
     day_waiter et_waiter;
@@ -79,8 +79,7 @@ static int filt_timercompute(struct kevent *kev, int *ticks, timespec *moment)
         return EINVAL; /* would come too early */
     if (*ticks == 0)
         *ticks = 1;
-    /* The first wait begins within a tick, and is longer by that one. */
-    kev->data = once ? TIMER_ONCE : max(*ticks - 1, 1);
+    kev->data = once ? TIMER_ONCE : when.tv_sec * NS_PER_SECOND + when.tv_nsec;
     return 0;
 }
 
@@ -88,16 +87,21 @@ static int filt_timercompute(struct kevent *kev, int *ticks, timespec *moment)
 static void start_next_period(knote *kn)
 {
     event_timer *timer = timer_of(kn);
-    const unsigned now = getticks(), period = kn->kn_sdata;
-    const unsigned count = 1 + (now - timer->et_due) / period;
+    const std::int64_t period = kn->kn_sdata, one_tick = tick * 1000;
+    const unsigned now = getticks();
+    const std::int64_t late = (now - timer->et_due) * one_tick + timer->et_early;
+    const std::int64_t count = late < period ? 1 : 1 + late / period;
+    const std::int64_t left = count * period - late;
+    const int ticks = (left + one_tick - 1) / one_tick;
     const bool heeded = kn->kn_kevent.data == 0;
 
     kn->kn_kevent.data += count;
-    timer->et_due += count * period;
+    timer->et_due = now + ticks;
+    timer->et_early = ticks * one_tick - left;
     if (heeded)
-        callout_schedule(&timer->et_callout, int(timer->et_due - now));
+        callout_schedule(&timer->et_callout, ticks);
     else
-        callout_schedule_unheeded(&timer->et_callout, int(timer->et_due - now));
+        callout_schedule_unheeded(&timer->et_callout, ticks);
 }
 
 /* The clock may have been set. */
@@ -138,6 +142,7 @@ static void start_timer(knote *kn, const struct kevent *computed, int ticks, con
         return;
     }
     timer_of(kn)->et_due = getticks() + ticks;
+    timer_of(kn)->et_early = 0;
     callout_reset(&timer_of(kn)->et_callout, ticks, filt_timerexpire, kn);
     timer_of(kn)->et_moment = moment;
     if (!is_zero(moment))

@@ -460,7 +460,7 @@ int sys__ksem_post(lwp *, const ksem_id_args *uap, register_t *)
     if (ks->ks_value == UINT_MAX)
         return EOVERFLOW;
     ks->ks_value++;
-    cv_broadcast(&ks->ks_cv);
+    cv_signal(&ks->ks_cv);
     return 0;
 }
 

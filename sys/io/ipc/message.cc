@@ -166,7 +166,7 @@ int mq_send1(mqd_t fd, user_ptr<const char> text, std::size_t length, unsigned p
     mqueue *mq = mqueue_of(fp, FWRITE);
     if (!mq)
         return EBADF;
-    if (length == 0 || length > unsigned(mq->mq_attrib.mq_msgsize) || int(length) > mq_max_msgsize)
+    if (length > unsigned(mq->mq_attrib.mq_msgsize) || int(length) > mq_max_msgsize)
         return EMSGSIZE;
     if (int error = memory.take(MQ_HEADER + length))
         return error;

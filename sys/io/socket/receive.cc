@@ -473,5 +473,7 @@ int soreceive(socket *so, const receive_request &request)
     solockrelease(so);
     if (request.flags)
         *request.flags |= in.flags;
+    if (error != ERESTART)
+        curlwp->l_stoppedwait = nullptr;
     return error;
 }

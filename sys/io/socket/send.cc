@@ -299,5 +299,7 @@ int sosend(socket *so, const send_request &request)
     solockrelease(so);
     m_freem(out.top);
     m_freem(out.control);
+    if (error != ERESTART)
+        curlwp->l_stoppedwait = nullptr;
     return error;
 }

@@ -10,6 +10,9 @@
 #include "io/socket/socket.h"
 #include "kern/base/printf.h"
 #include "kern/signal/in_sleep.h"
+#include "kern/thread/lwp.h"
+#include "kern/time/clock/ticks.h"
+#include <utility>
 
 /* The socket may have got another lock while the thread slept. */
 static int sleep_unlocked(socket *so, kcondvar *cv, int ticks, bool catch_signals)
@@ -26,14 +29,29 @@ static int sleep_unlocked(socket *so, kcondvar *cv, int ticks, bool catch_signal
 
 int sbwait(sockbuf *sb)
 {
+    lwp *l = curlwp;
+    unsigned start = getticks();
+
     KASSERT(solocked(sb->sb_so));
     /* The first tick may come at once. */
-    const int ticks = sb->sb_waitticks ? sb->sb_waitticks + 1 : 0;
+    int ticks = sb->sb_waitticks ? sb->sb_waitticks + 1 : 0;
+    if (std::exchange(l->l_stoppedwait, nullptr) == sb && ticks) {
+        ticks -= int(start - l->l_stoppedsince);
+        start = l->l_stoppedsince;
+        if (ticks <= 0)
+            return EWOULDBLOCK;
+    }
 
     sb->sb_flags |= SB_WAITING;
     const int error = sleep_unlocked(sb->sb_so, &sb->sb_cv, ticks, !(sb->sb_flags & SB_UNINTR));
+    if (error != ERESTART || !ticks)
+        return error;
     /* A call that begins anew would do so with the whole time, after each signal. */
-    return error == ERESTART && ticks && !only_has_to_stop() ? EINTR : error;
+    if (!only_has_to_stop())
+        return EINTR;
+    l->l_stoppedwait = sb;
+    l->l_stoppedsince = start;
+    return ERESTART;
 }
 
 int sowait(socket *so, bool catch_p, int timo)

@@ -225,7 +225,7 @@ void rnd_unlock_sources()
                static_cast<void *>(curlwp), static_cast<void *>(e.sourcelock));
     e.sourcelock = nullptr;
     if (!cold)
-        cv_signal(&e.sourcelock_cv);
+        cv_broadcast(&e.sourcelock_cv); /* who removes a source does not take it */
 }
 
 /* The sources are asked without the lock, which nobody has while the system is cold. */

@@ -7,6 +7,7 @@
 #include "kern/sched/switch.h"
 #include "kern/sched/syscalls.h"
 #include "kern/thread/life.h"
+#include "kern/time/clock/ticks.h"
 #include "machine/copy.h"
 
 static bool is_realtime(int sched_class)
@@ -109,9 +110,35 @@ int sys__sched_getparam(lwp *, const sys__sched_getparam_args *uap, register_t *
     return uap->policy ? copyout(policy, uap->policy) : 0;
 }
 
-int sys_sched_yield(lwp *, const void *, register_t *)
+static constinit char gave_way = 0; /* stands for what those wait for who have given way */
+
+/*
+ * Only less urgent threads wait. One of them may have the lock that this one spins for: who does
+ * hardly anything else sleeps until the next tick, or until the others have nothing to do, either.
+ * Who does some work between any two calls makes fewer of them.
+ */
+static void yield_to_less_urgent(lwp *l)
 {
+    constexpr unsigned MANY = 500;
+    const unsigned now = getticks();
+
+    if (l->l_yieldtick != now) {
+        l->l_yieldtick = now;
+        l->l_yields = 0;
+    }
+    if (++l->l_yields >= MANY)
+        tsleep(&gave_way, PCATCH, "yield", 1);
+}
+
+int sys_sched_yield(lwp *l, const void *, register_t *)
+{
+    const unsigned switches = l->l_ncsw;
+
+    if (!sched_curcpu_runnable_p())
+        wakeup(&gave_way);
     yield();
+    if (switches == unsigned(l->l_ncsw) && l->l_class == SCHED_OTHER && sched_curcpu_runnable_p())
+        yield_to_less_urgent(l);
     return 0;
 }
 

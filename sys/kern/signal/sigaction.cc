@@ -8,6 +8,7 @@
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "machine/copy.h"
+#include "machine/signal.h"
 
 static constexpr std::uint32_t MINSIGSTKSZ = 8192;
 
@@ -194,18 +195,22 @@ int sys___sigpending14(lwp *l, const sys___sigpending14_args *uap, register_t *)
 int sigaltstack1(lwp *l, const stack_t *wanted, stack_t *old)
 {
     mutex_guard guard(*l->l_proc->p_lock);
+    const bool in_use = on_signal_stack(l);
 
-    if (old)
+    if (old) {
         *old = l->l_sigstk;
+        if (!in_use)
+            old->ss_flags &= ~SS_ONSTACK;
+    }
     if (!wanted)
         return 0;
     if (wanted->ss_flags & ~(SS_ONSTACK | SS_DISABLE))
         return EINVAL;
     /* The next handler would start at the top of it, over the frames that are in use. */
-    if ((l->l_sigstk.ss_flags & SS_ONSTACK) && (wanted->ss_flags & SS_DISABLE) == 0)
+    if (in_use && (wanted->ss_flags & SS_DISABLE) == 0)
         return EPERM;
     if (wanted->ss_flags & SS_DISABLE) {
-        if (l->l_sigstk.ss_flags & SS_ONSTACK)
+        if (in_use)
             return EINVAL;
     } else if (wanted->ss_size < MINSIGSTKSZ) {
         return ENOMEM;

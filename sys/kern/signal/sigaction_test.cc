@@ -133,6 +133,7 @@ static void change_stacks()
                                                                                thread is on it */
         {stack_of(0, SS_DISABLE), EINVAL},
     };
+    curlwp->l_md.md_utf->tf_regs[TF_SP] = 0x11000;
     for (const auto &c : cases)
         KCHECK_EQ(sigaltstack1(curlwp, &c.wanted, nullptr), c.error);
     curlwp->l_sigstk.ss_flags = SS_DISABLE;

@@ -81,7 +81,11 @@ static int wait_for_signal(lwp *l, ksiginfo *ksi, int ticks, timespec *begin)
         return 0; /* handed over, whatever else woke us */
     l->l_sigwaited = nullptr;
     list<lwp, &lwp::l_sigwaiter>::remove(l);
-    return error == EINTR ? ECANCELED : error == 0 ? ERESTART : error;
+    /* Another thread may have taken the signal meanwhile, but then nobody asked for _lwp_wakeup().
+     */
+    if (error == EINTR && (l->l_flag & LW_UNPARKED) && signal_in_sleep(l) == 0)
+        return ECANCELED;
+    return error == 0 ? ERESTART : error;
 }
 
 /*
@@ -122,7 +126,7 @@ int sigtimedwait1(lwp *l, const sys_____sigtimedwait50_args *uap, register_t *re
         const int ticks = user_timeout && !is_zero(limit) ? gettimeleft(&limit, &start) : 0;
         return wait_for_signal(l, &ksi, user_timeout && ticks == 0 ? -1 : ticks, &begin);
     });
-    if (user_timeout && (error == ERESTART || error == ECANCELED)) {
+    if (user_timeout && (error == ERESTART || error == EINTR || error == ECANCELED)) {
         if (int late = shorten_wait(&limit, asked, begin))
             return late;
         if (int fault = store_timeout(&limit, user_timeout, sizeof(limit)))

@@ -48,7 +48,7 @@ static constexpr wait_case cases[] = {
     {SIGUSR2, 0, 0, ZERO, 0, false, EAGAIN, false},
     {40, 0, 0, ZERO, 40, true, 0, false},
     {SIGUSR2, 0, 0, SHORT, 0, false, EWOULDBLOCK, false},
-    {SIGUSR2, SIGUSR1, 0, LONG, SIGUSR1, false, ECANCELED, true},
+    {SIGUSR2, SIGUSR1, 0, LONG, SIGUSR1, false, EINTR, true},
     {SIGUSR2, SIGUSR1, SA_RESTART, LONG, SIGUSR1, false, ERESTART, true},
     {SIGUSR2, SIGUSR1, 0, {-5, 0}, 0, false, ETIMEDOUT, false},
     {SIGUSR2, SIGUSR1, 0, {1, 1000000000}, 0, false, EINVAL, false},

@@ -14,7 +14,7 @@ void getucontext(lwp *l, ucontext_t *ucp)
     ucp->uc_flags = _UC_SIGMASK | _UC_STACK;
     ucp->uc_link = l->l_ctxlink;
     ucp->uc_sigmask = l->l_sigmask;
-    if (l->l_sigstk.ss_flags & SS_ONSTACK)
+    if (on_signal_stack(l))
         ucp->uc_stack = l->l_sigstk;
     else
         ucp->uc_stack = {p->p_stackbase, std::uint32_t(ptoa(p->p_vmspace->vm_stackpages)), 0};

@@ -140,10 +140,11 @@ void cv_wake(kcondvar *cv, bool all) UNCHECKED_LOCKS
         KASSERT_TEXT(l->l_mutex == queue_lock, "l->l_mutex == mp");
         KASSERT(l->l_wchan == cv);
 
-        /* A sleep that signals can end may leave with an error and not use the wake-up. */
-        const bool uses_it = (l->l_flag & LW_SINTR) == 0;
+        /* The only one who is woken must not leave with an error, for a signal that comes now. */
+        if (!all)
+            sleepq_uncatch(l);
         sleepq_remove(sq, l);
-        if (uses_it && !all)
+        if (!all)
             break;
     }
     mutex_spin_exit(queue_lock);

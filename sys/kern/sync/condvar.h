@@ -48,7 +48,7 @@ inline bool cv_has_waiters(const kcondvar *cv)
     return !cv->cv_sleepq.empty();
 }
 
-/* Wakes at least one waiter: whoever may leave with an error does not use up the signal. */
+/* Wakes one waiter, whose sleep ends without an error. */
 inline void cv_signal(kcondvar *cv)
 {
     if (cv_has_waiters(cv))

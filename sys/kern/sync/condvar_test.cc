@@ -1,4 +1,5 @@
 #include "abi/errno.h"
+#include "kern/sched/preempt.h"
 #include "kern/sched/switch.h"
 #include "kern/sync/condvar.h"
 #include "kern/test/ktest.h"
@@ -136,8 +137,8 @@ KTEST(signal_wakes_the_most_urgent_and_earliest_waiter)
     KCHECK(!cv_has_waiters(&cv));
 }
 
-/* One that a signal may end could leave without using the wake-up, so the next one gets it too. */
-KTEST(signal_passes_on_from_interruptible_waiters)
+/* The only one who is woken uses the wake-up, also when something would end its sleep by then. */
+KTEST(signal_is_not_lost_by_an_interruption)
 {
     kmutex lock = {};
     kcondvar cv;
@@ -147,14 +148,22 @@ KTEST(signal_passes_on_from_interruptible_waiters)
     sleeper sleepers[3];
 
     test_threads threads;
+    lwp *lwps[3];
     for (int i = 0; i < 3; i++) {
-        sleepers[i] = {&lock, &cv, i == 0, char('a' + i), &end, 0};
-        KREQUIRE(wait_until_asleep_on(threads.start(sleep_once, &sleepers[i]), &cv));
+        sleepers[i] = {&lock, &cv, i < 2, char('a' + i), &end, 0};
+        lwps[i] = threads.start(sleep_once, &sleepers[i]);
+        KREQUIRE(wait_until_asleep_on(lwps[i], &cv));
     }
-    cv_signal(&cv);
-    KREQUIRE(wait_until([&] { return end - trail >= 2; }));
-    KCHECK(cv_has_waiters(&cv));
+    {
+        const kpreempt_guard no_preemption;
+        cv_signal(&cv);
+        lwp_lock(lwps[0]);
+        lwps[0]->l_flag |= LW_CANCELLED;
+        lwp_unlock(lwps[0]);
+    }
+    KREQUIRE(wait_until([&] { return end > trail; }));
     KCHECK_EQ(sleepers[0].error, 0);
+    KCHECK(is_asleep_on(lwps[1], &cv) && is_asleep_on(lwps[2], &cv));
     cv_broadcast(&cv);
     threads.join();
 }

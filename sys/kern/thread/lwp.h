@@ -35,6 +35,7 @@ struct proc;
 struct selcluster;
 struct selinfo;
 struct sleepq;
+struct sockbuf;
 struct syncobj;
 struct sysctl_call;
 struct sysent;
@@ -123,6 +124,8 @@ struct lwp_fresh {
     unsigned l_rticksum WRITES_GUARDED_BY(this);
     unsigned l_slpticks WRITES_GUARDED_BY(this); /* tick when it fell asleep */
     unsigned l_slpticksum WRITES_GUARDED_BY(this);
+    unsigned l_yieldtick; /* when it last gave way in vain, */
+    unsigned l_yields;    /* and how often in that tick */
     /* Switch to this one without looking at the run queue. */
     lwp *l_switchto WRITES_GUARDED_BY(this);
     cpu_info *l_target_cpu WRITES_GUARDED_BY(this);
@@ -194,6 +197,11 @@ struct lwp_fresh {
     int l_selret;                                  /* events that notifications brought directly */
     int l_selflag;
     std::uintptr_t l_selrec; /* what it looks at: a descriptor, or an entry of poll's */
+
+    /* Where it waited with a time limit when it had to stop, and since when: the call begins anew.
+     */
+    const sockbuf *l_stoppedwait;
+    unsigned l_stoppedsince;
 
     lwp_md l_md;
 

@@ -541,6 +541,15 @@ static void timer_descriptors()
     clock_gettime(CLOCK_MONOTONIC, &after);
     CHECK(often >= 4 && often <= (milliseconds(after) - milliseconds(before)) / 50 + 1);
 
+    /* Periods that are shorter than a tick are counted, too. */
+    value = in_milliseconds(1, 1);
+    clock_gettime(CLOCK_MONOTONIC, &before);
+    CHECK(timerfd_settime(timer, 0, &value, nullptr) == 0);
+    sleep_a_moment(200);
+    const long long many = take(timer);
+    clock_gettime(CLOCK_MONOTONIC, &after);
+    CHECK(many >= 180 && many <= milliseconds(after) - milliseconds(before) + 1);
+
     /* A time on the clock that is past, and a process that waits in a read. */
     const int other = timerfd_create(CLOCK_REALTIME, 0);
     value = in_milliseconds(1000, 0);

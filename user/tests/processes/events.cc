@@ -238,6 +238,19 @@ static void timers()
     sleep_a_moment(300);
     CHECK(change(queue, {1, EVFILT_TIMER, EV_DISABLE}) == 0 && next_event(queue).data >= 29);
     CHECK(change(queue, {2, EVFILT_TIMER, EV_DELETE}) == 0);
+
+    /* What is no whole number of ticks is kept on average. */
+    for (const int period : {25, 1}) {
+        clock_gettime(CLOCK_MONOTONIC, &before);
+        CHECK(change(queue, {2, EVFILT_TIMER, EV_ADD, 0, period}) == 0);
+        sleep_a_moment(1000);
+        const int count = next_event(queue).data;
+        clock_gettime(CLOCK_MONOTONIC, &after);
+        const int most =
+            (after.tv_sec - before.tv_sec) * 1000 + (after.tv_nsec - before.tv_nsec) / 1000000;
+        CHECK(count >= 970 / period && count <= most / period);
+        CHECK(change(queue, {2, EVFILT_TIMER, EV_DELETE}) == 0);
+    }
     CHECK(change(queue, {1, EVFILT_TIMER, EV_ENABLE}) == 0);
 
     /* Another period, and what was due is forgotten; a wrong one changes nothing. */

@@ -755,6 +755,76 @@ static void told_in_time()
     close(ends[1]);
 }
 
+static int spin_lock;
+
+static void take_spin_lock()
+{
+    while (__atomic_exchange_n(&spin_lock, 1, __ATOMIC_SEQ_CST))
+        give_way();
+}
+
+static void compute_half_a_millisecond()
+{
+    for (const long long begin = nanoseconds(); nanoseconds() - begin < 500000;)
+        continue;
+}
+
+/* Computes, and has the lock for a moment now and then. */
+static void compute_with_lock(int)
+{
+    for (;;) {
+        take_spin_lock();
+        compute_half_a_millisecond();
+        store(spin_lock, 0);
+        compute_half_a_millisecond();
+    }
+}
+
+/* Who spins for a lock lets its holder run, though that one computes and so is less urgent. */
+static void spinning_for_a_lock()
+{
+    long long longest = 0;
+
+    CHECK(start_thread(&other, compute_with_lock, 0) == 0);
+    sleep_milliseconds(1000);
+    for (int i = 0; i < 20; i++) {
+        sleep_milliseconds(70);
+        const long long begin = nanoseconds();
+        take_spin_lock();
+        const long long waited = nanoseconds() - begin;
+        store(spin_lock, 0);
+        longest = longest < waited ? waited : longest;
+    }
+    CHECK(longest < 40000000);
+}
+
+static int turn;
+
+static void answer_after_computing(int)
+{
+    for (const long long begin = nanoseconds(); nanoseconds() - begin < 1000000000;)
+        continue;
+    for (;;) {
+        while (load(turn) == 0)
+            give_way();
+        store(turn, 0);
+    }
+}
+
+/* Two threads hand the turn to and fro: none waits for the clock, though one is less urgent. */
+static void taking_turns()
+{
+    CHECK(start_thread(&other, answer_after_computing, 0) == 0);
+    sleep_milliseconds(1100);
+    const long long begin = nanoseconds();
+    for (int i = 0; i < 1000; i++) {
+        store(turn, 1);
+        while (load(turn) == 1)
+            give_way();
+    }
+    CHECK(nanoseconds() - begin < 1000000000);
+}
+
 int main()
 {
     idle_threads();
@@ -780,6 +850,8 @@ int main()
     store(stage, 1);
     CHECK(join_thread(&other) == 0);
     expect_success(in_child(ends_for_many));
+    expect_success(in_child(spinning_for_a_lock));
+    expect_success(in_child(taking_turns));
 
     const pid_t pid = started(fork());
     if (pid == 0) {

@@ -265,7 +265,7 @@ static void interrupted_calls()
         kill(getppid(), SIGUSR1);
         _exit(0);
     }
-    CHECK(sigtimedwait(&none, nullptr, &limit) == -1 && limit.tv_sec == 5);
+    CHECK(sigtimedwait(&none, nullptr, &limit) == -1 && errno == EINTR && limit.tv_sec == 5);
     CHECK(waitpid(waker, nullptr, 0) == waker);
     CHECK(waitpid(pid, nullptr, 0) == pid);
 }
@@ -387,6 +387,31 @@ static void exchange_stacks()
     CHECK(sigaltstack(&other, nullptr) == 0);
 }
 
+/* An interpreter goes on after an overrun: its handler jumps out, and the next one finds room. */
+static void jump_out_of_handlers()
+{
+    static char other_stack[65536];
+    static void *place[5];
+    static volatile int overruns;
+    stack_t stack = {}, now;
+    stack.ss_sp = reinterpret_cast<decltype(stack.ss_sp)>(other_stack);
+    stack.ss_size = sizeof(other_stack);
+    CHECK(sigaltstack(&stack, nullptr) == 0);
+    handle(
+        SIGSEGV,
+        [](int, siginfo_t *, void *) {
+            overruns = overruns + 1;
+            __builtin_longjmp(place, 1);
+        },
+        SA_ONSTACK | SA_NODEFER);
+    if (__builtin_setjmp(place) == 0 || overruns < 3)
+        overrun_stack();
+    CHECK(sigaltstack(nullptr, &now) == 0 && now.ss_flags == 0);
+    stack.ss_flags = SS_DISABLE;
+    CHECK(sigaltstack(&stack, nullptr) == 0);
+    set_default(SIGSEGV);
+}
+
 int main()
 {
     catch_and_block();
@@ -397,6 +422,7 @@ int main()
     stop_after_a_wait();
     fatal_signals();
     survive_overrun();
+    die_of("overruns with a handler that jumps", jump_out_of_handlers);
     stop_and_continue();
     interrupted_calls();
     return failed_checks != 0;

@@ -326,6 +326,12 @@ static constexpr struct {
          CHECK(recv(fds[0], bytes, 1, 0) == 1);
      },
      nullptr, write_byte},
+    {"recv until its time is over", have_sockets,
+     [] {
+         const timeval longest = {0, LIMIT * 1000};
+         CHECK(setsockopt(fds[0], SOL_SOCKET, SO_RCVTIMEO, &longest, sizeof(longest)) == 0);
+         wait_for_time([] { return int(recv(fds[0], bytes, 1, 0)); }, -1, EAGAIN);
+     }},
     {"sigsuspend", [] {},
      [] {
          const sigset_t none = {};

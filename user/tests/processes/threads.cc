@@ -207,6 +207,15 @@ static void waking_up()
     CHECK(thread_call(SYS__lwp_wakeup, first.id) == 0);
     CHECK(join_thread(&first) == 0 && results[1] == -EINTR);
 
+    const auto wait_in_vain = [](int) {
+        const sigset_t none = {};
+        results[0] = thread_call(SYS_sigtimedwait, &none, nullptr, nullptr);
+    };
+    CHECK(start_thread(&first, wait_in_vain, 0) == 0);
+    sleep_milliseconds(200);
+    CHECK(thread_call(SYS__lwp_wakeup, first.id) == 0);
+    CHECK(join_thread(&first) == 0 && results[0] == -ECANCELED);
+
     CHECK(thread_call(SYS__lwp_wakeup, 99999) == -ESRCH);
     CHECK(thread_call(SYS__lwp_wakeup, self()) == -ENODEV);
     CHECK(thread_call(SYS_park, 3, 0, nullptr, 0, nullptr, nullptr) == -EALREADY);

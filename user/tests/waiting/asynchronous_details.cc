@@ -1,5 +1,5 @@
 /*
- * Asynchronous I/O that does not get on: requests wait behind one for an empty pipe, and are
+ * Asynchronous I/O that does not get on: requests wait behind one for a full pipe, and are
  * cancelled, counted, or left behind by threads, programs and processes that end.
  */
 #include "children.h"
@@ -7,17 +7,20 @@
 #include "threads.h"
 #include <aio.h>
 #include <fcntl.h>
+#include <initializer_list>
 #include <pty.h>
 #include <sched.h>
 #include <signal.h>
 #include <string.h>
 #include <sys/ioctl.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
+#include <termios.h>
 
 static constexpr timespec MOMENT = {0, 50000000};
 
-static char buffer[64];
-static int fds[2];
+static char buffer[64], much[100000];
+static int busy[2], fds[2];
 static aiocb first, second, third;
 static thread helper;
 
@@ -39,24 +42,74 @@ static void start_helper(void (*function)(int), int argument = 0)
     sleep_milliseconds(20);
 }
 
-/* The worker is busy with the first request until something is written to the pipe. */
+/* The worker is busy with the first request, which writes to a full pipe. */
 static void begin()
 {
-    CHECK(pipe(fds) == 0);
-    first = request(fds[0], LIO_READ, 10);
-    CHECK(aio_read(&first) == 0);
+    CHECK(pipe(busy) == 0 && pipe(fds) == 0);
+    CHECK(fcntl(busy[1], F_SETFL, O_NONBLOCK) == 0);
+    while (write(busy[1], much, sizeof(much)) > 0)
+        continue;
+    CHECK(fcntl(busy[1], F_SETFL, 0) == 0);
+    first = request(busy[1], LIO_WRITE);
+    CHECK(aio_write(&first) == 0);
     sleep_milliseconds(20);
     CHECK(aio_error(&first) == EINPROGRESS);
 }
 
+static void let_worker_go_on()
+{
+    CHECK(read(busy[0], much, sizeof(much)) > 0);
+}
+
 static void end()
 {
-    CHECK(write(fds[1], "abc", 3) == 3);
+    let_worker_go_on();
     CHECK(suspend(&first, nullptr) == 0);
-    CHECK(aio_error(&first) == 0 && first.aio_nbytes == 3 && aio_return(&first) == 3);
+    CHECK(aio_error(&first) == 0 && first.aio_nbytes == 1 && aio_return(&first) == 1);
     CHECK(aio_return(&first) == -1 && errno == EINVAL);
-    close(fds[0]);
-    close(fds[1]);
+    for (int fd : {busy[0], busy[1], fds[0], fds[1]})
+        close(fd);
+}
+
+/* A read that waits holds up no other request but the next one from the same file. */
+static void waiting_reads()
+{
+    int others[2];
+
+    CHECK(pipe(fds) == 0 && pipe(others) == 0);
+    first = request(fds[0]);
+    second = request(fds[0]);
+    third = request(others[0]);
+    CHECK(aio_read(&first) == 0 && aio_read(&second) == 0 && aio_read(&third) == 0);
+    aiocb fourth = request(others[1], LIO_WRITE);
+    CHECK(aio_write(&fourth) == 0);
+    CHECK(suspend(&fourth, nullptr) == 0 && aio_return(&fourth) == 1);
+    CHECK(suspend(&third, nullptr) == 0 && aio_return(&third) == 1);
+    CHECK(aio_error(&first) == EINPROGRESS && aio_error(&second) == EINPROGRESS);
+    CHECK(write(fds[1], "x", 1) == 1);
+    CHECK(suspend(&first, nullptr) == 0 && aio_return(&first) == 1 && buffer[0] == 'x');
+    CHECK(aio_error(&second) == EINPROGRESS && aio_cancel(fds[0], &second) == AIO_CANCELED);
+    for (int fd : {fds[0], fds[1], others[0], others[1]})
+        close(fd);
+}
+
+/* Nobody is connected, and the terminal answers at once that there is nothing. */
+static void reads_that_end_without_data()
+{
+    termios t;
+
+    CHECK(openpty(&fds[0], &fds[1], nullptr, nullptr, nullptr) == 0 && tcgetattr(fds[1], &t) == 0);
+    t.c_lflag &= ~ICANON;
+    t.c_cc[VMIN] = t.c_cc[VTIME] = 0;
+    CHECK(tcsetattr(fds[1], TCSANOW, &t) == 0);
+    const int stream = socket(AF_LOCAL, SOCK_STREAM, 0);
+    first = request(stream);
+    second = request(fds[1]);
+    CHECK(aio_read(&first) == 0 && aio_read(&second) == 0);
+    CHECK(suspend(&second, &MOMENT) == 0 && aio_return(&second) == 0);
+    CHECK(aio_error(&first) == ENOTCONN && aio_return(&first) == -1);
+    for (int fd : {fds[0], fds[1], stream})
+        close(fd);
 }
 
 static void cancelling()
@@ -81,8 +134,8 @@ static void cancelling()
     CHECK(aio_cancel(fds[1], nullptr) == AIO_CANCELED);
     CHECK(aio_error(&second) == ECANCELED && aio_return(&second) == -1);
     CHECK(aio_cancel(fds[0], &third) == AIO_CANCELED && aio_error(&third) == ECANCELED);
-    CHECK(aio_cancel(fds[0], &first) == AIO_NOTCANCELED);
-    CHECK(aio_cancel(fds[0], nullptr) == AIO_NOTCANCELED);
+    CHECK(aio_cancel(busy[1], &first) == AIO_NOTCANCELED);
+    CHECK(aio_cancel(busy[1], nullptr) == AIO_NOTCANCELED);
 
     /* A list that is taken back ends, and tells so. */
     second = request(fds[1], LIO_WRITE);
@@ -204,12 +257,12 @@ static void interrupted()
     end();
 }
 
-/* Another descriptor of the pipe is closed under a thread that reads from it, too. */
+/* Another descriptor of the pipe is closed under a thread that writes to it, too. */
 static void sent_off()
 {
     begin();
-    const int copy = dup(fds[0]);
-    start_helper([](int fd) { CHECK(thread_call(SYS_read, fd, buffer, 1) == -EBADF); }, copy);
+    const int copy = dup(busy[1]);
+    start_helper([](int fd) { CHECK(thread_call(SYS_write, fd, buffer, 1) == -EBADF); }, copy);
     CHECK(close(copy) == 0 && join_thread(&helper) == 0);
     end();
 }
@@ -299,7 +352,8 @@ static void urgent_requests()
                   },
                   0, LWP_DETACHED) == 0);
         CHECK(thread_call(SYS__sched_setparam, 0, helper.id, SCHED_FIFO, &less) == 0);
-        CHECK(write(fds[1], "abc", 3) == 3 && suspend(&first, &MOMENT) == 0);
+        let_worker_go_on();
+        CHECK(suspend(&first, &MOMENT) == 0);
     }));
 }
 
@@ -363,7 +417,7 @@ static void endings()
     expect_success(in_child([] {
         begin();
         CHECK(start_thread(&helper, [](int) { sleep_milliseconds(50); }, 0) == 0);
-        CHECK(write(fds[1], "x", 1) == 1);
+        let_worker_go_on();
         thread_call(SYS__lwp_exit);
     }));
 }
@@ -376,6 +430,8 @@ int main(int count, char **arguments)
         return failed_checks != 0;
     }
     cancelling();
+    waiting_reads();
+    reads_that_end_without_data();
     limits();
     descriptor_changes();
     stopped();

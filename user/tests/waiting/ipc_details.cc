@@ -13,6 +13,7 @@
 #include <poll.h>
 #include <semaphore.h>
 #include <string.h>
+#include <sys/event.h>
 #include <sys/module.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -37,7 +38,7 @@ static void sizes()
     const mqd_t queue = mq_open(name, O_CREAT | O_RDWR | O_NONBLOCK, 0600, nullptr);
     struct stat st;
 
-    CHECK(send_bytes(queue, 0) == EMSGSIZE && send_bytes(queue, 1005) == EMSGSIZE);
+    CHECK(send_bytes(queue, 1005) == EMSGSIZE);
     for (int i = 0; i < 32; i++)
         CHECK(send_bytes(queue, 1004) == 0);
     CHECK(send_bytes(queue, 1) == EAGAIN);
@@ -222,6 +223,65 @@ static void closed_under_who_waits()
     CHECK(join_thread(&helper) == 0 && load(result) == -EINVAL);
 }
 
+static int jobs, pipe_ends[2], events; /* a semaphore or a queue, or what tells of a pipe's bytes */
+
+static void work(int pool)
+{
+    char job[1004];
+    struct kevent event;
+
+    for (;;) {
+        int left = 0;
+        if (pool == 0)
+            left = thread_call(SYS__ksem_wait, jobs);
+        else if (pool == 1)
+            left = thread_call(SYS_mq_receive, jobs, job, sizeof(job), nullptr) - 1;
+        else if (thread_call(SYS_kevent, events, nullptr, 0, &event, 1, nullptr) == 1)
+            left = thread_call(SYS_read, pipe_ends[0], job, 1) - 1;
+        if (left == 0)
+            __atomic_add_fetch(&result, 1, __ATOMIC_SEQ_CST);
+    }
+}
+
+static long count_switches()
+{
+    rusage used;
+    CHECK(thread_call(SYS___getrusage50, 0, &used) == 0);
+    return used.ru_nvcsw;
+}
+
+/* A job is for one worker: the others sleep on, however many there are. */
+static void pools_of_workers()
+{
+    constexpr int WORKERS = 30, JOBS = 20;
+    static thread workers[WORKERS];
+    sem_t sem;
+
+    const mqd_t queue = mq_open(name, O_CREAT | O_RDWR, 0600, nullptr);
+    CHECK(sem_init(&sem, 0, 0) == 0 && pipe2(pipe_ends, O_NONBLOCK) == 0);
+    const struct kevent readable = {unsigned(pipe_ends[0]), EVFILT_READ, EV_ADD};
+    for (int pool = 0; pool < 3; pool++)
+        expect_success(in_child([&] {
+            jobs = pool == 0 ? int(sem.id) : queue;
+            events = kqueue();
+            CHECK(kevent(events, &readable, 1, nullptr, 0, nullptr) == 0);
+            result = 0;
+            for (thread &worker : workers)
+                CHECK(start_thread(&worker, work, pool) == 0);
+            sleep_milliseconds(100);
+            const long before = count_switches();
+            for (int i = 0; i < JOBS; i++) {
+                CHECK(pool == 0   ? sem_post(&sem) == 0
+                      : pool == 1 ? send_bytes(queue, 1) == 0
+                                  : write(pipe_ends[1], "", 1) == 1);
+                CHECK(becomes_true([&] { return load(result) == i + 1; }));
+            }
+            CHECK(count_switches() - before < 5 * JOBS);
+        }));
+    CHECK(sem_destroy(&sem) == 0 && mq_close(queue) == 0 && mq_unlink(name) == 0);
+    CHECK(close(pipe_ends[0]) == 0 && close(pipe_ends[1]) == 0);
+}
+
 static int create_semaphore(const char *path)
 {
     sem_t *sem = sem_open(path, O_CREAT, 0600, 0);
@@ -389,6 +449,7 @@ int main()
     no_signal_for_who_waits();
     registered_one_is_gone();
     closed_under_who_waits();
+    pools_of_workers();
     semaphore_names();
     shared_semaphores();
     print(failed_checks, " failed checks");

@@ -74,6 +74,7 @@ static void urgent_ones_first()
         show_next(queue);
 
     CHECK(mq_send(queue, text, SIZE + 1, 0) == -1 && errno == EMSGSIZE);
+    CHECK(mq_send(queue, nullptr, 0, 0) == 0 && mq_receive(queue, text, SIZE, nullptr) == 0);
     CHECK(mq_send(queue, text, SIZE, 0) == 0);
     CHECK(mq_receive(queue, text, SIZE - 1, nullptr) == -1 && errno == EMSGSIZE);
     CHECK(mq_receive(queue, text, SIZE + 1, nullptr) == SIZE);

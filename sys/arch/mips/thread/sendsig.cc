@@ -16,12 +16,20 @@ struct sigframe_siginfo {
 static_assert(sizeof(sigframe_siginfo) == 520 && offsetof(sigframe_siginfo, sf_uc) == 128);
 } // namespace
 
+bool on_signal_stack(const lwp *l)
+{
+    const stack_t &alternate = l->l_sigstk;
+
+    return (alternate.ss_flags & SS_ONSTACK) &&
+           l->l_md.md_utf->tf_regs[TF_SP] - alternate.ss_sp < alternate.ss_size;
+}
+
 /* Where the frame goes: the top of the signal stack, or the stack the thread is on. */
 static vaddr_t getframe(lwp *l, int sig, bool *onstack)
 {
     const stack_t &alternate = l->l_sigstk;
 
-    *onstack = (alternate.ss_flags & (SS_DISABLE | SS_ONSTACK)) == 0 &&
+    *onstack = (alternate.ss_flags & SS_DISABLE) == 0 && !on_signal_stack(l) &&
                (l->l_proc->p_sigacts->sa_sigdesc[sig].sd_sigact.sa_flags & SA_ONSTACK);
     return *onstack ? alternate.ss_sp + alternate.ss_size : l->l_md.md_utf->tf_regs[TF_SP];
 }

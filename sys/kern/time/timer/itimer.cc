@@ -100,19 +100,21 @@ static void rearm_after_tick(itimer *it, const timespec &now)
 }
 
 /*
- * A timer has fired: when is it due again? Being late by a tick is normal. Periods that went by
- * altogether are counted and skipped; there may be millions, when the clock was set.
+ * A timer has fired: when is it due again? Being late by a tick is normal, but for a period that is
+ * shorter. Periods that went by altogether are counted and skipped; there may be millions, when the
+ * clock was set.
  */
 static void start_next_period(itimer *it, const timespec &now)
 {
     const timespec &interval = it->it_time.it_interval;
     timespec &value = it->it_time.it_value;
-    const timespec one_tick = {0, tick * 1000};
+    const timespec one_tick = {0, tick * 1000},
+                   normal = interval < one_tick ? timespec{} : one_tick;
 
-    if (value + one_tick <= now) {
-        timespec late = now - one_tick - value;
+    if (value + normal <= now) {
+        timespec late = now - normal - value;
         const std::uint64_t missed = take_periods(&late, interval);
-        value = now - one_tick - late;
+        value = now - normal - late;
         it->it_overruns = missed < std::uint64_t(INT_MAX - it->it_overruns)
                               ? it->it_overruns + int(missed)
                               : INT_MAX;
