@@ -1,4 +1,5 @@
 /* Requests that all disks answer alike. */
+#include "abi/ioctl.h"
 #include "abi/errno.h"
 #include "dev/disk/disk.h"
 #include "dev/disk/wedge.h"
@@ -66,6 +67,9 @@ int disk_ioctl(disk *dk, dev_t dev, unsigned long command, void *data, int flags
 {
     const disk_geom &dg = dk->dk_geom;
     switch (command) {
+    case FIONBIO:
+    case FIOASYNC:
+        return 0; /* as for files */
     case DIO_GETDISKINFO:
         return get_info(dk, command, data);
     case DIO_GETMEDIASIZE:

@@ -11,6 +11,7 @@
 #include "kern/thread/lwp.h"
 #include "lib/libkern/minmax.h"
 #include "lib/libkern/string.h"
+#include <utility>
 
 /* Who waits for entropy. */
 static constinit selinfo readers GUARDED_BY(entropy_global.lock) = {};
@@ -219,6 +220,16 @@ int entropy_ioctl(unsigned long command, void *data)
     }
 }
 
+/* If not, the pool's thread sees to it. */
+static bool can_be_read() REQUIRES(entropy_global.lock)
+{
+    if (!pool_is_empty())
+        return true;
+    if (!std::exchange(entropy_global.polled, true))
+        cv_broadcast(&entropy_global.notify_cv);
+    return false;
+}
+
 int entropy_poll(int events)
 {
     int ready = events & (POLLOUT | POLLWRNORM);
@@ -228,7 +239,7 @@ int entropy_poll(int events)
     if (!pool_is_empty() && !entropy_depletion)
         return ready | reads;
     mutex_guard guard(entropy_global.lock);
-    if (!pool_is_empty())
+    if (can_be_read())
         return ready | reads;
     selrecord(curlwp, &readers);
     return ready;
@@ -237,7 +248,7 @@ int entropy_poll(int events)
 static int filt_entropy_read(knote *kn, long hint)
 {
     const filter_guard guard(entropy_global.lock, hint);
-    const bool ready = !pool_is_empty();
+    const bool ready = can_be_read();
     if (ready)
         kn->kn_kevent.data = entropy_depletion ? std::int64_t{ENTROPY_BATCH} : INT32_MAX;
     return ready;

@@ -36,7 +36,8 @@ void kmem_init();
 std::size_t kmem_roundup_size(std::size_t size);
 
 char *kmem_asprintf(const char *format, ...) __attribute__((format(printf, 1, 2)));
-char *kmem_strdupsize(const char *string, std::size_t *length, unsigned flags);
+/* With the size that kmem_free() wants, unless that is null. */
+char *kmem_strdupsize(const char *string, std::size_t *size, unsigned flags);
 char *kmem_strndup(const char *string, std::size_t maximum, unsigned flags);
 void kmem_strfree(char *);
 

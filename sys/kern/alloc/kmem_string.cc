@@ -24,12 +24,12 @@ static char *copy(const char *string, std::size_t length, unsigned flags)
     return text;
 }
 
-char *kmem_strdupsize(const char *string, std::size_t *length, unsigned flags)
+char *kmem_strdupsize(const char *string, std::size_t *size, unsigned flags)
 {
-    std::size_t size = strlen(string);
-    if (length)
-        *length = size;
-    return copy(string, size, flags);
+    std::size_t length = strlen(string);
+    if (size)
+        *size = length + 1;
+    return copy(string, length, flags);
 }
 
 char *kmem_strndup(const char *string, std::size_t maximum, unsigned flags)

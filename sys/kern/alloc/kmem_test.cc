@@ -171,15 +171,14 @@ KTEST(who_may_sleep_waits_until_memory_comes_back)
 
 KTEST(strings_and_buffers)
 {
-    std::size_t length;
-    char *text = kmem_strdupsize("router", &length, KM_SLEEP);
-    KCHECK_EQ(length, 6);
+    std::size_t size;
+    char *text = kmem_strdupsize("router", &size, KM_SLEEP);
     char *part = kmem_strndup(text, 3, KM_SLEEP);
     char *both = kmem_asprintf("%s/%s", text, part);
     KCHECK_EQ(strcmp(both, "router/rou"), 0);
     kmem_strfree(both);
     kmem_strfree(part);
-    kmem_strfree(text);
+    kmem_free(text, size);
     kmem_strfree(nullptr);
 
     char buffer[16];

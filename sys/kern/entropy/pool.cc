@@ -111,6 +111,7 @@ void entropy_notify()
     announce_entropy();
     if (!entropy_depletion || ratecheck(&last, &interval))
         e.epoch = e.epoch >= NO_EPOCH - 1 ? 1 : e.epoch + 1;
+    e.polled = false;
     if (!cold) {
         cv_broadcast(&e.notify_cv);
         if (entropy_tell_readers)
@@ -334,7 +335,9 @@ static bool much_is_pending()
         if (!wanted) {
             mutex_guard guard(entropy_global.lock);
             if (!e.consolidate)
-                cv_timedwait(&e.notify_cv, &entropy_global.lock, 60 * hz);
+                cv_timedwait(&e.notify_cv, &entropy_global.lock, e.polled ? hz : 60 * hz);
+            if (e.polled && pool_is_empty()) /* each second, as those do who read */
+                entropy_request(ENTROPY_BATCH, ENTROPY_EXTRACT_WAIT);
             wanted = e.consolidate;
             e.consolidate = false;
         }

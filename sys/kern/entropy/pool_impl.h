@@ -31,6 +31,7 @@ struct entropy_state {
     /* The newest first. */
     list<rndsource, &rndsource::link> source_list GUARDED_BY(entropy_global.lock);
     bool consolidate GUARDED_BY(entropy_global.lock) = false; /* somebody waits for it */
+    bool polled GUARDED_BY(entropy_global.lock) = false;      /* somebody waits elsewhere */
     evcnt requests = {};                                      /* to all sources, for more */
     bool initialized = false;                                 /* there are pools of CPUs */
     bool seed_attached = false;

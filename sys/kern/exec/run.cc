@@ -205,11 +205,11 @@ static int load_image(lwp *l, exec_image *epp)
 /* A program that was given by its descriptor may have no name. */
 static void name_process(proc *p, const char *path)
 {
-    const char *slash = strrchr(path, '/');
-    char *name = kmem_strdupsize(slash ? path : "/", nullptr, KM_SLEEP);
+    const char *slash = strrchr(path, '/'), *last = slash ? slash + 1 : path;
+    char *name = kmem_strdupsize(*path ? path : "/", nullptr, KM_SLEEP);
 
     mutex_enter(p->p_lock);
-    strlcpy(p->p_comm, slash ? slash + 1 : "*fexecve*", sizeof(p->p_comm));
+    strlcpy(p->p_comm, *path ? last : "*fexecve*", sizeof(p->p_comm));
     silence_controls(p->p_comm);
     std::swap(p->p_path, name);
     mutex_exit(p->p_lock);
@@ -293,7 +293,8 @@ void exec_show_process(lwp *l, bool is_spawn)
 
     if (!is_spawn)
         eventswitch_if(0, TRAP_EXEC, 0, 0);
-    if (p->p_sflag & PS_STOPEXEC) {
+    /* A spawned child is seen for the first time. */
+    if (p->p_sflag & (is_spawn ? PS_STOPEXEC | PS_STOPFORK : PS_STOPEXEC)) {
         mutex_guard guard(*p->p_lock);
         stop_for_a_look(p);
     }

@@ -121,6 +121,8 @@ int futex_func_wait(futex_word word, bool shared, int value, int bitset, const f
     timespec deadline;
     bool endless;
 
+    if (word.address() % sizeof(std::uint32_t) != 0)
+        return EINVAL;
     if (!futex_word_is(word, value))
         return EAGAIN;
     if (int error = find_deadline(limit, &deadline, &endless))

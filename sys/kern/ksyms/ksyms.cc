@@ -238,6 +238,8 @@ void ksyms_modload(const char *name, void *symbols, std::size_t symbol_size, cha
     ksyms_snapshot *outdated;
     {
         mutex_guard guard(ksyms_lock);
+        while (ksyms_snapshotting)
+            cv_wait(&ksyms_cv, &ksyms_lock);
         addsymtab(st, SIZE_MAX);
         outdated = ksyms_snapshot_outdated();
     }

@@ -11,7 +11,7 @@ struct lwp;
 
 extern kmutex ksyms_lock;
 extern kcondvar ksyms_cv;                              /* a snapshot is complete */
-extern lwp *ksyms_snapshotting GUARDED_BY(ksyms_lock); /* at work on one; nothing may be removed */
+extern lwp *ksyms_snapshotting GUARDED_BY(ksyms_lock); /* at work on one; no table comes or goes */
 extern tailq<ksyms_symtab, &ksyms_symtab::kt_queue> ksyms_symtabs;
 extern std::size_t ksyms_maxlen; /* of the names of all tables that ever were, with the NUL */
 extern elf32_header ksyms_ehdr;  /* of the kernel's own file */

@@ -1,8 +1,10 @@
 #include "abi/errno.h"
 #include "kern/base/printf.h"
-#include "kern/ksyms/ksyms.h"
+#include "kern/ksyms/ksyms_impl.h"
 #include "kern/ksyms/snapshot.h"
+#include "kern/sched/switch.h"
 #include "kern/test/ktest.h"
+#include "kern/thread/kthread.h"
 #include "lib/libkern/string.h"
 
 /* Where no symbol of the kernel's own is. */
@@ -97,4 +99,35 @@ KTEST(symbols_by_name_and_by_address)
     ksyms_modunload("second");
     check_value(nullptr, "module_data", KSYMS_GLOBAL, 0);
     check_value(nullptr, "printf", KSYMS_GLOBAL, reinterpret_cast<vaddr_t>(printf));
+}
+
+static void load_late(void *table)
+{
+    static_cast<module_table *>(table)->load("late");
+    kthread_exit(0);
+}
+
+KTEST(no_table_comes_while_a_snapshot_is_made)
+{
+    static constinit module_table late = {};
+    late.add("late", BASE, GLOBAL_FUNC);
+    {
+        mutex_guard guard(ksyms_lock);
+        ksyms_snapshotting = curlwp;
+    }
+    lwp *l;
+    KREQUIRE(
+        kthread_create(
+            {.function = load_late, .argument = &late, .flags = KTHREAD_MPSAFE | KTHREAD_MUSTJOIN},
+            &l, "loader") == 0);
+    kpause("test", false, 2, nullptr);
+    check_value("late", "late", KSYMS_GLOBAL, 0);
+    {
+        mutex_guard guard(ksyms_lock);
+        ksyms_snapshotting = nullptr;
+        cv_broadcast(&ksyms_cv);
+    }
+    kthread_join(l);
+    check_value("late", "late", KSYMS_GLOBAL, BASE);
+    ksyms_modunload("late");
 }

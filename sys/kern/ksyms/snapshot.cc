@@ -112,8 +112,7 @@ static void fill_header(ksyms_hdr *hdr, const ksyms_sizes &sizes)
     hdr->kh_version = MODULE_VERSION;
 }
 
-/* Up to the last table. What comes behind it may change meanwhile. */
-static int write_snapshot(uvm_object *object, const ksyms_sizes &sizes, const ksyms_symtab *last)
+static int write_snapshot(uvm_object *object, const ksyms_sizes &sizes)
 {
     snapshot_writer file = {object, 0};
     auto hdr = kmem_new<ksyms_hdr>();
@@ -124,12 +123,9 @@ static int write_snapshot(uvm_object *object, const ksyms_sizes &sizes, const ks
     if (error == 0)
         error = file.write(&none, sizeof(none));
 
-    const ksyms_symtab *end = ksyms_symtabs.next(last);
-    for (const ksyms_symtab *st = ksyms_symtabs.first(); st != end && !error;
-         st = ksyms_symtabs.next(st))
+    for (const ksyms_symtab *st = ksyms_symtabs.first(); st && !error; st = ksyms_symtabs.next(st))
         error = file.write(st->kt_syms, st->kt_symsize);
-    for (const ksyms_symtab *st = ksyms_symtabs.first(); st != end && !error;
-         st = ksyms_symtabs.next(st))
+    for (const ksyms_symtab *st = ksyms_symtabs.first(); st && !error; st = ksyms_symtabs.next(st))
         error = file.write(st->kt_strings, st->kt_strsize);
     return error;
 }
@@ -143,7 +139,6 @@ static void free_snapshot(ksyms_snapshot *ks)
 /* Make a new one the current one. */
 static int take_snapshot(dev_t dev) LETS_GO(ksyms_lock)
 {
-    const ksyms_symtab *last = ksyms_symtabs.last();
     ksyms_sizes sizes = {.symbols = sizeof(elf32_symbol)};
     for (const ksyms_symtab &st : ksyms_symtabs) {
         sizes.symbols += st.kt_symsize;
@@ -159,7 +154,7 @@ static int take_snapshot(dev_t dev) LETS_GO(ksyms_lock)
     mutex_exit(&ksyms_lock);
 
     ks->ks_object = uao_create(round_page(ks->ks_size), 0);
-    const int error = write_snapshot(ks->ks_object, sizes, last);
+    const int error = write_snapshot(ks->ks_object, sizes);
     if (error)
         free_snapshot(ks);
 

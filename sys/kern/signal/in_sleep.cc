@@ -127,3 +127,13 @@ bool cv_wait_unless_killed(kcondvar *cv, kmutex *mtx)
     deaf_thread guard;
     return stop_here(cv_wait_sig(cv, mtx), mtx) == 0 || !is_killed(l);
 }
+
+int try_unless_killed(int (*attempt)(void *argument), void *argument)
+{
+    deaf_thread guard;
+    for (;;) {
+        const int error = attempt(argument);
+        if (error != EINTR || (stop_here(ERESTART) != 0 && is_killed(curlwp)))
+            return error;
+    }
+}

@@ -60,6 +60,12 @@ bool only_has_to_stop();
  */
 bool cv_wait_unless_killed(kcondvar *, kmutex *mutex) LETS_GO(*mutex);
 
+/*
+ * The same for a call that says EINTR when its sleep has ended, and has nothing in hand then: it is
+ * made again. EINTR: the thread has been killed.
+ */
+int try_unless_killed(int (*attempt)(void *argument), void *argument);
+
 /* The thread will not be back in user mode. */
 bool is_killed(lwp *);
 

@@ -147,7 +147,7 @@ static void wait_and_take(kmutex *mtx, const void *caller)
         std::uint32_t found = atomic_cas_uint(&mtx->mtx_owner, word, word | MTX_WAITERS);
         membar_enter();
         if (found == word)
-            turnstile_block(ts, TS_WRITER_Q, mtx, &mutex_syncobj);
+            turnstile_block(ts, TS_WRITER_Q, mtx, &mutex_syncobj, false);
         else
             turnstile_exit(mtx);
         word = mtx->mtx_owner;

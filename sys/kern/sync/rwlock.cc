@@ -114,21 +114,23 @@ static void set_ceiling(lwp *l, int priority)
  * Of the writers who wake together, the most urgent one has the lock before the others look. One
  * who has lost it to them for long goes before all but real-time threads, so that he is the next.
  */
-static void wait_for_turn(turnstile *ts, turnstile_queue queue, krwlock *rw, unsigned since)
-    RELEASES(turnstile_chain)
+static int wait_for_turn(turnstile *ts, turnstile_queue queue, krwlock *rw, unsigned since,
+                         bool catch_signals) RELEASES(turnstile_chain)
 {
     lwp *l = curlwp;
     const bool is_late = getticks() - since >= LONG_WAIT && l->l_protectprio == -1;
 
     if (is_late)
         set_ceiling(l, PRI_REALTIME - 1);
-    turnstile_block(ts, queue, rw, &rw_syncobj);
+    const int error = turnstile_block(ts, queue, rw, &rw_syncobj, catch_signals);
     if (is_late)
         set_ceiling(l, -1);
+    return error;
 }
 
 /* Sleeps until the lock was free or was handed over. */
-[[gnu::noinline]] static void rw_enter_wait(krwlock *rw, krw_t op, std::uint32_t owner)
+[[gnu::noinline]] static int rw_enter_wait(krwlock *rw, krw_t op, std::uint32_t owner,
+                                           bool catch_signals)
 {
     const rw_request want = request_for(op);
     const unsigned since = getticks();
@@ -138,12 +140,12 @@ static void wait_for_turn(turnstile *ts, turnstile_queue queue, krwlock *rw, uns
             std::uint32_t next = (owner + want.increment) & ~RW_WRITE_WANTED;
             std::uint32_t found = atomic_cas_uint(&rw->rw_owner, owner, next);
             if (found == owner)
-                return;
+                return 0;
             owner = found;
             continue;
         }
         if (nobody_else_runs())
-            return; /* without the lock, which its holders never release */
+            return 0; /* without the lock, which its holders never release */
 
         turnstile *ts = turnstile_lookup(rw);
         owner = rw->rw_owner;
@@ -157,11 +159,12 @@ static void wait_for_turn(turnstile *ts, turnstile_queue queue, krwlock *rw, uns
             owner = found;
             continue;
         }
-        wait_for_turn(ts, want.queue, rw, since);
+        if (int error = wait_for_turn(ts, want.queue, rw, since, catch_signals))
+            return error;
 
         /* A reader was counted in by who woke it; a writer may have to compete. */
         if (op == RW_READER || is_writer(rw, curlwp))
-            return;
+            return 0;
         owner = rw->rw_owner;
     }
 }
@@ -180,10 +183,20 @@ void rw_vector_enter(krwlock *rw, krw_t op)
     }
     const wait_watch watch("the lock", rw, rw_owner);
     kpreempt_disable();
-    rw_enter_wait(rw, op, rw->rw_owner);
+    rw_enter_wait(rw, op, rw->rw_owner, false);
     kpreempt_enable();
     membar_enter();
     RW_CHECK_HELD("rw_vector_enter", rw, op);
+}
+
+int rw_enter_catching(krwlock *rw, krw_t op)
+{
+    const wait_watch watch("the lock", rw, rw_owner);
+    kpreempt_disable();
+    const int error = rw_enter_wait(rw, op, rw->rw_owner, true);
+    kpreempt_enable();
+    membar_enter();
+    return error;
 }
 
 [[gnu::noinline]] static int rw_tryenter_slowly(krwlock *rw, krw_t op)
@@ -241,6 +254,12 @@ static lwp *next_writer(const turnstile *ts)
     return next;
 }
 
+/* There may be none any more, whatever the lock's word says: see turnstile_unsleep(). */
+static unsigned waiters_on(const turnstile *ts, turnstile_queue queue)
+{
+    return ts ? TS_WAITERS(ts, queue) : 0;
+}
+
 /*
  * The last holder leaves and threads wait: give the lock to the next ones in the word
  * itself. Readers go first after a writer, one writer after readers; when only
@@ -252,20 +271,23 @@ static lwp *next_writer(const turnstile *ts)
     const std::uint32_t owner = rw->rw_owner;
     const std::uint32_t keep = owner & RW_NODEBUG;
 
-    RW_ASSERT_IN("rw_vector_exit", rw, ts != nullptr, "ts != NULL");
     RW_ASSERT_IN("rw_vector_exit", rw, (owner & RW_HAS_WAITERS) != 0,
                  "(owner & RW_HAS_WAITERS) != 0");
 
-    const unsigned readers = TS_WAITERS(ts, TS_READER_Q);
-    const unsigned writers = TS_WAITERS(ts, TS_WRITER_Q);
+    const unsigned readers = waiters_on(ts, TS_READER_Q);
+    const unsigned writers = waiters_on(ts, TS_WRITER_Q);
 
-    if (readers && was_writer) {
+    if (!readers && !writers) {
+        rw_swap(rw, owner, keep);
+        turnstile_exit(rw);
+        return;
+    }
+    if (readers && (was_writer || !writers)) {
         std::uint32_t more = writers ? RW_HAS_WAITERS | RW_WRITE_WANTED : 0;
         rw_swap(rw, owner, readers * RW_READ_INCR | more | keep);
         turnstile_wakeup(ts, TS_READER_Q, readers, nullptr);
         return;
     }
-    RW_ASSERT_IN("rw_vector_exit", rw, writers != 0, "wcnt != 0");
     RW_ASSERT_IN("rw_vector_exit", rw, (owner & RW_WRITE_WANTED) != 0,
                  "(owner & RW_WRITE_WANTED) != 0");
     if (readers) {
@@ -339,15 +361,10 @@ void rw_downgrade(krwlock *rw)
         }
 
         turnstile *ts = turnstile_lookup(rw);
-        RW_ASSERT(rw, ts != nullptr, "ts != NULL");
-        const unsigned readers = TS_WAITERS(ts, TS_READER_Q);
-        const unsigned writers = TS_WAITERS(ts, TS_WRITER_Q);
+        const unsigned readers = waiters_on(ts, TS_READER_Q);
+        const unsigned writers = waiters_on(ts, TS_WRITER_Q);
         const std::uint32_t more = writers ? RW_HAS_WAITERS | RW_WRITE_WANTED : 0;
 
-        if (readers == 0) {
-            RW_ASSERT(rw, writers != 0, "wcnt != 0");
-            RW_ASSERT(rw, (owner & RW_WRITE_WANTED) != 0, "(rw->rw_owner & RW_WRITE_WANTED) != 0");
-        }
         bool done = atomic_cas_uint(&rw->rw_owner, owner,
                                     (readers + 1) * RW_READ_INCR | more | keep) == owner;
         if (done && readers)

@@ -42,6 +42,8 @@ void _rw_init(krwlock *, std::uintptr_t return_address);
 void rw_destroy(krwlock *);
 
 void rw_enter(krwlock *, krw_t);
+/* Signals end this wait. 0: the thread has the lock; EINTR, ERESTART. */
+int rw_enter_catching(krwlock *, krw_t);
 void rw_enter_writer(krwlock *rw) ACQUIRES(*rw); /* the same as rw_enter(lock, RW_WRITER) */
 void rw_exit(krwlock *rw) RELEASES_ANY(*rw);
 int rw_tryenter(krwlock *, krw_t); /* 1 when taken */

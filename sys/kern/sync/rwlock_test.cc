@@ -1,10 +1,12 @@
 #include "kern/base/system.h"
+#include "kern/process/proc.h"
 #include "kern/sched/sched.h"
 #include "kern/sched/switch.h"
 #include "kern/sync/rwlock.h"
 #include "kern/test/ktest.h"
 #include "kern/test/threads.h"
 #include "kern/thread/lwp.h"
+#include "lib/libkern/string.h"
 
 /* One thread against a model of what it holds, with only the operations that never wait. */
 KTEST(operations_that_do_not_wait_follow_the_model)
@@ -104,6 +106,18 @@ static void write_inside(shared_table *table)
     table->clashes += table->writers-- != 1 || table->readers != 0;
 }
 
+/* Ends a wait that signals can end, as _lwp_wakeup() does and as signals do. */
+static void disturb(lwp *l, unsigned reason = LW_CANCELLED)
+{
+    lwp_lock(l);
+    if (l->l_stat != LSSLEEP || !(l->l_flag & LW_SINTR)) {
+        lwp_unlock(l);
+        return;
+    }
+    l->l_flag |= reason;
+    lwp_unsleep(l, true);
+}
+
 static constexpr unsigned ROUNDS = 80;
 
 static void use_table(void *argument)
@@ -111,10 +125,20 @@ static void use_table(void *argument)
     auto table = static_cast<shared_table *>(argument);
 
     for (unsigned i = 0; i < ROUNDS; i++) {
-        switch (ktest_random() % 6) {
+        switch (ktest_random() % 8) {
         case 0:
             rw_enter(&table->lock, RW_WRITER);
             write_inside(table);
+            break;
+        case 6:
+            if (rw_enter_catching(&table->lock, RW_WRITER) != 0)
+                continue;
+            write_inside(table);
+            break;
+        case 7:
+            if (rw_enter_catching(&table->lock, RW_READER) != 0)
+                continue;
+            read_inside(table);
             break;
         case 1:
             rw_enter(&table->lock, RW_WRITER);
@@ -153,8 +177,18 @@ KTEST(writers_exclude_everybody_and_nobody_is_forgotten)
     table = {};
 
     test_threads threads;
-    for (int i = 0; i < 8; i++)
-        threads.start(use_table, &table, PRI_KTHREAD + i % 3);
+    lwp *users[8];
+    for (lwp *&user : users)
+        user = threads.start(use_table, &table, PRI_KTHREAD + (&user - users) % 3);
+    while (table.done < 8) {
+        {
+            /* Whoever looks for the signal has to wait once more. */
+            const mutex_guard guard(*curlwp->l_proc->p_lock);
+            disturb(users[ktest_random() % 8], ktest_random() % 2 ? LW_CANCELLED : LW_PENDSIG);
+            kpause("test", false, 1, nullptr);
+        }
+        kpause("test", false, 1, nullptr);
+    }
     threads.join();
     KCHECK_EQ(table.clashes, 0);
     KCHECK_EQ(table.done, 8);
@@ -173,7 +207,10 @@ static void visit(void *argument)
 {
     auto v = static_cast<visitor *>(argument);
 
-    rw_enter(v->lock, v->op);
+    if (!strchr("xXy", v->name))
+        rw_enter(v->lock, v->op);
+    else if (rw_enter_catching(v->lock, v->op) != 0)
+        kthread_exit(0);
     *(*v->trail)++ = v->name;
     kpause("test", false, 2, nullptr);
     rw_exit(v->lock);
@@ -184,13 +221,15 @@ KTEST(lock_goes_to_the_other_side_when_both_wait)
 {
     static constexpr struct {
         krw_t holder;
-        const char *arrivals; /* capital letters write */
+        const char *arrivals; /* capital letters write; an X goes away again, a y later */
         const char *order;
     } cases[] = {
         {RW_READER, "Wr", "Wr"},     /* a reader does not overtake a waiting writer */
         {RW_WRITER, "Wrs", "rsW"},   /* after a writer all waiting readers go first */
         {RW_WRITER, "VW", "VW"},     /* only writers: each once */
         {RW_READER, "VrWs", "VrsW"}, /* one writer, then the readers, then the next */
+        {RW_READER, "Xr", "r"},      /* who is gone keeps nobody */
+        {RW_WRITER, "xWX", "W"},     {RW_WRITER, "Xx", ""}, {RW_READER, "Wy", "W"},
     };
     for (auto &c : cases) {
         krwlock lock;
@@ -198,17 +237,24 @@ KTEST(lock_goes_to_the_other_side_when_both_wait)
         char trail[5] = {};
         char *end = trail;
         visitor visitors[4];
+        lwp *waiting[4];
 
         rw_enter(&lock, c.holder);
         test_threads threads;
         for (int i = 0; c.arrivals[i]; i++) {
             bool writes = c.arrivals[i] < 'a';
             visitors[i] = {&lock, writes ? RW_WRITER : RW_READER, c.arrivals[i], &end};
-            KREQUIRE(wait_until_asleep_on(threads.start(visit, &visitors[i]), &lock));
+            waiting[i] = threads.start(visit, &visitors[i]);
+            KREQUIRE(wait_until_asleep_on(waiting[i], &lock));
         }
+        for (int i = 0; c.arrivals[i]; i++)
+            if (c.arrivals[i] != 'y')
+                disturb(waiting[i]);
         KCHECK_EQ(end - trail, 0);
         KCHECK(!rw_tryenter(&lock, RW_READER));
         rw_exit(&lock);
+        for (int i = 0; c.arrivals[i]; i++)
+            disturb(waiting[i]);
         threads.join();
         for (int i = 0; c.order[i]; i++)
             KCHECK_EQ(trail[i], c.order[i]);

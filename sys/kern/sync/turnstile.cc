@@ -1,5 +1,6 @@
 /* Blocking on locks, and lending priority to whoever holds them. */
 #include "kern/sync/turnstile.h"
+#include "abi/errno.h"
 #include "kern/alloc/pool.h"
 #include "kern/sched/preempt.h"
 #include "kern/sched/sched.h"
@@ -94,7 +95,7 @@ static void turnstile_lendpri(lwp *cur) UNCHECKED_LOCKS
     lwp *l = cur;
     int priority = lwp_eprio(cur);
 
-    while (l->l_wchan) {
+    while (l->l_wchan && !(l->l_flag & LW_SINTR)) {
         lwp *owner = l->l_syncobj->sobj_owner(l->l_wchan);
         if (!owner || owner == cur)
             break;
@@ -161,11 +162,12 @@ static void turnstile_unlendpri(turnstile *ts) UNCHECKED_LOCKS
 }
 
 /* See turnstile_lookup() for the lock. */
-void turnstile_block(turnstile *ts, int queue, const volatile void *lock,
-                     const syncobj *so) UNCHECKED_LOCKS
+int turnstile_block(turnstile *ts, int queue, const volatile void *lock, const syncobj *so,
+                    bool catch_signals) UNCHECKED_LOCKS
 {
     lwp *l = curlwp;
     turnstile *own = l->l_ts;
+    const volatile void *const earlier = own->ts_obj;
     kmutex *chain_lock = &turnstile_locks[chain_of(lock)].lock;
 
     KASSERT_TEXT(queue == TS_READER_Q || queue == TS_WRITER_Q,
@@ -202,18 +204,31 @@ void turnstile_block(turnstile *ts, int queue, const volatile void *lock,
     l->l_kpriority = true;
     if (l->l_kpribase < PRI_KTHREAD)
         l->l_kpribase = PRI_KTHREAD;
-    sleepq_enqueue(&ts->ts_sleepq[queue], const_cast<const void *>(lock), "tstile", so, false);
+    sleepq_enqueue(&ts->ts_sleepq[queue], const_cast<const void *>(lock), "tstile", so,
+                   catch_signals);
 
     kpreempt_disable();
     KASSERT_TEXT(l->l_mutex == chain_lock, "lock == l->l_mutex");
     turnstile_lendpri(l);
-    sleepq_block(0, false, so);
+    const int error = sleepq_block(0, catch_signals, so);
     l->l_kpribase = kpribase;
     kpreempt_enable();
+
+    /* On its way out of a wait that signals can end, the thread may have waited for a mutex. */
+    if (!catch_signals) {
+        l->l_ts->ts_obj = earlier;
+        return 0;
+    }
+    if (l->l_ts->ts_obj)
+        return 0;
+    return error ? error : ERESTART;
 }
 
-/* Off the turnstile and with one of its own again. See turnstile_lookup() for the thread's lock. */
-static void release_sleeper(turnstile *ts, int queue, lwp *l) UNCHECKED_LOCKS
+/*
+ * Off the turnstile and with one of its own again, which shows whether the thread was woken by who
+ * had the lock. See turnstile_lookup() for the thread's lock.
+ */
+static void release_sleeper(turnstile *ts, int queue, lwp *l, bool by_owner) UNCHECKED_LOCKS
 {
     KASSERT(l->l_ts == ts);
     if (turnstile *spare = ts->ts_free) {
@@ -225,6 +240,7 @@ static void release_sleeper(turnstile *ts, int queue, lwp *l) UNCHECKED_LOCKS
         KASSERT(TS_ALL_WAITERS(ts) == 1);
         list<turnstile, &turnstile::ts_chain>::remove(ts);
     }
+    l->l_ts->ts_obj = by_owner ? l->l_wchan : nullptr;
     ts->ts_waiters[queue]--;
     sleepq_remove(&ts->ts_sleepq[queue], l);
 }
@@ -237,7 +253,7 @@ static void turnstile_pass_loan(turnstile *ts, lwp *owner) REQUIRES(owner)
     for (const sleepq &queue : ts->ts_sleepq) {
         /* They stand in the order of their priorities. */
         lwp *first = queue.sq_first;
-        if (first == owner)
+        while (first && (first == owner || first->l_flag & LW_SINTR))
             first = sleepq_next(first);
         if (first && lwp_eprio(first) > priority)
             priority = lwp_eprio(first);
@@ -262,22 +278,34 @@ void turnstile_wakeup(turnstile *ts, int queue, unsigned count, lwp *only) UNCHE
 
     if (only) {
         turnstile_pass_loan(ts, only);
-        release_sleeper(ts, queue, only);
+        release_sleeper(ts, queue, only, true);
     } else {
         while (count-- > 0) {
             lwp *l = ts->ts_sleepq[queue].sq_first;
             KASSERT(l != NULL);
-            release_sleeper(ts, queue, l);
+            release_sleeper(ts, queue, l, true);
         }
     }
     mutex_spin_exit(chain_lock);
 }
 
-/* Neither signals nor time-outs end the wait for a lock. */
-void turnstile_unsleep(lwp *l, bool)
+/*
+ * Time-outs do not end the wait for a lock, and signals only where they were let in. The lock's
+ * word goes on saying that somebody waits: who has it finds out.
+ */
+void turnstile_unsleep(lwp *l, bool unlock) UNCHECKED_LOCKS
 {
-    lwp_unlock(l);
-    panic("turnstile_unsleep");
+    kmutex *chain_lock = l->l_mutex;
+    turnstile *ts = l->l_ts;
+
+    if (!(l->l_flag & LW_SINTR)) {
+        lwp_unlock(l);
+        panic("turnstile_unsleep");
+    }
+    release_sleeper(ts, l->l_sleepq == &ts->ts_sleepq[TS_READER_Q] ? TS_READER_Q : TS_WRITER_Q, l,
+                    false);
+    if (unlock)
+        mutex_spin_exit(chain_lock);
 }
 
 void turnstile_changepri(lwp *l, int priority)

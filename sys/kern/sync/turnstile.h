@@ -7,7 +7,8 @@
  * blocking never allocates.
  *
  * A sleeper lends its priority to the lock's owner, and if that one sleeps on a lock too,
- * to that lock's owner, and so on. An owner gives it back when it releases the lock.
+ * to that lock's owner, and so on. An owner gives it back when it releases the lock. So a sleeper
+ * whom signals can wake lends nothing: it may be gone by then.
  *
  * The chain's spin mutex guards the turnstiles on it and is the thread lock of their
  * sleepers. It is taken before any other thread's lock, and those only by trying.
@@ -63,8 +64,9 @@ void turnstile_ctor(turnstile *);
 turnstile *turnstile_lookup(const volatile void *lock) ACQUIRES(turnstile_chain);
 void turnstile_exit(const volatile void *lock) RELEASES(turnstile_chain);
 
-void turnstile_block(turnstile *, int queue, const volatile void *lock, const syncobj *)
-    RELEASES(turnstile_chain);
+/* 0 when woken with the lock's news; where signals can end the wait, also EINTR and ERESTART. */
+int turnstile_block(turnstile *, int queue, const volatile void *lock, const syncobj *,
+                    bool catch_signals) RELEASES(turnstile_chain);
 void turnstile_wakeup(turnstile *, int queue, unsigned count, lwp *only) RELEASES(turnstile_chain);
 
 void turnstile_unsleep(lwp *l, bool unlock) RELEASES(l);

@@ -258,7 +258,7 @@ int acct_process(lwp *l)
                           .ac_gid = kauth_cred_getgid(cred_of(l)),
                           .ac_tty = terminal_of(p),
                           .ac_flag = std::uint8_t(p->p_acflag)};
-    memcpy(record.ac_comm, p->p_comm, sizeof(record.ac_comm));
+    strncpy(record.ac_comm, p->p_comm, sizeof(record.ac_comm));
     describe_usage(p, &record);
     const int error = write_record(&record);
     if (error)

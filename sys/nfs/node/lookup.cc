@@ -19,12 +19,15 @@ static int with_child(vnode *dvp, vnode *vp, int how, Deed deed)
 {
     const bool alone = vn_lock_below(vp, how | LK_RETRY) != 0;
 
+    int error = 0;
     if (alone) {
         VOP_UNLOCK(dvp);
-        vn_lock(vp, how | LK_RETRY);
+        error = vn_lock_unless_killed(vp, how);
     }
-    const int error = deed(alone);
-    VOP_UNLOCK(vp);
+    if (!error) {
+        error = deed(alone);
+        VOP_UNLOCK(vp);
+    }
     if (alone)
         vn_lock(dvp, LK_EXCLUSIVE | LK_RETRY);
     return dvp->v_data ? error : ENOENT;

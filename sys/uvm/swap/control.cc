@@ -306,15 +306,15 @@ int swap_add_device(vnode *vp, const char *path, int priority, lwp *l)
 {
     auto *device = kmem_new<swapdev>();
     auto *record = kmem_new<swapprio>();
-    std::size_t length;
+    std::size_t size;
 
     record->sp_swapdev.init();
     device->swd_flags = SWD_FAKE;
     device->swd_vp = vp;
     device->swd_dev = vp->v_type == VBLK ? spec_node_dev(vp) : NODEV;
     bufq_alloc(&device->swd_bufq, "disksort", BUFQ_SORT_RAWBLOCK);
-    device->swd_path = kmem_strdupsize(path, &length, KM_SLEEP);
-    device->swd_pathlen = int(length) + 1;
+    device->swd_path = kmem_strdupsize(path, &size, KM_SLEEP);
+    device->swd_pathlen = int(size);
     {
         mutex_guard guard(uvm_swap_data_lock);
         if (swaplist_find(vp, false)) {

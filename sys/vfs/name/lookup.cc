@@ -161,7 +161,8 @@ int lookup_once(namei_state &state, search_directory &dir, vnode **found)
     *found = nullptr;
     if (flags & ISDOTDOT && go_up(state, dir, found))
         return 0;
-    dir.lock_as(lock_type(state, dir.vp));
+    if (int error = dir.lock_unless_killed(lock_type(state, dir.vp)))
+        return error;
     if (!is_in_union(state, dir, found))
         if (int error = ask_file_system(state, dir, found))
             return error;

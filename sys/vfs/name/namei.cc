@@ -282,10 +282,13 @@ static int lock_leaf(const componentname *cnp, search_directory &dir, vnode *fou
         KASSERT_TEXT(dir.lock != LK_NONE, "searchdir_locked");
         dir.unlock();
     } else if (cnp->cn_flags & LOCKLEAF && (!same || !(cnp->cn_flags & LOCKPARENT))) {
-        const int how = (cnp->cn_flags & LOCKSHARED ? LK_SHARED : LK_EXCLUSIVE) | LK_RETRY;
+        const int how = cnp->cn_flags & LOCKSHARED ? LK_SHARED : LK_EXCLUSIVE;
         if (dir.lock == LK_NONE) {
-            vn_lock(found, how);
-        } else if (vn_lock_below(found, how)) {
+            if (int error = vn_lock_unless_killed(found, how)) {
+                vrele(found);
+                return error;
+            }
+        } else if (vn_lock_below(found, how | LK_RETRY)) {
             dir.unlock();
             return vn_wait_and_release(found, tries);
         }
@@ -375,7 +378,11 @@ static int from_cache(nameidata *ndp)
             return error;
     }
     if (cn.cn_flags & LOCKLEAF)
-        vn_lock(found, (cn.cn_flags & LOCKSHARED ? LK_SHARED : LK_EXCLUSIVE) | LK_RETRY);
+        if (int error =
+                vn_lock_unless_killed(found, cn.cn_flags & LOCKSHARED ? LK_SHARED : LK_EXCLUSIVE)) {
+            vrele(found);
+            return error;
+        }
     ndp->ni_vp = found;
     return 0;
 }

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "vfs/name/namei.h"
-#include "vfs/vnode/vnode.h"
+#include "vfs/vnode/vnode_lock.h"
 #include <utility>
 
 struct namei_state {
@@ -38,6 +38,13 @@ struct search_directory {
     {
         vn_lock(vp, how | LK_RETRY);
         lock = how;
+    }
+    int lock_unless_killed(int how)
+    {
+        if (int error = vn_lock_unless_killed(vp, how))
+            return error;
+        lock = how;
+        return 0;
     }
 };
 

@@ -117,6 +117,7 @@ enum : int {
     LK_DOWNGRADE = 0x20,
     LK_NOWAIT = 0x100, /* EBUSY instead */
     LK_RETRY = 0x200,  /* also when the vnode is dying */
+    LK_CATCH = 0x400,  /* EINTR: a signal or a stop has ended the wait for a server's file */
 };
 
 /* Flags of VOP_ADVLOCK(). */

@@ -17,10 +17,13 @@
 #include "vfs/vnode/vnode_call.h"
 #include "vfs/vnode/vnode_impl.h"
 
-[[gnu::noinline]] static int take_lock_by_flags(krwlock *lock, int flags)
+[[gnu::noinline]] static int take_lock_by_flags(vnode *vp, int flags)
 {
+    krwlock *lock = &VNODE_TO_VIMPL(vp)->vi_lock;
     if (flags & (LK_SHARED | LK_EXCLUSIVE)) {
         const krw_t how = flags & LK_EXCLUSIVE ? RW_WRITER : RW_READER;
+        if (flags & LK_CATCH && !(vp->v_mount->mnt_flag & MNT_LOCAL)) /* disks answer */
+            return rw_enter_catching(lock, how) ? EINTR : 0;
         if (!(flags & LK_NOWAIT))
             rw_enter(lock, how);
         else if (!rw_tryenter(lock, how))
@@ -35,23 +38,22 @@
     return 0;
 }
 
-static inline int take_lock(krwlock *lock, int flags) UNCHECKED_LOCKS
+static inline int take_lock(vnode *vp, int flags) UNCHECKED_LOCKS
 {
     if ((flags & ~LK_RETRY) != LK_EXCLUSIVE)
-        return take_lock_by_flags(lock, flags);
-    rw_enter(lock, RW_WRITER);
+        return take_lock_by_flags(vp, flags);
+    rw_enter(&VNODE_TO_VIMPL(vp)->vi_lock, RW_WRITER);
     return 0;
 }
 
 /* ERESTART: the vnode was reclaimed while the thread waited, or is on the way there. */
 static inline int lock_in_state(vop_lock_args *ap, vnode_state state) UNCHECKED_LOCKS
 {
-    krwlock *lock = &VNODE_TO_VIMPL(ap->a_vp)->vi_lock;
-    if (int error = take_lock(lock, ap->a_flags))
+    if (int error = take_lock(ap->a_vp, ap->a_flags))
         return error;
     if (vstate_fits(ap->a_vp, state))
         return 0;
-    rw_exit(lock);
+    rw_exit(&VNODE_TO_VIMPL(ap->a_vp)->vi_lock);
     return ERESTART;
 }
 
@@ -141,12 +143,12 @@ static inline bool has_own_lock(const vnode *vp)
 
 [[gnu::noinline]] static int vn_lock_in_full(vnode *vp, int flags)
 {
-    KASSERT((flags &
-             ~(LK_SHARED | LK_EXCLUSIVE | LK_NOWAIT | LK_RETRY | LK_UPGRADE | LK_DOWNGRADE)) == 0);
+    KASSERT((flags & ~(LK_SHARED | LK_EXCLUSIVE | LK_NOWAIT | LK_RETRY | LK_CATCH | LK_UPGRADE |
+                       LK_DOWNGRADE)) == 0);
     check_journal(vp);
     const int error = VOP_LOCK(vp, flags);
     KASSERT(error == 0 || (error == ENOENT && !(flags & LK_RETRY)) ||
-            (error == EBUSY && flags & LK_NOWAIT));
+            (error == EBUSY && flags & LK_NOWAIT) || (error == EINTR && flags & LK_CATCH));
     return error;
 }
 
@@ -165,11 +167,11 @@ static inline bool is_in_place(const vnode *vp, const mount *mp)
     return (state == VS_LOADED || state == VS_BLOCKED) && vp->v_mount == mp;
 }
 
-/* With its transaction begun. EBUSY: it may not wait. */
+/* With its transaction begun. EBUSY: it may not wait; EINTR. */
 [[gnu::noinline]] static int wait_for_lock(vnode *vp, mount *mp, int flags)
 {
     check_journal(vp);
-    if (int error = take_lock_by_flags(&VNODE_TO_VIMPL(vp)->vi_lock, flags)) {
+    if (int error = take_lock_by_flags(vp, flags)) {
         fstrans_done(mp);
         return error;
     }
@@ -182,7 +184,7 @@ int vn_lock(vnode *vp, int flags) UNCHECKED_LOCKS
     KASSERT(vrefcnt(vp) > 0);
     KASSERT(vp->v_interlock->mtx_owner == 0 || flags & LK_NOWAIT || !mutex_owned(vp->v_interlock));
     mount *mp = vp->v_mount;
-    const int how = flags & ~(LK_RETRY | LK_NOWAIT);
+    const int how = flags & ~(LK_RETRY | LK_NOWAIT | LK_CATCH);
     if ((how != LK_EXCLUSIVE && how != LK_SHARED) || !has_own_lock(vp) || !fstrans_try_enter(mp))
         return vn_lock_in_full(vp, flags);
     if (!rw_enter_free(&VNODE_TO_VIMPL(vp)->vi_lock, how == LK_SHARED ? RW_READER : RW_WRITER))
@@ -225,6 +227,24 @@ int vn_let_others_in(vnode *vp)
     return vip->vi_state == VS_RECLAIMED ? int{ENOENT} : 0;
 }
 
+int vn_lock_after_signal(vnode *vp, int how)
+{
+    /* Others wait for who renames: he must not stop here. */
+    if (mutex_owned(vp->v_mount->mnt_renamelock))
+        return is_killed(curlwp) ? int{EINTR} : vn_lock(vp, how | LK_RETRY);
+
+    struct wanted {
+        vnode *vp;
+        int flags;
+    } it = {vp, how | LK_RETRY | LK_CATCH};
+    return try_unless_killed(
+        [](void *argument) {
+            const auto *it = static_cast<const wanted *>(argument);
+            return vn_lock(it->vp, it->flags);
+        },
+        &it);
+}
+
 int vn_lock_below(vnode *vp, int flags)
 {
     const bool may_be_folder = vp->v_type == VDIR || vp->v_type == VNON;
@@ -235,8 +255,9 @@ int vn_wait_and_release(vnode *vp, int *tries)
 {
     constexpr int MOST_TRIES = 1000;
 
-    vn_lock(vp, LK_EXCLUSIVE | LK_RETRY);
-    vput(vp);
+    if (vn_lock_unless_killed(vp, LK_EXCLUSIVE) == 0)
+        VOP_UNLOCK(vp);
+    vrele(vp);
     if (killed_at_preempt_point())
         return EINTR;
     return ++*tries == MOST_TRIES ? EBUSY : EDEADLK;

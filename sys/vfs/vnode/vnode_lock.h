@@ -14,6 +14,7 @@ int genfs_deadunlock(vop_unlock_args *);
  * file system to be suspended, comes first. ENOENT: now it has no file any more.
  */
 int vn_let_others_in(vnode *);
+int vn_lock_after_signal(vnode *, int how); /* the rare half of vn_lock_unless_killed() */
 /*
  * Lock what has a name in a directory that the caller has locked. EBUSY: it is a folder in use, and
  * nobody waits for that with another one locked, but for a rename between directories, of which a
@@ -26,6 +27,15 @@ int vn_lock_below(vnode *, int flags);
  * looked up again. EBUSY: that was done often enough for a folder that others always have. EINTR.
  */
 int vn_wait_and_release(vnode *, int *tries);
+}
+
+/*
+ * For who is on the way along a path, with no other vnode locked. Whoever has the vnode of a
+ * server's file may wait for an answer for ever. EINTR: the thread has been killed.
+ */
+inline int vn_lock_unless_killed(vnode *vp, int how)
+{
+    return vn_lock(vp, how | LK_RETRY | LK_CATCH) == 0 ? 0 : vn_lock_after_signal(vp, how);
 }
 
 class vnode_lock_guard

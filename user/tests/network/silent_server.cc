@@ -225,6 +225,64 @@ static void look_for_swap()
     expect_success(looking);
 }
 
+/* Not even the first of them has to wait for the server, nor those who wait for him. */
+static void kill_who_waits()
+{
+    command("loss 1");
+    pid_t waiting[4];
+    for (pid_t &pid : waiting) {
+        pid = in_child([&] {
+            struct stat status;
+            if (&pid == waiting) /* with the folder locked */
+                open("unknown", O_RDONLY);
+            else
+                lstat(&pid == &waiting[1] ? "." : "unknown", &status);
+            CHECK(!"answered");
+        });
+        CHECK(end_of(pid, 1) == -1);
+    }
+    for (const pid_t pid : {waiting[2], waiting[3]}) {
+        int status = 0;
+        CHECK(kill(pid, SIGSTOP) == 0 && waitpid(pid, &status, WUNTRACED) == pid);
+        CHECK(WIFSTOPPED(status));
+    }
+    CHECK(kill(waiting[2], SIGCONT) == 0 && end_of(waiting[2], 1) == -1);
+    for (int i = 3; i >= 0; i--)
+        CHECK(kill(waiting[i], SIGKILL) == 0 && end_of(waiting[i], 20) == SIGKILL);
+    command("loss 0");
+}
+
+/* While the folders are in use, and others want to rename, too. */
+static void stop_who_renames()
+{
+    CHECK(mkdir("busy", 0755) == 0 && mkdir("other", 0755) == 0);
+    pid_t users[7];
+    for (pid_t &pid : users)
+        pid = in_child([&] {
+            for (;;)
+                if (&pid != users) {
+                    chmod("busy", 0755);
+                } else {
+                    mkdir("new", 0755);
+                    rename("new", "busy");
+                }
+        });
+    for (int delay = 0; delay < 20; delay++) {
+        int status = 0;
+        poll(nullptr, 0, delay);
+        CHECK(kill(users[0], SIGSTOP) == 0 && waitpid(users[0], &status, WUNTRACED) == users[0]);
+        CHECK(end_of(in_child([] {
+                         CHECK(rename("other", "another") == 0 && rename("another", "other") == 0);
+                     }),
+                     5) == 0);
+        CHECK(kill(users[0], SIGCONT) == 0);
+    }
+    for (const pid_t pid : users)
+        CHECK(kill(pid, SIGKILL) == 0 && end_of(pid, 20) == SIGKILL);
+    rmdir("new");
+    CHECK(rmdir("busy") == 0 && rmdir("other") == 0);
+}
+
 static int use_both()
 {
     mkdir("/disk", 0755);
@@ -234,6 +292,8 @@ static int use_both()
     unmount_by_force(ask_for_quota, EOPNOTSUPP);
     lose_accounting();
     look_for_swap();
+    kill_who_waits();
+    stop_who_renames();
     CHECK(mount_disk("/dev/sd0a") == 0);
 
     static pid_t readers[280];

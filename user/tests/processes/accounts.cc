@@ -64,7 +64,7 @@ static void read_blocks()
 
 static constexpr struct {
     void (*deed)();
-    const char *name;
+    char name[16];
     int flags;
     int least_time, most_time; /* in its program or in the kernel */
     int least_transfers = 0;
@@ -114,7 +114,7 @@ static void each_process_leaves_a_record()
     for (const auto &c : cases) {
         CHECK(read(fd, &record, sizeof(record)) == sizeof(record));
         const int used = record.ac_utime + record.ac_stime;
-        CHECK(strcmp(record.ac_comm, c.name) == 0 && record.ac_flag == c.flags);
+        CHECK(memcmp(record.ac_comm, c.name, sizeof(c.name)) == 0 && record.ac_flag == c.flags);
         CHECK(used >= c.least_time && used <= c.most_time);
         CHECK(record.ac_etime >= used && record.ac_etime < 60 * 64);
         CHECK(record.ac_btime >= begin && record.ac_btime <= seconds());

@@ -356,9 +356,18 @@ static void run_from_a_descriptor()
 /* The console's messages and lists of processes show the name: it must not steer a terminal. */
 static void run_by_strange_name()
 {
-    static constexpr char path[] = "/tmp/a\n\033[b\302\233\303\251";
+    static constexpr char path[] = "/tmp/closed/open/a\n\033[b\302\233\303\251";
+    CHECK(mkdir("/tmp/closed", 0700) == 0 && mkdir("/tmp/closed/open", 0755) == 0);
     copy_self(path);
-    CHECK(run(path, "name") == 0 && unlink(path) == 0);
+    CHECK(run(path, "name") == 0);
+    /* To others it has nothing but that name. */
+    CHECK(end_of([] {
+              const char *const name = strrchr(path, '/') + 1;
+              const char *const arguments[] = {name, "name", nullptr};
+              CHECK(chdir("/tmp/closed/open") == 0 && setuid(STRANGER) == 0);
+              execve(name, arguments, no_environment);
+          }) == 0);
+    CHECK(unlink(path) == 0 && rmdir("/tmp/closed/open") == 0 && rmdir("/tmp/closed") == 0);
 }
 
 static int look_at_name()
@@ -781,7 +790,19 @@ static void stop_for_a_look()
         return spawned("nothing", nullptr, nullptr);
     });
 
+    /* A child that begins with a program stops when it has one. */
     int status = 0;
+    CHECK(end_of([&] {
+              static const char *const arguments[] = {self, "nothing", nullptr};
+              pid_t child = 0;
+              CHECK(change_setting("proc.curproc.stopfork", 1) == 0);
+              CHECK(posix_spawn(&child, self, nullptr, nullptr, arguments, no_environment) == 0);
+              CHECK(waitpid(child, &status, WUNTRACED) == child && WIFSTOPPED(status));
+              kill(child, SIGCONT);
+              CHECK(waitpid(child, &status, 0) == child && status == 0);
+              _exit(failed_checks);
+          }) == 0);
+
     const pid_t child = started(fork());
     if (child == 0)
         _exit(change_setting("proc.curproc.stopexit", 1) == 0 ? 3 : 4);

@@ -510,6 +510,7 @@ static int has_threads()
 static void choose_threads()
 {
     const traced child = start_traced(has_threads);
+    CHECK(child.get(29999).pc() == child.get().pc()); /* there is only one yet */
     unsigned events = PTRACE_LWP_CREATE | PTRACE_LWP_EXIT, now = 0;
     CHECK(child.ask(PT_SET_EVENTS, &events) == 0 && child.ask(PT_GET_EVENTS, &now) == 0);
     CHECK(now == events);

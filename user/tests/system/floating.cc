@@ -446,6 +446,9 @@ static void trap_exceptions()
         if (pid == 0) {
             struct sigaction action = {};
             action.sa_sigaction = [](int, siginfo_t *info, void *) {
+                /* What has been trapped is still noted, and no reason to trap a copy. */
+                double copy = 1;
+                asm volatile("mov.d %0, %0; abs.d %0, %0; neg.d %0, %0" : "+f"(copy));
                 _exit(info->si_code == expected ? 0 : 2);
             };
             action.sa_flags = SA_SIGINFO;

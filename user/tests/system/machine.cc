@@ -11,6 +11,7 @@
 #include <signal.h>
 #include <stdlib.h>
 #include <string.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/sysctl.h>
 #include <sys/wait.h>
@@ -179,6 +180,33 @@ static void make_calls()
         CHECK(IN_DELAY_SLOT("syscall", taken, v0));
         CHECK(pid_t(v0) == getpid());
     }
+}
+
+/* A child has none of the pages yet, and the kernel carries out the branch and what is behind it.
+ */
+static void run_what_nobody_may_read()
+{
+    constexpr unsigned PAGE = 8192;
+    static constexpr unsigned code[] = {
+        0x45000002, /* bc1f 1f, the last of its page */
+        0x24020005, /* li $2, 5 */
+        0x24020006, /* li $2, 6 */
+        0x03e00008, /* 1: jr $31 */
+        0,
+    };
+    void *pages =
+        mmap(nullptr, 2 * PAGE, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    CHECK(pages != MAP_FAILED && madvise(pages, 2 * PAGE, POSIX_MADV_RANDOM) == 0);
+    char *start = static_cast<char *>(pages) + PAGE - 4;
+    memcpy(start, code, sizeof(code));
+    CHECK(mprotect(pages, 2 * PAGE, PROT_EXEC) == 0);
+
+    const pid_t pid = started(fork());
+    if (pid == 0)
+        _exit(reinterpret_cast<int (*)()>(start)());
+    int status = -1;
+    CHECK(waitpid(pid, &status, 0) == pid && status == 5 << 8);
+    CHECK(munmap(pages, 2 * PAGE) == 0);
 }
 
 static volatile int last_signal, last_code;
@@ -558,6 +586,7 @@ int main()
 
     CHECK(setrlimit(RLIMIT_CORE, &no_cores) == 0);
     make_calls();
+    run_what_nobody_may_read();
     take_traps();
     return_from_checks();
     keep_registers();

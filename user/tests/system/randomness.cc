@@ -5,6 +5,7 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <initializer_list>
+#include <poll.h>
 #include <signal.h>
 #include <string.h>
 #include <sys/ioctl.h>
@@ -100,6 +101,17 @@ static unsigned bits_in_pool(int fd)
     return bits;
 }
 
+/* After a start, too, there is something after some seconds, whoever waits for it and how. */
+static void poll_for_bytes()
+{
+    unlink("/dev/chance");
+    CHECK(mknod("/dev/chance", S_IFCHR | 0600, 39 << 8) == 0);
+    pollfd wanted = {open("/dev/chance", O_RDONLY), POLLIN, 0};
+    CHECK(poll(&wanted, 1, 20000) == 1 && wanted.revents == POLLIN);
+    close(wanted.fd);
+    unlink("/dev/chance");
+}
+
 /* A saved seed fills the pool once. Whoever gives it a second time may be known to have used it. */
 static void use_seed_twice()
 {
@@ -189,6 +201,7 @@ static void interrupt_long_request()
 
 int main()
 {
+    poll_for_bytes();
     use_seed_twice();
     draw_new_keys();
     count_requests();

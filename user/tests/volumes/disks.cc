@@ -124,6 +124,7 @@ static void try_disk(int unit)
     close(fd);
 
     fd = open(raw, O_RDONLY);
+    CHECK(fcntl(fd, F_SETFL, O_NONBLOCK) == 0); /* as event loops do with all that they read */
     for (unsigned at = 0; at < size; at += LONGEST) {
         const unsigned length = size - at < LONGEST ? size - at : LONGEST;
         if (whole(read, fd, at, data, length) == int(length))

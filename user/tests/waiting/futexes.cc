@@ -312,7 +312,7 @@ static void refusals()
     CHECK(futex(&word, FUTEX_WAIT, 4) == -EAGAIN);
     CHECK(futex(nowhere, FUTEX_WAIT, 0) == -EAGAIN);
     CHECK(futex(&word, FUTEX_WAIT_BITSET, 5) == -EINVAL);
-    CHECK(futex(odd, FUTEX_WAKE, 1) == -EINVAL);
+    CHECK(futex(odd, FUTEX_WAKE, 1) == -EINVAL && futex(odd, FUTEX_WAIT, 5) == -EINVAL);
     CHECK(futex(nowhere, FUTEX_WAKE, 1) == -EFAULT);
     CHECK(futex(&word, FUTEX_WAKE, -1) == -EINVAL);
     CHECK(futex(&word, FUTEX_REQUEUE, 1, nullptr, &words[0], -1) == -EINVAL);

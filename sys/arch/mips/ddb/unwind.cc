@@ -29,6 +29,7 @@ struct call_frame {
     std::uint32_t pc;
     std::uint32_t sp;
     std::uint32_t ra; /* 0: nobody called, or nobody knows */
+    std::uint32_t t9; /* as the innermost function has it */
     std::uint32_t a[4];
     std::uint32_t start; /* of the function; 0: unknown */
     int size;
@@ -118,6 +119,8 @@ static bool read_frame(call_frame *frame, db_printer print)
             frame->a[i] = kdbrpeek(frame->sp + found.offset[TF_A0 + i], print);
     if (found.saved >> TF_RA & 1)
         frame->ra = kdbrpeek(frame->sp + found.offset[TF_RA], print);
+    else if (frame->returns && frame->start == reinterpret_cast<std::uint32_t>(kcopy))
+        frame->ra = frame->t9; /* copyin() and copyout() end there, too */
     frame->size = found.size;
     return true;
 }
@@ -152,6 +155,7 @@ static bool leave_exception(call_frame *frame)
     frame->pc = tf->tf_regs[TF_PC];
     frame->sp += KERNFRAME_SIZE;
     frame->ra = tf->tf_regs[TF_RA];
+    frame->t9 = tf->tf_regs[TF_T9];
     frame->returns = false;
     for (int i = 0; i < 4; i++)
         frame->a[i] = tf->tf_regs[TF_A0 + i];
@@ -177,12 +181,8 @@ static bool unwind_frame(call_frame *frame, db_printer print)
     return frame->ra != 0;
 }
 
-void stacktrace_subr(std::uint32_t a0, std::uint32_t a1, std::uint32_t a2, std::uint32_t a3,
-                     std::uint32_t pc, std::uint32_t sp, std::uint32_t, std::uint32_t ra,
-                     db_printer print)
+static void print_calls(call_frame frame, db_printer print)
 {
-    call_frame frame = {.pc = pc, .sp = sp, .ra = ra, .a = {a0, a1, a2, a3}};
-
     for (int count = 0; count < stacktrace_frames && unwind_frame(&frame, print); count++) {
         if (frame.ra == frame.pc && frame.size == 0) {
             print("stacktrace: loop!\n");
@@ -202,6 +202,25 @@ void stacktrace_subr(std::uint32_t a0, std::uint32_t a1, std::uint32_t a2, std::
     print("User-level: pid %d.%d\n", curlwp->l_proc->p_pid, curlwp->l_lid);
 }
 
+void stacktrace_subr(std::uint32_t a0, std::uint32_t a1, std::uint32_t a2, std::uint32_t a3,
+                     std::uint32_t pc, std::uint32_t sp, std::uint32_t, std::uint32_t ra,
+                     db_printer print)
+{
+    print_calls({.pc = pc, .sp = sp, .ra = ra, .a = {a0, a1, a2, a3}}, print);
+}
+
+/* Where the debugger has stopped the system. */
+static call_frame stopped_frame()
+{
+    const auto r = [](int number) { return std::uint32_t(ddb_regs[number]); };
+
+    return {.pc = r(TF_PC),
+            .sp = r(TF_SP),
+            .ra = r(TF_RA),
+            .t9 = r(TF_T9),
+            .a = {r(TF_A0), r(TF_A1), r(TF_A2), r(TF_A3)}};
+}
+
 static void say_nothing(const char *, ...) {}
 
 /* A kernel thread never returns from its first function: there is nothing behind it. */
@@ -216,14 +235,12 @@ static bool is_end_of_thread(std::uint32_t place)
 
 bool db_find_return(unsigned outwards, db_return_place *place)
 {
-    call_frame frame = {.pc = std::uint32_t(ddb_regs[TF_PC]),
-                        .sp = std::uint32_t(ddb_regs[TF_SP]),
-                        .ra = std::uint32_t(ddb_regs[TF_RA])};
+    call_frame frame = stopped_frame();
 
     for (unsigned frames = 0; frames <= outwards; frames++) {
         if (!read_frame(&frame, say_nothing) || frame.ra == 0 || is_end_of_thread(frame.ra))
             return false;
-        frame = {.pc = frame.ra, .sp = frame.sp + frame.size, .returns = true};
+        frame = {.pc = frame.ra, .sp = frame.sp + frame.size, .t9 = frame.t9, .returns = true};
     }
     *place = {frame.pc, frame.sp};
     return true;
@@ -247,11 +264,8 @@ static void trace_thread(const lwp *l, db_printer print)
 void db_stack_trace_print(std::uint32_t address, bool have_address, std::uint32_t,
                           const char *modifier, db_printer print)
 {
-    const int *r = ddb_regs;
-
     if (!have_address)
-        return stacktrace_subr(r[TF_A0], r[TF_A1], r[TF_A2], r[TF_A3], r[TF_PC], r[TF_SP], r[TF_S8],
-                               r[TF_RA], print);
+        return print_calls(stopped_frame(), print);
     if (strchr(modifier, 'a')) {
         const auto *l = reinterpret_cast<const lwp *>(address);
         print("pid %d.%d ", db_read(&db_read(&l->l_proc)->p_pid), db_read(&l->l_lid));

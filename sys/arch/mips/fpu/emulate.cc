@@ -105,9 +105,12 @@ struct fp_operation {
         std::uint32_t status = fcsr() & ~FCSR_CAUSES;
         const Bits value = changed(status, get<Bits>(fs()));
 
-        if (status & FCSR_CAUSES)
+        if (status & FCSR_CAUSES) {
             fcsr() = status;
-        return result_is(value);
+            return result_is(value);
+        }
+        set(fd(), value); /* an earlier instruction's causes are none of this one's */
+        return outcome::done;
     }
 };
 } // namespace

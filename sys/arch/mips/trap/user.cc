@@ -154,6 +154,9 @@ static offence user_arithmetic(vaddr_t pc, trapframe *tf)
     case T_TLB_LD_MISS: {
         const vm_prot_t access = code == T_TLB_LD_MISS ? VM_PROT_READ : VM_PROT_WRITE;
         int error = user_page_fault(vaddr, access);
+        /* A fetch traps as a load does, and what is run need not be readable. */
+        if (error == EFAULT && code == T_TLB_LD_MISS && vaddr == at)
+            error = user_page_fault(vaddr, VM_PROT_EXECUTE);
         if (error == 0)
             return;
         what = refused_page(l, vaddr, error);

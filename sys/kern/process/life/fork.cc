@@ -319,7 +319,7 @@ static void count_fork(int flags)
     kpreempt_enable();
 }
 
-static void start_child(proc *child, lwp *first) REQUIRES(proc_lock)
+static void start_child(proc *child, lwp *first, int flags) REQUIRES(proc_lock)
 {
     mutex_guard guard(*child->p_lock);
 
@@ -331,7 +331,7 @@ static void start_child(proc *child, lwp *first) REQUIRES(proc_lock)
 
     lwp_lock(first);
     KASSERT(first->l_stat == LSIDL && child->p_nrlwps == 1);
-    if (child->p_sflag & PS_STOPFORK) {
+    if ((child->p_sflag & PS_STOPFORK) && !(flags & FORK_SPAWN)) { /* that one needs a program */
         child->p_nrlwps = 0;
         child->p_stat = SSTOP;
         child->p_waited = 0;
@@ -431,7 +431,7 @@ int fork1(lwp *l, const fork_setup &setup, register_t *result)
 
     /* The child may be gone as soon as it runs and the lock is released. */
     const pid_t pid = child->p_pid;
-    start_child(child, first);
+    start_child(child, first, flags);
     unfinished.finish(child);
     if (!(flags & FORK_SHAREVM) && is_killed(l))
         psignal(child, SIGKILL); /* it may have but a part of the memory */

@@ -137,6 +137,8 @@ int ptrace_update_lwp(ptrace_request &r, lwpid_t id)
         return 0;
 
     mutex_guard guard(*r.target->p_lock);
+    if (r.target->p_nlwps == 1)
+        return 0; /* whatever the debugger calls it */
     lwp *l = lwp_find(r.target, id);
     if (!l)
         return ESRCH;
