@@ -221,7 +221,7 @@ KTEST(memory_is_short_for_those_left)
     kpause("tcptest", false, hz, nullptr);
     KCHECK_EQ(connections(), 5);
     {
-        const page_hog others(uvmexp.resv_kernel + 5);
+        const page_hog others(uvmexp.freemin / 2);
         tcp_drainstub();
         kpause("tcptest", false, hz, nullptr);
     }

@@ -141,13 +141,6 @@ vm_page *uvm_pagealloc_strat(uvm_object *obj, voff_t off, vm_anon *anon, unsigne
     }
     /* Walk the colours, so that neighbouring allocations do not share cache lines. */
     ucpu->next_color = (color + 1) & uvmexp.colormask;
-    /*
-     * While some are left, since not everybody can wait for others. A sweep takes as long as a
-     * program's start and may be in vain, so not each page is worth one.
-     */
-    const std::size_t left = uvm_page_get_pgfl(pg)->pgb_nfree;
-    if (left < unsigned(uvmexp.freemin) && left % 8 == 0)
-        uvm_kick_pdaemon();
 
     if (anon) {
         give_to_anon(pg, anon, off, flags & PGA_ZERO);

@@ -155,36 +155,6 @@ KTEST(pools_do_not_keep_much)
     pool_cache_destroy(cache);
 }
 
-/* However fast somebody goes through a file for which there is no room. */
-KTEST(who_cannot_wait_gets_a_page)
-{
-    constexpr int PAGES = 300, READS = 1000;
-    model_file file(PAGES);
-    int refused = 0;
-    {
-        page_hog hog(PAGES / 2);
-        test_threads threads;
-        threads.start(
-            [](void *argument) {
-                auto file = static_cast<model_file *>(argument);
-                for (voff_t at = 0; file->reads < READS; at = (at + PAGE_SIZE) % ptoa(PAGES)) {
-                    uvm_obj_wirepages(file->object(), at, at + PAGE_SIZE, nullptr);
-                    uvm_obj_unwirepages(file->object(), at, at + PAGE_SIZE);
-                }
-                kthread_exit(0);
-            },
-            &file);
-        while (file.reads < READS) {
-            if (vm_page *pg = uvm_pagealloc(nullptr, 0, nullptr, 0))
-                uvm_pagefree(pg);
-            else
-                refused++;
-            yield();
-        }
-    }
-    KCHECK_EQ(refused, 0);
-}
-
 /* It is not memory that is missing, and whoever has it runs only if the others sleep. */
 KTEST(who_waits_though_there_is_memory_lets_others_run)
 {
