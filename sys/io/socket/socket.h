@@ -225,6 +225,7 @@ void sohasoutofband(socket *so) REQUIRES(lock_of(so));
  * will be by soisconnected(). Null: the queue is full, or memory is short.
  */
 socket *sonewconn(socket *listening, bool ready) REQUIRES(lock_of(listening));
+bool soqisfull(const socket *listening) REQUIRES(lock_of(listening));
 /* 0: the partial queue, 1: the complete one. Removing returns 0 if the socket was not in that. */
 void soqinsque(socket *listening, socket *, int queue) REQUIRES(lock_of(listening));
 int soqremque(socket *so, int queue) REQUIRES(lock_of(so));

@@ -62,7 +62,7 @@ static bool has_too_many(const uidinfo *user)
     return user->ui_uid != 0 && user->ui_waitingcnt >= maxfiles / 2;
 }
 
-static bool soqisfull(const socket *head) REQUIRES(lock_of(head))
+bool soqisfull(const socket *head)
 {
     return head->so_completeqlen + head->so_partialqlen > 3 * head->so_qmax / 2 ||
            has_too_many(head->so_uinfo);
