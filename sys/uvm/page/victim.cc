@@ -161,6 +161,13 @@ bool uvm_holds_most()
            uid_lookup(kauth_cred_getuid(curlwp->l_cred)) == greediest;
 }
 
+/* A database that saves itself by way of a copy goes on, and the copy ends. */
+static bool is_copy(const proc &p, const proc &original) REQUIRES(proc_lock)
+{
+    return p.p_pptr == &original && owner_of(p) == owner_of(original) && !(p.p_flag & PK_SERVES) &&
+           4 * p.p_pages >= 3 * original.p_pages;
+}
+
 /* As counted last. With `patience` it may be one that is about to end, if its user has no other. */
 static proc *find_largest(bool patience) REQUIRES(proc_lock)
 {
@@ -169,6 +176,9 @@ static proc *find_largest(bool patience) REQUIRES(proc_lock)
     for (proc &p : allproc)
         if (is_program(p) && (patience || may_end(p)) && (!largest || is_before(p, *largest)))
             largest = &p;
+    for (proc &p : allproc)
+        if (is_program(p) && may_end(p) && largest && is_copy(p, *largest))
+            return &p;
     return largest;
 }
 

@@ -31,11 +31,25 @@ static void want_what_a_stopped_one_has()
     CHECK(waitpid(stopped, &status, 0) == stopped);
 }
 
+/* A database saves what it has had by way of a copy, and grows meanwhile. */
+static void save_by_copy()
+{
+    use(MUCH);
+    const pid_t copy = in_child([] { sleep_a_moment(20'000); });
+    for (unsigned size = 0; size < MUCH + MUCH / 6; size += 1 << 20) {
+        use(size);
+        sleep_a_moment(10); /* in which a copy that has to end can do so */
+    }
+    int status = 0;
+    CHECK(waitpid(copy, &status, 0) == copy && WIFSIGNALED(status));
+}
+
 int main()
 {
     int killed = 0, ended = 0;
 
     want_what_a_stopped_one_has();
+    expect_success(in_child(save_by_copy));
 
     for (int i = 0; i < GREEDY; i++) {
         if (fork() == 0) {
