@@ -161,13 +161,6 @@ bool uvm_holds_most()
            uid_lookup(kauth_cred_getuid(curlwp->l_cred)) == greediest;
 }
 
-/* A database that saves itself by way of a copy goes on, and the copy ends. */
-static bool is_copy(const proc &p, const proc &original) REQUIRES(proc_lock)
-{
-    return p.p_pptr == &original && owner_of(p) == owner_of(original) && !(p.p_flag & PK_SERVES) &&
-           4 * p.p_pages >= 3 * original.p_pages;
-}
-
 /* As counted last. With `patience` it may be one that is about to end, if its user has no other. */
 static proc *find_largest(bool patience) REQUIRES(proc_lock)
 {
@@ -176,9 +169,6 @@ static proc *find_largest(bool patience) REQUIRES(proc_lock)
     for (proc &p : allproc)
         if (is_program(p) && (patience || may_end(p)) && (!largest || is_before(p, *largest)))
             largest = &p;
-    for (proc &p : allproc)
-        if (is_program(p) && may_end(p) && largest && is_copy(p, *largest))
-            return &p;
     return largest;
 }
 
@@ -265,6 +255,30 @@ static proc *end_enough(proc *largest) REQUIRES(proc_lock)
     return largest;
 }
 
+static bool is_copy(const proc &p, const proc &original) REQUIRES(proc_lock)
+{
+    return p.p_pptr == &original && owner_of(p) == owner_of(original) && !(p.p_flag & PK_SERVES) &&
+           4 * p.p_pages >= 3 * original.p_pages;
+}
+
+/*
+ * A database that saves itself by way of a copy goes on, and the copy ends. But if memory is short
+ * again within a second, the original ends: it may always have other copies, which share all of it.
+ */
+static proc *copy_or_original(proc *original) REQUIRES(proc_lock)
+{
+    static constinit unsigned spared = 0;
+
+    if (getticks() - spared < unsigned(hz))
+        return original;
+    for (proc &p : allproc)
+        if (is_program(p) && may_end(p) && is_copy(p, *original)) {
+            spared = getticks();
+            return &p;
+        }
+    return original;
+}
+
 /* Some process is about to give back what it has, whoever ends it, though not for long yet. */
 static bool memory_is_coming() REQUIRES(proc_lock)
 {
@@ -314,7 +328,7 @@ bool uvm_choose_victim()
         proc *largest = count_and_find(ticks < PATIENCE_WITH_USER);
         any = largest;
         if (largest && may_end(*largest) && is_turn_of(owner_of(*largest))) {
-            last = end_enough(largest)->p_pid;
+            last = end_enough(copy_or_original(largest))->p_pid;
             told = getticks();
         }
     }

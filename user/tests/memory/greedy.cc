@@ -72,6 +72,20 @@ static void share_large_program()
     keep();
 }
 
+/* There is always a copy that could end in its place. */
+static void take_and_copy()
+{
+    static thread taker;
+    start_thread(&taker, [](int) { take_one_large_program(); }, 0);
+    for (;;) {
+        if (fork() == 0) {
+            sleep_a_moment(10);
+            _exit(0);
+        }
+        wait(nullptr);
+    }
+}
+
 /* One page in each piece that has a table of its own. */
 static void take_page_tables()
 {
@@ -502,6 +516,7 @@ static constexpr struct {
 } ways[] = {
     {"pages", take_pages},
     {"program", take_one_large_program},
+    {"copies", take_and_copy},
     {"tables", take_page_tables},
     {"sockets", take_sockets},
     {"queues", leave_connections},
