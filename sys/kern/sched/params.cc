@@ -119,7 +119,7 @@ static constinit char gave_way = 0; /* stands for what those wait for who have g
  */
 static void yield_to_less_urgent(lwp *l)
 {
-    constexpr unsigned MANY = 500;
+    constexpr unsigned MANY = 300;
     const unsigned now = getticks();
 
     if (l->l_yieldtick != now) {
