@@ -85,10 +85,7 @@ static void cut_huge_file()
 /* Somebody comes between the steps in which the file is cut. */
 static void cut_huge_file_until(int refusal, void (*come_between)())
 {
-    struct stat before;
-    CHECK(stat("huge", &before) == 0);
-    const pid_t cutter =
-        in_child([&] { CHECK(truncate("huge", before.st_size / 2) == -1 && errno == refusal); });
+    const pid_t cutter = in_child([=] { CHECK(truncate("huge", 0) == -1 && errno == refusal); });
     sleep_a_moment(10);
     come_between();
     expect_success(cutter);
